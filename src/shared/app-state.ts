@@ -1,0 +1,68 @@
+import type { ConfigOption, VendorId } from './sessions.js'
+import type { ProjectView } from './tasks.js'
+import type { ThemeState } from './theme.js'
+
+export type AgentStatus =
+  'idle' | 'starting' | 'ready' | 'refreshing' | 'failed' | 'closed' | 'login_required' | 'consent_required'
+
+export interface UpdateStatus {
+  available?: boolean
+  phase?: 'available' | 'downloading' | 'ready' | 'confirming' | 'installing'
+  percent?: number
+  version?: string
+  error?: string
+  store?: boolean
+}
+
+/** The connection to the shop's tools. */
+export interface WrenfieldState {
+  status: 'checking' | 'connected' | 'disconnected' | 'error'
+  source: TokenSource | null
+  toolCount: number | null
+  error: string | null
+}
+export type TokenSource = 'config' | 'web' | 'oauth'
+
+export interface UsageWindow {
+  /** Seconds since the epoch. */
+  resetsAt: number | null
+  [detail: string]: unknown
+}
+export interface UsageRecord {
+  windows: UsageWindow[]
+  [detail: string]: unknown
+}
+export type AccountUsage = Record<'codex' | 'claude' | 'opencode', Record<string, UsageRecord>>
+
+/**
+ * The snapshot that a task's pages draw from. Fields come with the subsystems that own them; a page treats a missing
+ * one as "not there".
+ */
+export interface AppState {
+  appVersion: string
+  platform: string
+  arch: string
+  theme: ThemeState
+  autoReview: boolean
+  conversationId: string
+  vendor: VendorId
+  vendorLabel: string
+  wrenfieldUrl: string
+  agent: { status: AgentStatus; mcpConnected: boolean; error: string | null; account?: unknown }
+  turn: { running: boolean; unseen: boolean }
+  update: UpdateStatus | null
+  onboardingCompleted?: boolean
+  project?: {
+    current: ProjectView | null
+    list: ProjectView[]
+    isolated: boolean
+    worktreePath: string | null
+    worktreeError: string | null
+  }
+  models?: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
+  sessionOptions?: Partial<Record<VendorId, ConfigOption[]>>
+  wrenfield?: WrenfieldState
+  accountUsage?: AccountUsage
+  quorlix?: { supported: boolean; consented: boolean; requestConsent?: boolean }
+  computerUse?: { supported: boolean; enabled: boolean }
+}

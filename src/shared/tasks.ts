@@ -1,0 +1,121 @@
+import type { SubagentRecord, VendorId } from './sessions.js'
+import type { TranscriptItem } from './transcript.js'
+
+/** One stored conversation. Imported records may lack fields or bring others. */
+export interface ConversationRecord {
+  id: string
+  vendor: VendorId | null
+  model: string | null
+  modelName: string | null
+  sessionId: string | null
+  /** The folder in the task list; null is the marketing workspace. */
+  projectId: string | null
+  projectPath: string | null
+  isolated?: true
+  worktreePath?: string
+  worktreeBranch?: string
+  parentTaskId?: string
+  /** Stored when the first child was made; such a record may have no items. */
+  relationshipRoot?: true
+  pinned: boolean
+  tenantId?: string
+  tenantName?: string | null
+  pinnedAt?: number
+  createdAt: number
+  updatedAt: number
+  customTitle?: string
+  title: string
+  items: TranscriptItem[]
+}
+
+export type ConversationMeta = Omit<ConversationRecord, 'items'> & { count: number }
+
+export interface ProjectRecord {
+  id: string
+  name: string
+  /** null for a category folder. */
+  path: string | null
+  lastUsedAt: number | null
+  createdAt: number
+  order?: number
+}
+
+export interface ProjectView {
+  id: string
+  name: string
+  path: string | null
+  order: number | null
+  lastUsedAt: number | null
+  missing: boolean
+}
+
+export type TaskStatus = 'starting' | 'running' | 'waiting' | 'completed' | 'stopped' | 'error' | 'idle'
+
+export interface SubagentEntry extends SubagentRecord {
+  startedAt?: number
+  endedAt?: number | null
+}
+
+/** What a running task tells the task list. */
+export interface TaskRuntimeState {
+  id: string
+  title: string | null
+  vendor: VendorId | null
+  model: string | null
+  projectId: string | null
+  projectPath?: string | null
+  parentTaskId: string | null
+  subagents: SubagentEntry[]
+  isolated: boolean
+  worktreePath: string | null
+  worktreeError: string | null
+  pinned: boolean
+  status: TaskStatus
+  unseen: boolean
+  updatedAt: number
+}
+
+export interface TaskItem {
+  id: string
+  title: string
+  vendor: string | null
+  model: string | null
+  projectId: string | null
+  projectName: string
+  projectPath: string | null
+  updatedAt: number
+  pinned: boolean
+  parentTaskId: string | null
+  subagents: SubagentEntry[]
+  isolated: boolean
+  worktreePath: string | null
+  worktreeError: string | null
+  active: boolean
+  status: TaskStatus
+  unseen: boolean
+  statusText: string
+  count: number
+}
+
+export interface TaskGroup {
+  id: string | null
+  name: string
+  path: string | null
+  missing: boolean
+  tasks: TaskItem[]
+  latestAt: number
+  runningCount: number
+  attentionCount: number
+}
+
+export interface TaskView {
+  activeId: string | null
+  active: TaskItem | null
+  running: boolean
+  runningCount: number
+  attentionCount: number
+  pinned: TaskItem[]
+  groups: TaskGroup[]
+  projects: { id: string; name: string; path: string | null; missing: boolean }[]
+  total: number
+}

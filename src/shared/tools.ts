@@ -1,0 +1,16 @@
+/** A tool that the app itself offers to agents over a local MCP server. */
+export interface ToolDefinition {
+  name: string
+  description: string
+  /** A JSON Schema, sent as it is. */
+  inputSchema: object
+  annotations?: { readOnlyHint?: boolean; destructiveHint?: boolean }
+  handler(values: Record<string, unknown>, context: { signal: AbortSignal }): Promise<ToolResult>
+}
+
+export interface ToolResult {
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/png' })[]
+  isError?: boolean
+  /** The call was refused or failed; only the call log reads it. Never sent. */
+  failed?: true
+}

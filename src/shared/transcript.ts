@@ -1,0 +1,102 @@
+import type { ReviewResult } from './reviews.js'
+import type { AskRequest, PlanEntry } from './sessions.js'
+
+/** Entries of a conversation as they are stored. Names and kinds are a file format. */
+
+export interface AttachedFile {
+  name: string
+  /** The local path, when the attachment has one. */
+  source: string | null
+  /** Only on the screen-read chip. */
+  screen?: true
+}
+
+export interface BrowserReference {
+  tabId: string
+  title: string
+  hostname: string
+}
+
+export interface UserItem {
+  id: string
+  kind: 'user'
+  text: string
+  /** "대기", "끼어들기" or "취소"; null once its own turn has started. */
+  tag?: string | null
+  files?: AttachedFile[]
+  browser?: BrowserReference
+}
+
+export interface AgentItem {
+  id: string
+  kind: 'agent'
+  markdown: string
+  turnId?: string
+}
+
+export interface ThoughtItem {
+  id: string
+  kind: 'thought'
+  text: string
+}
+
+export interface TranscriptToolCall {
+  id: string
+  title: string
+  toolName: string
+  toolKind: string
+  status: string
+  rawInput: unknown
+  artifactPaths: string[]
+  assetKeys: string[]
+  startedAt: number
+  endedAt: number | null
+  browserTool?: string
+  wrenfieldTool?: string
+  videoJobs?: VideoJobState[]
+}
+
+/** What the shop's server says of one video job. */
+export interface VideoJobState {
+  jobId: string
+  status: string
+  [detail: string]: unknown
+}
+
+export interface ToolsItem {
+  id: string
+  kind: 'tools'
+  calls: TranscriptToolCall[]
+  startedAt: number
+  endedAt: number | null
+  turnId?: string
+}
+
+export interface PlanItem {
+  id: string
+  kind: 'plan'
+  entries: PlanEntry[]
+}
+
+export interface AskItem {
+  id: string
+  kind: 'ask'
+  askId: string
+  request: AskRequest
+  status: 'pending' | 'answered' | 'cancelled'
+  answerText: string | null
+}
+
+export interface ReviewItem {
+  id: string
+  kind: 'review'
+  reviewId: string
+  turnIds: string[]
+  status: 'running' | 'done' | 'failed' | 'cancelled'
+  result: ReviewResult | null
+  reason: string | null
+  message?: string
+  dismissed: boolean
+}
+
+export type TranscriptItem = UserItem | AgentItem | ThoughtItem | ToolsItem | PlanItem | AskItem | ReviewItem

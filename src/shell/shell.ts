@@ -1,0 +1,409 @@
+/**
+ * The desktop platform as the app uses it: Electron's own names and meanings, and nothing that the app doesn't need.
+ * `electron.ts` hands out Electron's module as it is; `chromium/` provides the same on plain Node with an installed
+ * Chromium. Everything else takes what it needs of this as a parameter.
+ */
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** For taking a listener away, whatever it listens to. */
+// biome-ignore lint/suspicious/noExplicitAny: it takes what its event brings
+export type AnyListener = (...values: any[]) => void
+
+export interface ShellEvent {
+  preventDefault(): void
+}
+
+export interface ShellApp {
+  readonly isPackaged: boolean
+  readonly dock?: { setIcon(icon: string): void; setBadge(text: string): void }
+  getVersion(): string
+  getAppPath(): string
+  getPath(name: 'userData' | 'temp' | 'home' | 'downloads'): string
+  setPath(name: 'userData', path: string): void
+  setName(name: string): void
+  getLocale(): string
+  whenReady(): Promise<void>
+  focus(options?: { steal: boolean }): void
+  /** Ends the app in order: before-quit, then the windows close. */
+  quit(): void
+  /** Ends the app at once, without any event. */
+  exit(code?: number): void
+  on(event: 'window-all-closed', listener: () => void): unknown
+  on(event: 'before-quit', listener: (event: ShellEvent) => void): unknown
+  on(
+    event: 'child-process-gone',
+    listener: (
+      event: ShellEvent,
+      details: { type: string; reason: string; exitCode: number; name?: string; serviceName?: string },
+    ) => void,
+  ): unknown
+}
+
+export interface ShellCookie {
+  name: string
+  value: string
+  domain?: string
+  path?: string
+  secure?: boolean
+  httpOnly?: boolean
+  /** Seconds since the epoch; absent for a cookie that ends with the session. */
+  expirationDate?: number
+  session?: boolean
+  hostOnly?: boolean
+  sameSite: 'unspecified' | 'no_restriction' | 'lax' | 'strict'
+}
+
+export interface ShellCookies {
+  get(filter: { url?: string; name?: string; domain?: string }): Promise<ShellCookie[]>
+  set(details: {
+    url: string
+    name?: string
+    value?: string
+    domain?: string
+    path?: string
+    secure?: boolean
+    httpOnly?: boolean
+    expirationDate?: number
+    sameSite?: 'unspecified' | 'no_restriction' | 'lax' | 'strict'
+  }): Promise<void>
+  remove(url: string, name: string): Promise<void>
+  flushStore(): Promise<void>
+  on(
+    event: 'changed',
+    listener: (event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => void,
+  ): unknown
+  removeListener(
+    event: 'changed',
+    listener: (event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => void,
+  ): unknown
+}
+
+export interface ShellSession {
+  readonly cookies: ShellCookies
+  readonly protocol: {
+    handle(scheme: string, handler: (request: Request) => Response | Promise<Response>): void
+  }
+  setPermissionRequestHandler(
+    handler: ((webContents: ShellWebContents, permission: string, callback: (granted: boolean) => void) => void) | null,
+  ): void
+}
+
+export interface ShellFrame {
+  readonly url: string
+}
+
+/** What a message of a page tells of its sender. `senderFrame` is null when the frame has gone meanwhile. */
+export interface ShellMessageEvent {
+  readonly sender: ShellWebContents
+  readonly senderFrame: ShellFrame | null
+}
+
+export interface ShellSyncMessageEvent extends ShellMessageEvent {
+  returnValue: unknown
+}
+
+export interface NavigationDetails extends ShellEvent {
+  readonly url: string
+  readonly isMainFrame: boolean
+}
+
+export interface ShellDebugger {
+  attach(protocolVersion?: string): void
+  detach(): void
+  isAttached(): boolean
+  sendCommand(method: string, params?: unknown, sessionId?: string): Promise<unknown>
+  on(event: 'detach', listener: (event: ShellEvent, reason: string) => void): unknown
+  on(
+    event: 'message',
+    listener: (event: ShellEvent, method: string, params: unknown, sessionId: string) => void,
+  ): unknown
+  removeListener(event: 'detach' | 'message', listener: AnyListener): unknown
+}
+
+export interface ShellImage {
+  toPNG(): Buffer
+  toDataURL(): string
+  isEmpty(): boolean
+  getSize(): { width: number; height: number }
+}
+
+export interface ShellWebContents {
+  /** Stable for the life of the page; never reused. */
+  readonly id: number
+  readonly session: ShellSession
+  readonly mainFrame: ShellFrame
+  readonly debugger: ShellDebugger
+  isDestroyed(): boolean
+  close(): void
+  getURL(): string
+  getTitle(): string
+  loadURL(url: string): Promise<void>
+  loadFile(path: string, options?: { hash?: string }): Promise<void>
+  reload(): void
+  stop(): void
+  isLoading(): boolean
+  focus(): void
+  isFocused(): boolean
+  send(channel: string, ...values: unknown[]): void
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>
+  capturePage(area?: Rectangle): Promise<ShellImage>
+  insertText(text: string): Promise<void>
+  setZoomLevel(level: number): void
+  getZoomLevel(): number
+  readonly navigationHistory: {
+    canGoBack(): boolean
+    canGoForward(): boolean
+    goBack(): void
+    goForward(): void
+  }
+  /** Answers every request for a new window. The app never lets a page make one. */
+  setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void
+  on(
+    event: 'will-navigate' | 'will-frame-navigate' | 'will-redirect',
+    listener: (details: NavigationDetails) => void,
+  ): unknown
+  on(
+    event: 'did-start-navigation',
+    listener: (details: {
+      readonly url: string
+      readonly isMainFrame: boolean
+      readonly isSameDocument: boolean
+    }) => void,
+  ): unknown
+  on(event: 'did-navigate', listener: (event: ShellEvent, url: string) => void): unknown
+  on(event: 'did-navigate-in-page', listener: (event: ShellEvent, url: string, isMainFrame: boolean) => void): unknown
+  on(
+    event: 'did-fail-load',
+    listener: (event: ShellEvent, code: number, description: string, url: string, isMainFrame: boolean) => void,
+  ): unknown
+  on(event: 'did-finish-load' | 'dom-ready' | 'did-stop-loading' | 'did-start-loading', listener: () => void): unknown
+  /** The page asks to stay. It stays unless the listener prevents that. */
+  on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
+  on(event: 'page-title-updated', listener: (event: ShellEvent, title: string) => void): unknown
+  on(
+    event: 'console-message',
+    listener: (details: { readonly message: string; readonly level: string }) => void,
+  ): unknown
+  on(
+    event: 'render-process-gone',
+    listener: (event: ShellEvent, details: { reason: string; exitCode: number }) => void,
+  ): unknown
+  on(event: 'unresponsive' | 'responsive' | 'destroyed' | 'focus' | 'blur', listener: () => void): unknown
+  removeListener(event: string, listener: AnyListener): unknown
+}
+
+export interface WebPreferences {
+  preload?: string
+  partition?: string
+  sandbox?: boolean
+  contextIsolation?: boolean
+  nodeIntegration?: boolean
+  backgroundThrottling?: boolean
+}
+
+/** What a window knows of the views on it. */
+export interface ShellArea {
+  setBounds(bounds: Rectangle): void
+  getBounds(): Rectangle
+  setVisible(visible: boolean): void
+  getVisible(): boolean
+  setBackgroundColor(color: string): void
+}
+
+export interface ShellView extends ShellArea {
+  readonly webContents: ShellWebContents
+}
+
+export interface WindowOptions {
+  width?: number
+  height?: number
+  minWidth?: number
+  minHeight?: number
+  title?: string
+  show?: boolean
+  backgroundColor?: string
+  autoHideMenuBar?: boolean
+  icon?: string
+  titleBarStyle?: 'default' | 'hidden'
+  trafficLightPosition?: { x: number; y: number }
+  titleBarOverlay?: { color?: string; symbolColor?: string; height?: number }
+  // biome-ignore lint/suspicious/noExplicitAny: a ShellWindow; the compiler can't see that constructors only get windows of their own platform
+  parent?: any
+  modal?: boolean
+  resizable?: boolean
+  minimizable?: boolean
+  maximizable?: boolean
+  fullscreenable?: boolean
+}
+
+export interface ShellWindow {
+  readonly id: number
+  readonly contentView: {
+    /** Later views are drawn above earlier ones; adding a view again raises it. */
+    addChildView(view: ShellArea): void
+    removeChildView(view: ShellArea): void
+  }
+  isDestroyed(): boolean
+  isFocused(): boolean
+  isMinimized(): boolean
+  restore(): void
+  show(): void
+  focus(): void
+  close(): void
+  destroy(): void
+  getContentBounds(): Rectangle
+  setBackgroundColor(color: string): void
+  setTitleBarOverlay(options: { color?: string; symbolColor?: string; height?: number }): void
+  /** The window is about to close and stays open when the listener prevents it. */
+  on(event: 'close', listener: (event: ShellEvent) => void): unknown
+  on(event: 'closed' | 'focus' | 'blur' | 'resize' | 'move', listener: () => void): unknown
+  removeListener(event: string, listener: AnyListener): unknown
+}
+
+export interface MessageBoxOptions {
+  type?: 'none' | 'info' | 'error' | 'question' | 'warning'
+  message: string
+  detail?: string
+  buttons?: string[]
+  defaultId?: number
+  cancelId?: number
+  noLink?: boolean
+}
+
+export interface FileFilter {
+  name: string
+  extensions: string[]
+}
+
+export interface OpenDialogOptions {
+  title?: string
+  defaultPath?: string
+  buttonLabel?: string
+  filters?: FileFilter[]
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory' | 'showHiddenFiles')[]
+}
+
+export interface SaveDialogOptions {
+  title?: string
+  defaultPath?: string
+  buttonLabel?: string
+  filters?: FileFilter[]
+}
+
+export interface ShellDialog {
+  showMessageBox(window: ShellWindow, options: MessageBoxOptions): Promise<{ response: number }>
+  showErrorBox(title: string, content: string): void
+  showOpenDialog(window: ShellWindow, options: OpenDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
+  showSaveDialog(window: ShellWindow, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
+}
+
+export interface MenuItem {
+  label?: string
+  role?:
+    | 'appMenu'
+    | 'editMenu'
+    | 'windowMenu'
+    | 'zoomIn'
+    | 'zoomOut'
+    | 'resetZoom'
+    | 'togglefullscreen'
+    | 'undo'
+    | 'redo'
+    | 'cut'
+    | 'copy'
+    | 'paste'
+    | 'selectAll'
+    | 'quit'
+  type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  accelerator?: string
+  enabled?: boolean
+  checked?: boolean
+  visible?: boolean
+  click?: () => void
+  submenu?: MenuItem[]
+}
+
+/** A built menu. The app only hands it on. */
+export type ShellMenu = object
+
+export interface ShellNotification {
+  show(): void
+  close(): void
+  on(event: 'click' | 'close' | 'show', listener: () => void): unknown
+}
+
+export interface ShellTray {
+  setToolTip(text: string): void
+  popUpContextMenu(menu?: ShellMenu): void
+  on(event: 'click' | 'right-click', listener: () => void): unknown
+  destroy(): void
+}
+
+export interface Shell {
+  readonly app: ShellApp
+  readonly BaseWindow: new (options?: WindowOptions) => ShellWindow
+  readonly WebContentsView: new (options?: { webPreferences?: WebPreferences }) => ShellView
+  readonly session: { readonly defaultSession: ShellSession; fromPartition(partition: string): ShellSession }
+  readonly protocol: {
+    registerSchemesAsPrivileged(
+      schemes: {
+        scheme: string
+        privileges: {
+          standard?: boolean
+          secure?: boolean
+          stream?: boolean
+          supportFetchAPI?: boolean
+          corsEnabled?: boolean
+        }
+      }[],
+    ): void
+  }
+  readonly ipcMain: {
+    /** One-way messages; a listener that sets `returnValue` answers a page's synchronous query. */
+    on(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
+    removeListener(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
+  }
+  readonly nativeTheme: {
+    themeSource: 'system' | 'light' | 'dark'
+    readonly shouldUseDarkColors: boolean
+    on(event: 'updated', listener: () => void): unknown
+    removeListener(event: 'updated', listener: () => void): unknown
+  }
+  readonly dialog: ShellDialog
+  readonly Menu: {
+    buildFromTemplate(items: MenuItem[]): ShellMenu
+    setApplicationMenu(menu: ShellMenu | null): void
+  }
+  readonly shell: {
+    openExternal(url: string): Promise<void>
+    /** Resolves with the empty text, or with the system's error text. */
+    openPath(path: string): Promise<string>
+    showItemInFolder(path: string): void
+  }
+  readonly safeStorage: {
+    isEncryptionAvailable(): boolean
+    encryptString(text: string): Buffer
+    decryptString(data: Buffer): string
+  }
+  readonly screen: { getCursorScreenPoint(): { x: number; y: number } }
+  readonly systemPreferences: {
+    getAnimationSettings(): { shouldRenderRichAnimation: boolean; prefersReducedMotion: boolean }
+    getMediaAccessStatus(media: 'microphone'): string
+    askForMediaAccess(media: 'microphone'): Promise<boolean>
+  }
+  readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }
+  readonly Notification: {
+    new (options?: { title?: string; body?: string }): ShellNotification
+    isSupported(): boolean
+  }
+  readonly nativeImage: {
+    createFromPath(path: string): ShellImage
+    createFromBuffer(data: Buffer): ShellImage
+  }
+  readonly Tray: new (image: string) => ShellTray
+}
