@@ -1,5 +1,5 @@
 // Builds to dist/: the main process file by file, pages and preloads as one plain script each.
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, extname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -25,30 +25,56 @@ const pages = [...files('src/renderer'), ...files('sample')].filter((path) => pa
 const pageScripts = pages
   .map((path) => join(dirname(path), `${dirname(path).split(/[\\/]/).at(-1)}.ts`))
   .filter(existsSync)
-const sharedScripts = files('src/renderer').filter((path) => /[\\/]theme[\\/]theme\.ts$/.test(path))
+const sharedScripts = [...files('src/renderer'), ...files('sample')].filter((path) =>
+  /[\\/]theme[\\/]theme\.ts$/.test(path),
+)
 const preloads = files('src/preload').filter((path) => path.endsWith('-preload.ts'))
 const assets = [...files('src'), ...files('sample')].filter(
   (path) => !['.ts', '.md'].includes(extname(path)) && !path.endsWith('.test.ts'),
 )
 
 const target = (path) => relative(root, path).replace(/^src[\\/]/, '')
+const entries = (paths) => paths.map((path) => ({ in: path, out: target(path).replace(/\.ts$/, '') }))
+const common = { logLevel: 'warning', sourcemap: 'linked', charset: 'utf8' }
+const bundle = { ...common, bundle: true, target: 'chrome140' }
+
+function copy(paths, outdir) {
+  for (const path of paths) {
+    const to = join(outdir, target(path))
+    mkdirSync(dirname(to), { recursive: true })
+    cpSync(path, to)
+  }
+}
+
+/** The app's font, cut into parts of which a page reads the few that its text needs. */
+function copyFont(outdir) {
+  const from = join(root, 'node_modules/pretendard/dist/web/variable')
+  const to = join(outdir, 'renderer/theme/pretendard')
+  cpSync(join(from, 'woff2-dynamic-subset'), join(to, 'woff2-dynamic-subset'), { recursive: true })
+  const css = readFileSync(join(from, 'pretendardvariable-dynamic-subset.css'), 'utf8')
+  // The files lie on the disk: waiting a moment for them is calmer than text that changes its shape.
+  writeFileSync(join(to, 'pretendard.css'), css.replaceAll('font-display: swap', 'font-display: block'))
+}
+
+/** Builds the pages alone: what a browser needs to show them. */
+export async function buildPages(outdir = dist) {
+  await build({ ...bundle, outdir, entryPoints: entries([...pageScripts, ...sharedScripts]), format: 'iife' })
+  copy(assets.filter(isPage), outdir)
+  copyFont(outdir)
+}
 
 export async function buildAll() {
   const started = performance.now()
   rmSync(dist, { recursive: true, force: true })
-  const shared = { outdir: dist, logLevel: 'warning', sourcemap: 'linked', charset: 'utf8' }
-  const bundle = { ...shared, bundle: true, target: 'chrome140' }
-  const entries = (paths) => paths.map((path) => ({ in: path, out: target(path).replace(/\.ts$/, '') }))
   await Promise.all([
-    build({ ...shared, entryPoints: entries(programs), platform: 'node', format: 'esm', target: 'node20' }),
-    build({ ...bundle, entryPoints: entries([...pageScripts, ...sharedScripts]), format: 'iife' }),
-    build({ ...bundle, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
+    build({ ...common, outdir: dist, entryPoints: entries(programs), platform: 'node', format: 'esm', target: 'node20' }),
+    build({ ...bundle, outdir: dist, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
+    buildPages(),
   ])
-  for (const path of assets) {
-    const to = join(dist, target(path))
-    mkdirSync(dirname(to), { recursive: true })
-    cpSync(path, to)
-  }
+  copy(
+    assets.filter((path) => !isPage(path)),
+    dist,
+  )
   return Math.round(performance.now() - started)
 }
 

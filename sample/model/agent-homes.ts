@@ -1,0 +1,72 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const KEY = 'sample-key'
+
+/**
+ * Gives the agent programs a home of their own in which they find the sample model, as a user's own settings would
+ * name one. Nothing of the surrounding environment's keys, logins or addresses is used. Codex refuses a home below the
+ * system's temporary folder.
+ */
+export function prepareAgentHomes(home: string, modelUrl: string) {
+  const write = (path: string, text: string) => {
+    mkdirSync(join(home, path, '..'), { recursive: true })
+    writeFileSync(join(home, path), text, { mode: 0o600 })
+  }
+  write(
+    '.claude/settings.json',
+    JSON.stringify({
+      env: {
+        ANTHROPIC_BASE_URL: modelUrl,
+        ANTHROPIC_API_KEY: KEY,
+        DISABLE_AUTOUPDATER: '1',
+        DISABLE_TELEMETRY: '1',
+        DISABLE_ERROR_REPORTING: '1',
+        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      },
+    }),
+  )
+  write(
+    '.codex/config.toml',
+    [
+      'model = "gpt-5"',
+      'model_provider = "sample"',
+      'check_for_update_on_startup = false',
+      '[analytics]',
+      'enabled = false',
+      '[model_providers.sample]',
+      'name = "sample"',
+      `base_url = "${modelUrl}/v1"`,
+      'wire_api = "responses"',
+      `experimental_bearer_token = "${KEY}"`,
+      'request_max_retries = 0',
+      'stream_max_retries = 0',
+      '',
+    ].join('\n'),
+  )
+  write(
+    '.config/opencode/opencode.json',
+    JSON.stringify({
+      autoupdate: false,
+      share: 'disabled',
+      model: 'sample/sample',
+      small_model: 'sample/sample',
+      provider: {
+        sample: {
+          npm: '@ai-sdk/openai-compatible',
+          name: '샘플',
+          options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
+          models: { sample: { name: '샘플 모델' }, 'sample-mini': { name: '작은 샘플 모델' } },
+        },
+      },
+    }),
+  )
+  const env = {
+    PATH: process.env.PATH ?? '',
+    HOME: home,
+    LANG: 'ko_KR.UTF-8',
+    OPENCODE_DISABLE_AUTOUPDATE: '1',
+    OPENCODE_DISABLE_MODELS_FETCH: '1',
+  }
+  return { env, codexHome: join(home, '.codex') }
+}

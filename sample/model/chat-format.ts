@@ -1,0 +1,94 @@
+import { type Message, readTurn, withoutReminders } from './request.js'
+import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.js'
+
+interface Body {
+  model: string
+  messages: {
+    role: string
+    content?: string | { text?: string }[] | null
+    tool_calls?: { function: { name: string } }[]
+  }[]
+  tools?: { function: { name: string } }[]
+}
+
+const textOf = (content: Body['messages'][number]['content']) =>
+  typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
+
+function readMessages({ messages }: Body): Message[] {
+  return messages.flatMap(({ role, content, tool_calls: calls = [] }): Message[] => {
+    if (role === 'tool') return [{ from: 'tool', text: textOf(content) }]
+    if (role === 'assistant')
+      return [{ from: 'model', text: textOf(content), calls: calls.map((call) => call.function.name) }]
+    return role === 'user' ? [{ from: 'user', text: withoutReminders(textOf(content)) }] : []
+  })
+}
+
+const ERRORS = {
+  'usage-limit': [429, 'rate_limit_exceeded', 'Rate limit exceeded. Please try again later.'],
+  authentication: [401, 'invalid_api_key', 'Incorrect API key provided.'],
+  overloaded: [503, 'overloaded', 'Overloaded'],
+  rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+} as const
+
+/** What OpenCode speaks to a provider of the user's own. */
+export const chatFormat: WireFormat = {
+  matches: (path) => path.split('?')[0]!.endsWith('/chat/completions'),
+  read(body) {
+    const { model, tools = [] } = body as Body
+    return {
+      model,
+      ...readTurn(
+        readMessages(body as Body),
+        tools.map((tool) => tool.function),
+      ),
+    }
+  },
+  answer(response, { model }) {
+    response.writeHead(200, STREAM_HEADERS)
+    const id = newId('chatcmpl')
+    let finish = 'stop'
+    let written = 0
+    const send = (choice: object, more: object = {}) =>
+      response.write(
+        `data: ${JSON.stringify({ id, object: 'chat.completion.chunk', created: 1, model, choices: [{ index: 0, ...choice }], ...more })}\n\n`,
+      )
+    send({ delta: { role: 'assistant', content: '' } })
+    return {
+      think: (piece) => void send({ delta: { reasoning_content: piece } }),
+      say(piece) {
+        written += piece.length
+        send({ delta: { content: piece } })
+      },
+      call(calls) {
+        finish = 'tool_calls'
+        calls.forEach(({ name, input }, index) => {
+          send({
+            delta: {
+              tool_calls: [
+                { index, id: newId('call'), type: 'function', function: { name, arguments: JSON.stringify(input) } },
+              ],
+            },
+          })
+        })
+      },
+      end() {
+        const output = Math.ceil(written / 2) + 1
+        send(
+          { delta: {}, finish_reason: finish },
+          { usage: { prompt_tokens: 100, completion_tokens: output, total_tokens: 100 + output } },
+        )
+        response.end('data: [DONE]\n\n')
+      },
+    }
+  },
+  fail(response, failure, resetsAt) {
+    const [status, code, message] = ERRORS[failure]
+    const seconds = Math.max(1, Math.round((resetsAt.getTime() - Date.now()) / 1000))
+    sendJson(
+      response,
+      status,
+      { error: { type: code, code, message } },
+      failure === 'usage-limit' ? { 'retry-after': `${seconds}` } : {},
+    )
+  },
+}

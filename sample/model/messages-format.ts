@@ -1,0 +1,147 @@
+import { type Message, readTurn, withoutReminders } from './request.js'
+import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.js'
+
+interface Block {
+  type: string
+  text?: string
+  name?: string
+  content?: string | Block[]
+}
+interface Body {
+  model: string
+  messages: { role: string; content: string | Block[] }[]
+  tools?: { name: string }[]
+}
+
+/** Claude Code's own word after a tool search. */
+const TOOL_LOADED = 'Tool loaded.'
+
+const textOf = (content: string | Block[] | undefined): string =>
+  typeof content === 'string' ? content : (content ?? []).map((block) => block.text ?? '').join('\n')
+
+function readMessages({ messages }: Body): Message[] {
+  return messages.flatMap(({ role, content }): Message[] => {
+    const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+    const text = withoutReminders(textOf(blocks.filter(({ type, text }) => type === 'text' && text !== TOOL_LOADED)))
+    if (role === 'assistant') {
+      return [
+        { from: 'model', text, calls: blocks.flatMap(({ type, name }) => (type === 'tool_use' && name ? [name] : [])) },
+      ]
+    }
+    if (role !== 'user') return []
+    const results = blocks.filter(({ type }) => type === 'tool_result').map((block) => textOf(block.content))
+    return [
+      ...results.map((result): Message => ({ from: 'tool', text: result })),
+      ...(text ? [{ from: 'user' as const, text }] : []),
+    ]
+  })
+}
+
+const ERRORS = {
+  'usage-limit': [
+    429,
+    'rate_limit_error',
+    "This request would exceed your account's rate limit. Please try again later.",
+  ],
+  authentication: [401, 'authentication_error', 'invalid x-api-key'],
+  overloaded: [529, 'overloaded_error', 'Overloaded'],
+  rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+} as const
+
+/** What Claude Code speaks. */
+export const messagesFormat: WireFormat = {
+  matches: (path) => path.startsWith('/v1/messages') && !path.includes('count_tokens'),
+  read(body) {
+    const { model, tools = [] } = body as Body
+    return { model, ...readTurn(readMessages(body as Body), tools) }
+  },
+  answer(response, { model }) {
+    response.writeHead(200, STREAM_HEADERS)
+    const send = (type: string, data: object) =>
+      response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`)
+    let index = -1
+    let open: 'text' | 'thinking' | null = null
+    let stopReason = 'end_turn'
+    let written = 0
+    const close = () => {
+      if (open === 'thinking')
+        send('content_block_delta', { index, delta: { type: 'signature_delta', signature: 'c2FtcGxl' } })
+      if (open) send('content_block_stop', { index })
+      open = null
+    }
+    const start = (kind: 'text' | 'thinking') => {
+      if (open === kind) return
+      close()
+      open = kind
+      send('content_block_start', {
+        index: ++index,
+        content_block: kind === 'text' ? { type: 'text', text: '' } : { type: 'thinking', thinking: '', signature: '' },
+      })
+    }
+    send('message_start', {
+      message: {
+        id: newId('msg'),
+        type: 'message',
+        role: 'assistant',
+        model,
+        content: [],
+        stop_reason: null,
+        stop_sequence: null,
+        usage: { input_tokens: 100, output_tokens: 1 },
+      },
+    })
+    return {
+      think(piece) {
+        start('thinking')
+        send('content_block_delta', { index, delta: { type: 'thinking_delta', thinking: piece } })
+      },
+      say(piece) {
+        start('text')
+        written += piece.length
+        send('content_block_delta', { index, delta: { type: 'text_delta', text: piece } })
+      },
+      call(calls) {
+        close()
+        stopReason = 'tool_use'
+        for (const { name, input } of calls) {
+          send('content_block_start', {
+            index: ++index,
+            content_block: { type: 'tool_use', id: newId('toolu'), name, input: {} },
+          })
+          send('content_block_delta', {
+            index,
+            delta: { type: 'input_json_delta', partial_json: JSON.stringify(input) },
+          })
+          send('content_block_stop', { index })
+        }
+      },
+      end() {
+        close()
+        send('message_delta', {
+          delta: { stop_reason: stopReason, stop_sequence: null },
+          usage: { output_tokens: Math.ceil(written / 2) + 1 },
+        })
+        send('message_stop', {})
+        response.end()
+      },
+    }
+  },
+  fail(response, failure, resetsAt) {
+    const [status, type, message] = ERRORS[failure]
+    const reset = `${Math.round(resetsAt.getTime() / 1000)}`
+    const headers: Record<string, string> =
+      failure === 'usage-limit'
+        ? {
+            'anthropic-ratelimit-unified-status': 'rejected',
+            'anthropic-ratelimit-unified-reset': reset,
+            'anthropic-ratelimit-unified-representative-claim': 'five_hour',
+            'anthropic-ratelimit-unified-5h-status': 'rejected',
+            'anthropic-ratelimit-unified-5h-reset': reset,
+            'anthropic-ratelimit-unified-5h-utilization': '1',
+            'retry-after': `${Math.max(1, Math.round((resetsAt.getTime() - Date.now()) / 1000))}`,
+            'x-should-retry': 'false',
+          }
+        : { 'x-should-retry': 'false' }
+    sendJson(response, status, { type: 'error', error: { type, message } }, headers)
+  },
+}

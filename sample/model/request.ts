@@ -1,0 +1,71 @@
+import type { Turn } from './scenario.js'
+
+/** One request for an answer, read out of any of the three wire formats. */
+export interface ModelRequest {
+  turn: Turn
+  /** Answers of the model since the user's request that called tools (looking tools up doesn't count). */
+  answersBefore: number
+  lookUps: number
+  /** What a tool is called on the wire. */
+  wireNames: Map<string, WireTool>
+  model: string
+  /** The agent asks for something on the side, such as a title. */
+  aside: boolean
+}
+
+export interface WireTool {
+  name: string
+  namespace?: string
+}
+
+/** A message as far as the script needs it. */
+export interface Message {
+  from: 'user' | 'model' | 'tool'
+  text: string
+  calls?: string[]
+}
+
+const REMINDER = /<system-reminder>[\s\S]*?<\/system-reminder>/g
+
+/** Agents put notes of their own into the user's messages; what is left is what the user sent. */
+export const withoutReminders = (text: string) => text.replace(REMINDER, '').trim()
+
+/** The app puts context before the user's words; those stand last. */
+const lastParagraph = (text: string) =>
+  text
+    .split(/\n\s*\n|\n(?=[^\n]*$)/)
+    .at(-1)
+    ?.trim() ?? ''
+
+export function readTurn(
+  messages: Message[],
+  tools: WireTool[],
+): Pick<ModelRequest, 'turn' | 'answersBefore' | 'lookUps' | 'wireNames' | 'aside'> {
+  const wireNames = new Map<string, WireTool>()
+  for (const tool of tools) wireNames.set(bareName(tool), tool)
+  const start = messages.findLastIndex(({ from, text }) => from === 'user' && text !== '')
+  const since = messages.slice(start + 1)
+  const prompt = messages[start]?.text ?? ''
+  return {
+    wireNames,
+    aside: tools.length === 0,
+    answersBefore: since.filter(({ calls }) => calls?.some((name) => !LOOK_UP.has(name))).length,
+    lookUps: since.filter(({ calls }) => calls?.some((name) => LOOK_UP.has(name))).length,
+    turn: {
+      prompt,
+      request: lastParagraph(prompt),
+      results: since.filter(({ from }) => from === 'tool').map(({ text }) => text),
+      tools: [...wireNames.keys()],
+      history: messages.slice(0, start).flatMap(({ from, text }) => (from === 'user' && text ? [text] : [])),
+    },
+  }
+}
+
+/** Tools that only find other tools. */
+export const LOOK_UP = new Set(['ToolSearch', 'tool_search'])
+
+/** MCP tools carry their server's name: `mcp__shop__coupons`, `shop_coupons`. */
+function bareName({ name, namespace }: WireTool) {
+  if (namespace) return name
+  return /^mcp__.+?__(.+)$/.exec(name)?.[1] ?? name
+}

@@ -1,0 +1,160 @@
+import { type Message, readTurn, withoutReminders } from './request.js'
+import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.js'
+
+interface Item {
+  type?: string
+  role?: string
+  content?: { text?: string }[] | string
+  name?: string
+  output?: unknown
+}
+interface Tool {
+  type: string
+  name?: string
+  tools?: { name: string }[]
+}
+interface Body {
+  model: string
+  input: Item[]
+  tools?: Tool[]
+}
+
+const textOf = (content: Item['content']) =>
+  typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
+const outputText = (output: unknown) => (typeof output === 'string' ? output : JSON.stringify(output))
+/** Codex opens with notes about itself and the folder. */
+const isNote = (text: string) => /^(<[a-z_]+>|# AGENTS\.md)/.test(text)
+
+function readMessages({ input }: Body): Message[] {
+  return input.flatMap((item): Message[] => {
+    if (item.type === 'function_call' || item.type === 'custom_tool_call')
+      return [{ from: 'model', text: '', calls: [item.name ?? ''] }]
+    if (item.type === 'function_call_output' || item.type === 'custom_tool_call_output') {
+      return [{ from: 'tool', text: outputText(item.output) }]
+    }
+    if (item.role === 'assistant') return [{ from: 'model', text: textOf(item.content) }]
+    if (item.role !== 'user') return []
+    const text = withoutReminders(textOf(item.content))
+    return text && !isNote(text) ? [{ from: 'user', text }] : []
+  })
+}
+
+const ERRORS = {
+  'usage-limit': [429, 'usage_limit_reached', 'The usage limit has been reached'],
+  authentication: [401, 'invalid_api_key', 'Incorrect API key provided.'],
+  overloaded: [503, 'server_is_overloaded', 'Overloaded'],
+  rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+} as const
+
+/** What Codex speaks. */
+export const responsesFormat: WireFormat = {
+  matches: (path) => path.split('?')[0]!.endsWith('/responses'),
+  read(body) {
+    const { model, tools = [] } = body as Body
+    const flat = tools.flatMap(({ type, name, tools: inner }) =>
+      type === 'namespace'
+        ? (inner ?? []).map((tool) => ({ name: tool.name, namespace: name }))
+        : name
+          ? [{ name }]
+          : [],
+    )
+    return { model, ...readTurn(readMessages(body as Body), flat) }
+  },
+  answer(response) {
+    response.writeHead(200, STREAM_HEADERS)
+    const send = (type: string, data: object) =>
+      response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`)
+    const id = newId('resp')
+    let index = -1
+    let open: { id: string; kind: 'message' | 'reasoning'; text: string } | null = null
+    let written = 0
+    const itemOf = (done: boolean) => {
+      const { id, kind, text } = open!
+      return kind === 'message'
+        ? {
+            type: 'message',
+            id,
+            role: 'assistant',
+            status: done ? 'completed' : 'in_progress',
+            content: done ? [{ type: 'output_text', text, annotations: [] }] : [],
+          }
+        : { type: 'reasoning', id, summary: done ? [{ type: 'summary_text', text }] : [], encrypted_content: null }
+    }
+    const close = () => {
+      if (open) send('response.output_item.done', { output_index: index, item: itemOf(true) })
+      open = null
+    }
+    const start = (kind: 'message' | 'reasoning') => {
+      if (open?.kind === kind) return open
+      close()
+      open = { id: newId(kind === 'message' ? 'msg' : 'rs'), kind, text: '' }
+      send('response.output_item.added', { output_index: ++index, item: itemOf(false) })
+      if (kind === 'reasoning')
+        send('response.reasoning_summary_part.added', {
+          item_id: open.id,
+          output_index: index,
+          summary_index: 0,
+          part: { type: 'summary_text', text: '' },
+        })
+      return open
+    }
+    send('response.created', { response: { id } })
+    return {
+      think(piece) {
+        const item = start('reasoning')
+        item.text += piece
+        send('response.reasoning_summary_text.delta', {
+          item_id: item.id,
+          output_index: index,
+          summary_index: 0,
+          delta: piece,
+        })
+      },
+      say(piece) {
+        const item = start('message')
+        item.text += piece
+        written += piece.length
+        send('response.output_text.delta', { item_id: item.id, output_index: index, content_index: 0, delta: piece })
+      },
+      call(calls) {
+        close()
+        for (const { name, namespace, input } of calls) {
+          const item = {
+            type: 'function_call',
+            id: newId('fc'),
+            call_id: newId('call'),
+            name,
+            ...(namespace ? { namespace } : {}),
+            arguments: JSON.stringify(input),
+            status: 'completed',
+          }
+          send('response.output_item.added', {
+            output_index: ++index,
+            item: { ...item, arguments: '', status: 'in_progress' },
+          })
+          send('response.output_item.done', { output_index: index, item })
+        }
+      },
+      end() {
+        close()
+        const output = Math.ceil(written / 2) + 1
+        send('response.completed', {
+          response: { id, usage: { input_tokens: 100, output_tokens: output, total_tokens: 100 + output } },
+        })
+        response.end()
+      },
+    }
+  },
+  fail(response, failure, resetsAt) {
+    const [status, type, message] = ERRORS[failure]
+    const resets = Math.round(resetsAt.getTime() / 1000)
+    sendJson(response, status, {
+      error: {
+        type,
+        code: type,
+        message,
+        ...(failure === 'usage-limit' ? { plan_type: 'plus', resets_at: resets } : {}),
+      },
+    })
+  },
+}

@@ -1,0 +1,142 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chatFormat } from './chat-format.js'
+import { messagesFormat } from './messages-format.js'
+import type { ModelRequest } from './request.js'
+import { responsesFormat } from './responses-format.js'
+import { type Scenario, type Step, stepsOfAnswer } from './scenario.js'
+import { SCENARIOS } from './scenarios.js'
+import { wireCall } from './tools.js'
+import { type AnswerWriter, sendJson, type WireFormat } from './wire-format.js'
+
+const FORMATS = [messagesFormat, responsesFormat, chatFormat]
+const PIECE = 6
+
+export interface SampleModel {
+  url: string
+  /** Every request for an answer, newest last. */
+  requests: ModelRequest[]
+  close(): Promise<void>
+}
+
+async function readBody(request: IncomingMessage): Promise<unknown> {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk)
+  return JSON.parse(Buffer.concat(chunks).toString('utf8') || '{}')
+}
+
+async function stream(
+  text: string,
+  { every = 0, by = PIECE }: { every?: number; by?: number },
+  write: (piece: string) => void,
+  signal: AbortSignal,
+) {
+  const letters = Array.from(text)
+  for (let at = 0; at < letters.length; at += by) {
+    if (at && every) await pause(every, undefined, { signal })
+    write(letters.slice(at, at + by).join(''))
+  }
+}
+
+/** Plays the steps of one answer. Says whether the answer ends in the ordinary way. */
+async function play(
+  steps: Step[],
+  request: ModelRequest,
+  writer: () => AnswerWriter,
+  format: WireFormat,
+  response: ServerResponse,
+  signal: AbortSignal,
+  limitMs: number,
+) {
+  for (const step of steps) {
+    if ('say' in step)
+      await stream(
+        typeof step.say === 'string' ? step.say : step.say(request.turn),
+        step,
+        (piece) => writer().say(piece),
+        signal,
+      )
+    else if ('think' in step) await stream(step.think, step, (piece) => writer().think(piece), signal)
+    else if ('call' in step) {
+      const uses = typeof step.call === 'function' ? step.call(request.turn) : step.call
+      writer().call(uses.map((use) => wireCall(use, request)))
+    } else if ('wait' in step) await pause(step.wait, undefined, { signal })
+    else if ('fail' in step) {
+      format.fail(response, step.fail, new Date(Date.now() + limitMs))
+      return
+    } else if ('drop' in step) {
+      response.destroy()
+      return
+    } else {
+      writer()
+      return
+    }
+  }
+  writer().end()
+}
+
+/** Plays a model for Claude Code, Codex and OpenCode on loopback, by rules that stand in the scenarios. */
+export async function startSampleModel({
+  port = 0,
+  scenarios = SCENARIOS,
+  /** How long a usage limit lasts. */
+  limitMs = 3_000,
+}: {
+  port?: number
+  scenarios?: Scenario[]
+  limitMs?: number
+} = {}): Promise<SampleModel> {
+  const requests: ModelRequest[] = []
+  const server = createServer(async (request, response) => {
+    const path = request.url ?? '/'
+    const format = FORMATS.find((candidate) => candidate.matches(path))
+    if (request.method !== 'POST' || !format) {
+      if (path.endsWith('count_tokens') || path.includes('count_tokens')) sendJson(response, 200, { input_tokens: 100 })
+      else if (path.split('?')[0]!.endsWith('/models'))
+        sendJson(response, 200, { object: 'list', data: [], models: [] })
+      else sendJson(response, 404, { error: { message: 'not found' } })
+      return
+    }
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    try {
+      const asked = format.read(await readBody(request))
+      requests.push(asked)
+      let writer: AnswerWriter | null = null
+      const write = () => (writer ??= format.answer(response, asked))
+      const scenario = scenarios.find(({ when }) => when.test(asked.turn.request)) ?? scenarios.at(-1)!
+      const steps = asked.aside
+        ? [{ say: asked.turn.request.slice(0, 40) || '새 대화' }]
+        : typeof scenario.steps === 'function'
+          ? scenario.steps(asked.turn)
+          : scenario.steps
+      await play(
+        stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore),
+        asked,
+        write,
+        format,
+        response,
+        gone.signal,
+        limitMs,
+      )
+    } catch (error) {
+      if (gone.signal.aborted) return
+      if (response.headersSent) response.destroy()
+      else sendJson(response, 400, { error: { message: (error as Error).message } })
+    }
+  })
+  server.listen(port, '127.0.0.1')
+  await new Promise<void>((resolve, reject) => {
+    server.once('listening', resolve)
+    server.once('error', reject)
+  })
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    async close() {
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+}

@@ -1,0 +1,92 @@
+import type { ModelRequest, WireTool } from './request.js'
+import type { ToolUse } from './scenario.js'
+
+export interface WireCall extends WireTool {
+  input: Record<string, unknown>
+}
+
+const patch = (path: string, lines: string[], kind: 'Add' | 'Update') =>
+  `apply_patch <<'PATCH'\n*** Begin Patch\n*** ${kind} File: ${path}\n${lines.join('\n')}\n*** End Patch\nPATCH`
+const prefixed = (mark: string, text: string) => text.split('\n').map((line) => mark + line)
+
+/** How each agent's own tools want to be called, the first one that the agent offers wins. */
+function candidates(use: ToolUse): [name: string, input: Record<string, unknown>][] {
+  if ('shell' in use) {
+    return [
+      ['Bash', { command: use.shell, description: '명령 실행' }],
+      ['exec_command', { cmd: use.shell }],
+      ['bash', { command: use.shell, description: '명령 실행' }],
+    ]
+  }
+  if ('write' in use) {
+    return [
+      ['Write', { file_path: use.write, content: use.content }],
+      ['exec_command', { cmd: patch(use.write, prefixed('+', use.content), 'Add') }],
+      ['write', { filePath: use.write, content: use.content }],
+    ]
+  }
+  if ('edit' in use) {
+    return [
+      ['Edit', { file_path: use.edit, old_string: use.from, new_string: use.to }],
+      [
+        'exec_command',
+        { cmd: patch(use.edit, ['@@', ...prefixed('-', use.from), ...prefixed('+', use.to)], 'Update') },
+      ],
+      ['edit', { filePath: use.edit, oldString: use.from, newString: use.to }],
+    ]
+  }
+  if ('read' in use) {
+    return [
+      ['Read', { file_path: use.read }],
+      ['exec_command', { cmd: `cat '${use.read}'` }],
+      ['read', { filePath: use.read }],
+    ]
+  }
+  if ('ask' in use) {
+    const questions = use.ask.map((question, index) => ({ ...question, id: `question_${index + 1}` }))
+    return [
+      ['AskUserQuestion', { questions: use.ask.map((question) => ({ multiSelect: false, ...question })) }],
+      ['request_user_input', { questions }],
+      ['question', { questions: use.ask }],
+    ]
+  }
+  if ('propose' in use) return [['ExitPlanMode', { plan: use.propose }]]
+  if ('todo' in use) {
+    return [
+      ['TodoWrite', { todos: use.todo.map((todo) => ({ ...todo, activeForm: todo.content })) }],
+      ['update_plan', { plan: use.todo.map(({ content, status }) => ({ step: content, status })) }],
+      ['todowrite', { todos: use.todo.map((todo, index) => ({ ...todo, id: `${index + 1}`, priority: 'medium' })) }],
+    ]
+  }
+  if ('delegate' in use) {
+    return [
+      [
+        'Agent',
+        { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose', run_in_background: false },
+      ],
+      ['Task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose' }],
+      ['spawn_agent', { message: use.prompt }],
+      ['task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general' }],
+    ]
+  }
+  return [[use.tool, use.input]]
+}
+
+/** Finds the call on the wire; a tool that the agent hides behind its tool search is looked up first. */
+export function wireCall(use: ToolUse, { wireNames, lookUps }: ModelRequest): WireCall {
+  const options = candidates(use)
+  for (const [name, input] of options) {
+    const found = wireNames.get(name) ?? suffixMatch(name, wireNames)
+    if (found) return { ...found, input }
+  }
+  const [name, input] = options[0]!
+  const search = wireNames.get('ToolSearch')
+  if (search && lookUps < 3) return { ...search, input: { query: `select:${name}`, max_results: 5 } }
+  return { name, input }
+}
+
+/** Some agents put only an underscore between a server's name and its tool's. */
+function suffixMatch(name: string, wireNames: ModelRequest['wireNames']): WireTool | undefined {
+  for (const [bare, wire] of wireNames) if (bare.endsWith(`_${name}`)) return wire
+  return undefined
+}

@@ -1,0 +1,35 @@
+import type { ServerResponse } from 'node:http'
+import type { ModelRequest } from './request.js'
+import type { WireCall } from './tools.js'
+
+export type Failure = 'usage-limit' | 'authentication' | 'overloaded' | 'rejected'
+
+/** One answer on the wire. Text and thoughts may alternate; calls come last. */
+export interface AnswerWriter {
+  think(piece: string): void
+  say(piece: string): void
+  call(calls: WireCall[]): void
+  end(): void
+}
+
+export interface WireFormat {
+  /** Whether requests to this path are written in this format. */
+  matches(path: string): boolean
+  read(body: unknown): ModelRequest
+  answer(response: ServerResponse, request: ModelRequest): AnswerWriter
+  fail(response: ServerResponse, failure: Failure, resetsAt: Date): void
+}
+
+export const STREAM_HEADERS = { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' }
+
+let lastId = 0
+export const newId = (prefix: string) => `${prefix}_${(++lastId).toString(36).padStart(8, '0')}`
+
+export function sendJson(
+  response: ServerResponse,
+  status: number,
+  body: unknown,
+  headers: Record<string, string> = {},
+) {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))
+}

@@ -1,0 +1,95 @@
+// Sees to it that a fresh checkout has what the app needs: packages, a Chromium and a Korean font.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+/** Ends the run with one line that says what to do. */
+export function giveUp(sentence) {
+  console.error(sentence)
+  process.exit(1)
+}
+
+function onPath(names) {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      const path = join(folder, name)
+      if (folder && existsSync(path)) return path
+    }
+  }
+  return null
+}
+
+const run = (command, values, options = {}) =>
+  spawnSync(command, values, { cwd: root, stdio: 'inherit', ...options }).status === 0
+
+function ensurePackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+  const mark = join(root, 'node_modules', '.installed-lock')
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
+  console.log('패키지를 설치하고 있어요…')
+  const npm = process.env.npm_execpath
+  const values = ['ci', '--no-fund', '--no-audit', '--loglevel=error']
+  const done = npm?.endsWith('.js')
+    ? run(process.execPath, [npm, ...values])
+    : run('npm', values, { shell: process.platform === 'win32' })
+  if (!done) giveUp('패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 `npm ci`를 실행해 주세요.')
+  writeFileSync(mark, lock)
+}
+
+/** Installs Debian packages when this user may; says whether it did. */
+function install(packages) {
+  if (process.platform !== 'linux' || !onPath(['apt-get'])) return false
+  const root = process.getuid?.() === 0
+  if (!root && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0) return false
+  console.log(`${packages.join(', ')} 설치 중…`)
+  const apt = (...values) => {
+    const command = ['apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=120', ...values]
+    return run(root ? command[0] : 'sudo', root ? command.slice(1) : ['-n', ...command], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  }
+  apt('update')
+  return apt('install', '-y', '--no-install-recommends', ...packages)
+}
+
+/** The browser that the app runs on where Electron's own program isn't there. */
+export function findChromium() {
+  return process.env.WRENFIELD_CHROMIUM || onPath(CHROMIUM_NAMES)
+}
+
+function ensureBrowser() {
+  const missing = []
+  if (!findChromium()) missing.push('chromium')
+  const fonts = spawnSync('fc-list', [':lang=ko', 'family'], { encoding: 'utf8' })
+  if (process.platform === 'linux' && !fonts.stdout?.trim()) missing.push('fonts-noto-cjk')
+  if (missing.length && !install(missing) && !findChromium()) {
+    giveUp('Chromium이 필요해요. 설치한 뒤 다시 실행해 주세요. 예: sudo apt-get install chromium fonts-noto-cjk')
+  }
+}
+
+/** Electron's program, when its package could fetch it. */
+export function findElectron() {
+  try {
+    const folder = join(root, 'node_modules', 'electron')
+    const program = join(folder, 'dist', readFileSync(join(folder, 'path.txt'), 'utf8'))
+    return existsSync(program) ? program : null
+  } catch {
+    return null
+  }
+}
+
+export function setUp({ browser = true } = {}) {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19))
+    giveUp(`Node 20.19 이상이 필요해요. 지금은 ${process.versions.node}이에요.`)
+  ensurePackages()
+  if (browser) ensureBrowser()
+}

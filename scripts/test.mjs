@@ -1,0 +1,31 @@
+// Everything that must hold: checks, unit tests, and the real app driven in Chromium.
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { root, setUp } from './setup.mjs'
+
+setUp()
+const node = (...values) => spawnSync(process.execPath, values, { cwd: root, stdio: 'inherit' }).status ?? 1
+const folder = mkdtempSync(join(tmpdir(), 'wrenfield-test-'))
+const report = join(folder, 'report.json')
+const only = process.argv.slice(2)
+const status =
+  (only.length ? 0 : node('scripts/check.mjs')) ||
+  node('scripts/build.mjs') ||
+  node(
+    'node_modules/vitest/vitest.mjs',
+    'run',
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+    ...only,
+  )
+try {
+  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'))
+  console.log(`${numPassedTests} passed, ${numFailedTests} failed, ${numPendingTests} skipped`)
+} catch {
+  // The run ended before its report: its own output says why.
+}
+rmSync(folder, { recursive: true, force: true })
+process.exitCode = status
