@@ -67,7 +67,14 @@ export async function buildAll() {
   const started = performance.now()
   rmSync(dist, { recursive: true, force: true })
   await Promise.all([
-    build({ ...common, outdir: dist, entryPoints: entries(programs), platform: 'node', format: 'esm', target: 'node20' }),
+    build({
+      ...common,
+      outdir: dist,
+      entryPoints: entries(programs),
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+    }),
     build({ ...bundle, outdir: dist, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
     buildPages(),
   ])

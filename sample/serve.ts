@@ -1,0 +1,48 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { prepareAgentHomes } from './model/agent-homes.js'
+import { startSampleModel } from './model/server.js'
+import { startSampleShop } from './shop/server.js'
+
+// Pages keep their storage by address, so the shop comes back at the same one when it can.
+const PORTS = { shop: 47_310, model: 47_320 }
+
+/** What `npm start` reads from the first line. */
+export interface SampleAddresses {
+  shopUrl: string
+  modelUrl: string
+  agentEnv: Record<string, string>
+}
+
+async function atPort<Server>(port: number, start: (port: number) => Promise<Server>): Promise<Server> {
+  return start(port).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EADDRINUSE' && error.code !== 'EACCES') throw error
+    return start(0)
+  })
+}
+
+/** A login outlives a restart when the same key signs it. */
+function keptKey(folder: string) {
+  const path = join(folder, 'session-key')
+  if (existsSync(path)) return readFileSync(path, 'utf8')
+  const key = randomBytes(32).toString('hex')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  writeFileSync(path, key, { mode: 0o600 })
+  return key
+}
+
+const folder = process.argv[2]
+if (!folder) throw new Error('a folder for the sample is needed')
+const sessionKey = keptKey(folder)
+const [shop, model] = await Promise.all([
+  atPort(PORTS.shop, (port) => startSampleShop({ port, sessionKey })),
+  atPort(PORTS.model, (port) => startSampleModel({ port })),
+])
+const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
+const addresses: SampleAddresses = { shopUrl: shop.url, modelUrl: model.url, agentEnv: env }
+console.log(JSON.stringify(addresses))
+
+// The sample lives as long as the one who started it.
+process.stdin.resume()
+process.stdin.once('end', () => process.exit(0))

@@ -1,0 +1,73 @@
+// Starts the app on this machine: sets up what is missing, builds, opens the sample shop, and runs the main process.
+// -- --no-open keeps the window closed; -- --debug-port N lets browser tools attach to every view.
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { findChromium, findElectron, giveUp, root, setUp } from './setup.mjs'
+
+const electron = findElectron()
+setUp({ browser: !electron })
+const { buildAll } = await import('./build.mjs')
+await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
+const { childProcesses } = await import('../dist/base/child-processes.js')
+
+const startedByNpm = Boolean(process.env.npm_lifecycle_event)
+const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+const env = { ...process.env }
+
+/** The sample gets a folder and a home of its own; the user's files, logins and keys stay out of it. */
+async function startSample() {
+  const folder = env.WRENFIELD_USER_DATA_DIR || join(configFolder, 'wrenfield-sample')
+  const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: { PATH: env.PATH },
+  })
+  const first = await new Promise((resolve) => {
+    createInterface({ input: sample.stdout })
+      .once('line', resolve)
+      .once('close', () => resolve(null))
+  })
+  if (!first) giveUp('샘플 쇼핑몰을 열지 못했어요.')
+  const { shopUrl, agentEnv } = JSON.parse(first)
+  const kept = [
+    'DISPLAY',
+    'WAYLAND_DISPLAY',
+    'XAUTHORITY',
+    'XDG_RUNTIME_DIR',
+    'DBUS_SESSION_BUS_ADDRESS',
+    'TMPDIR',
+    'TERM',
+    'WRENFIELD_CHROMIUM',
+  ]
+  for (const name of Object.keys(env)) if (!kept.includes(name)) delete env[name]
+  Object.assign(env, agentEnv, {
+    WRENFIELD_USER_DATA_DIR: folder,
+    WRENFIELD_URL: shopUrl,
+    WRENFIELD_MCP_URL: `${shopUrl}/mcp`,
+  })
+  console.log(`샘플 쇼핑몰 ${shopUrl}`)
+}
+
+if (!env.WRENFIELD_URL) await startSample()
+
+const values = process.argv.slice(2)
+if (electron) {
+  const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))
+  app.once('exit', async (code) => {
+    await childProcesses.endAll()
+    process.exit(code ?? 1)
+  })
+} else {
+  // One process: whatever ends it ends the app.
+  env.WRENFIELD_CHROMIUM ??= findChromium()
+  for (const name of Object.keys(process.env)) if (!(name in env)) delete process.env[name]
+  Object.assign(process.env, env)
+  // npm may be killed without a chance to pass that on.
+  const parent = process.ppid
+  if (startedByNpm) {
+    setInterval(() => process.ppid !== parent && process.kill(process.pid, 'SIGTERM'), 1_000).unref()
+  }
+  process.argv = [process.execPath, join(root, 'dist/main/main.js'), ...values]
+  await import('../dist/main/main.js')
+}
