@@ -3,6 +3,17 @@
 export const VENDOR_IDS = ['quorlix', 'claude', 'codex', 'opencode'] as const
 export type VendorId = (typeof VENDOR_IDS)[number]
 
+/** What the chat, notices and settings call each vendor. Lists for each vendor follow this order. */
+export const VENDORS: Readonly<Record<VendorId, { label: string }>> = {
+  quorlix: { label: 'Quorlix' },
+  claude: { label: 'Claude' },
+  codex: { label: 'Codex' },
+  opencode: { label: 'OpenCode' },
+}
+
+export const isVendorId = (value: unknown): value is VendorId =>
+  typeof value === 'string' && Object.hasOwn(VENDORS, value)
+
 export interface TextContent {
   type: 'text'
   text: string
@@ -141,6 +152,14 @@ export interface PromptResult {
   stopReason: string
 }
 
+/** What an agent can do, in the words of the Agent Client Protocol. */
+export interface AgentCapabilities {
+  loadSession?: boolean
+  promptCapabilities?: { image?: boolean; embeddedContext?: boolean; audio?: boolean }
+  mcpCapabilities?: { http?: boolean; sse?: boolean }
+}
+
+/** How long a start or a prompt took. Never holds text, ids or errors, so that it can be kept without review. */
 export interface AgentMetricsRecord {
   stage: 'start' | 'prompt'
   vendor: string
@@ -156,5 +175,5 @@ export interface AgentMetricsRecord {
 
 /** An MCP server handed to an agent: an address with headers, or a command. */
 export type McpServerEntry =
-  | { name: string; type: 'http'; url: string; headers: { name: string; value: string }[] }
-  | { name: string; command: string; args: string[]; env: { name: string; value: string }[] }
+  | { name: string; type: 'http' | 'sse'; url: string; headers: { name: string; value: string }[] }
+  | { name: string; type?: 'stdio'; command: string; args: string[]; env: { name: string; value: string }[] }

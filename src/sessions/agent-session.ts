@@ -1,0 +1,350 @@
+import type { ChildProcess } from 'node:child_process'
+import type { Readable } from 'node:stream'
+import type {
+  AgentMetricsRecord,
+  AgentUpdate,
+  AskRequest,
+  AskResponse,
+  ConfigOption,
+  PendingToolCall,
+  PromptBlock,
+  PromptResult,
+  SessionUpdate,
+  SteerResult,
+} from '../shared/sessions.js'
+import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionExit, SessionInit } from './agent-session-options.js'
+import { createMaskedLog, type MaskedLog } from './mask-secrets.js'
+import { PERMISSION_OPTIONS } from './permissions.js'
+import { beginMeasurement, endMeasurement, type Measurement, measureUpdate, metricModel } from './session-metrics.js'
+
+/** The ends of a running turn's promise. Drivers may keep more in theirs. */
+export interface SessionTurn {
+  resolve(result: PromptResult): void
+  reject(error: unknown): void
+}
+
+const errorWithCode = (message: string, code: string) => Object.assign(new Error(message), { code })
+
+/**
+ * One agent, whoever makes it: state, turn, question cards and measurements that all drivers share. A session runs one
+ * turn at a time and is never started again; its owner disposes it and makes a new one.
+ */
+export class AgentSessionBase<Options extends AgentSessionOptions = AgentSessionOptions> {
+  readonly opts: Options & { vendor: string }
+
+  /** The agent's own id of this session, once known. */
+  sessionId: string | null = null
+  /** The agent took over the saved session. */
+  resumed = false
+  /** Why it didn't, when it was asked to. */
+  resumeError: string | null = null
+  initResult: SessionInit | null = null
+  usedMcp = false
+  /** The MCP servers that the agent was really given. */
+  usedMcpNames: string[] = []
+  configOptions: ConfigOption[] = []
+  /** Preferences that couldn't be applied at the start: config id to a Korean sentence. */
+  optionErrors: Record<string, string> = {}
+  steeringSupported = false
+  supportsImagePrompt = false
+  /** Set by the owner, too, when a conversation turns private while the session runs. */
+  privateDiagnostics: boolean
+  disposed = false
+  exited: SessionExit | null = null
+  modelFallback: { from: string | null; to: string } | null = null
+
+  turn: SessionTurn | null = null
+  turnHasTools = false
+  turnHasOutput = false
+  userCancelled = false
+  /** The last error that the agent reported during the running turn. */
+  lastError: Error | null = null
+  prompted = false
+  emptyTurnRetry: boolean
+
+  /** One for each open question or plan card. */
+  readonly asks = new Set<AbortController>()
+  startMetrics: Measurement | undefined
+  promptMetrics: Measurement | undefined
+  readonly #failedCallbacks = new Set<string>()
+
+  constructor(options: Options) {
+    this.opts = { ...options, vendor: options.vendor || 'claude' }
+    this.privateDiagnostics = options.privateDiagnostics === true
+    this.emptyTurnRetry = options.emptyTurnRetry === true
+  }
+
+  // What the owner of a session calls.
+
+  async start(): Promise<SessionInit> {
+    return this.measure('start', async () => {
+      this.initResult = await this.prepareSession()
+      return this.initResult
+    })
+  }
+
+  async prompt(input: string | PromptBlock[]): Promise<PromptResult> {
+    // Refused before anything is touched: the marks below belong to the turn that runs.
+    if (this.turn) throw new Error('이미 답하는 중이에요.')
+    this.prompted = true
+    return this.measure('prompt', async () => {
+      const result = await this.#runOnce(input)
+      if (!this.emptyTurnRetry || !this.#turnWasEmpty()) return result
+      // Nothing was said and nothing was done, so doing it again has no second effect.
+      const second = await this.#runOnce(input)
+      if (this.#turnWasEmpty()) throw errorWithCode('에이전트가 빈 응답을 반환했어요.', 'empty_response')
+      return second
+    })
+  }
+
+  async #runOnce(input: string | PromptBlock[]) {
+    this.turnHasTools = false
+    this.turnHasOutput = false
+    this.userCancelled = false
+    return this.runTurn(input)
+  }
+
+  #turnWasEmpty() {
+    return !this.userCancelled && !this.turnHasTools && !this.turnHasOutput
+  }
+
+  /** Asks the user and waits as long as it takes. Null: no answer, or the card was closed. Never fails. */
+  async askUser(request: AskRequest, { signal }: { signal?: AbortSignal } = {}): Promise<AskResponse | null> {
+    if (!this.opts.askUser || this.disposed || signal?.aborted) return null
+    const card = new AbortController()
+    const close = () => card.abort()
+    signal?.addEventListener('abort', close, { once: true })
+    this.asks.add(card)
+    const closed = new Promise<null>((resolve) => {
+      card.signal.addEventListener('abort', () => resolve(null), { once: true })
+    })
+    // Queued, so that the step that raised the question ends before the card opens.
+    const answered = Promise.resolve()
+      .then(() => this.opts.askUser?.(request, { signal: card.signal }))
+      .catch((error) => this.#dropped('askUser', error))
+    try {
+      const answer = await Promise.race([closed, answered])
+      return card.signal.aborted ? null : answer || null
+    } finally {
+      this.asks.delete(card)
+      signal?.removeEventListener('abort', close)
+    }
+  }
+
+  // What each driver fills in.
+
+  protected async prepareSession(): Promise<SessionInit> {
+    throw new Error(`알 수 없는 벤더: ${this.opts.vendor}`)
+  }
+
+  protected async runTurn(_input: string | PromptBlock[]): Promise<PromptResult> {
+    throw new Error('에이전트 세션이 없어요.')
+  }
+
+  /** Adds a text to the running turn. Never starts one. */
+  async steer(_text: string): Promise<SteerResult> {
+    throw new Error('에이전트 세션이 없어요.')
+  }
+
+  /** Drivers call `markCancelled` before they ask the agent to stop. */
+  async cancel(): Promise<void> {
+    this.markCancelled()
+  }
+
+  async setConfigOption(_id: string, _value: string): Promise<ConfigOption[]> {
+    throw new Error('모르는 설정이에요.')
+  }
+
+  async figmaStatus(): Promise<FigmaStatus> {
+    return 'unsupported'
+  }
+
+  async startFigmaLogin(): Promise<FigmaLogin> {
+    throw new Error('이 엔진에서는 피그마 연결을 지원하지 않아요.')
+  }
+
+  /** Drivers call `markDisposed` before they end the child. May be called twice; never fails. */
+  dispose(): void {
+    this.markDisposed()
+  }
+
+  // What drivers call.
+
+  /** Opens the turn record; the promise settles through `finishTurn`. */
+  protected beginTurn(model: unknown): Promise<PromptResult> {
+    if (this.turn) throw new Error('이미 답하는 중이에요.')
+    this.noteModel(model)
+    this.lastError = null
+    const ended = new Promise<PromptResult>((resolve, reject) => {
+      this.turn = { resolve, reject }
+    })
+    // The turn may fail while its driver still waits for something else.
+    ended.catch(() => {})
+    return ended
+  }
+
+  /** Settles the running turn, once. Its cards close first. */
+  finishTurn(error?: unknown, result?: PromptResult) {
+    this.cancelAsks()
+    const { turn } = this
+    if (!turn) return
+    // Cleared before anyone hears of the end, so that nothing of this turn reaches the next one.
+    this.turn = null
+    this.lastError = null
+    if (error) turn.reject(error)
+    else turn.resolve(result ?? { stopReason: 'end_turn' })
+  }
+
+  emitUpdate(update: AgentUpdate) {
+    this.deliver({ sessionId: this.sessionId, update })
+  }
+
+  /** Hands on a whole record, for agents that already speak this form. */
+  protected deliver(record: SessionUpdate) {
+    if (this.disposed) return
+    this.trackUpdateMetrics(record.update)
+    this.notify('onUpdate', record)
+  }
+
+  emitConfigOptions(options: ConfigOption[]) {
+    this.configOptions = Array.isArray(options) ? options : []
+    this.notify('onConfigOptions', this.configOptions)
+  }
+
+  /** Whether the session's policy lets the tool call run. Whatever isn't a clear yes is a no. */
+  async requestPermission(toolCall: PendingToolCall): Promise<boolean> {
+    try {
+      const options = PERMISSION_OPTIONS.map((option) => ({ ...option }))
+      const answer = await this.opts.decidePermission({ sessionId: this.sessionId, toolCall, options })
+      return answer === PERMISSION_OPTIONS[0]!.optionId
+    } catch (error) {
+      this.#dropped('decidePermission', error)
+      return false
+    }
+  }
+
+  cancelAsks() {
+    for (const card of [...this.asks]) card.abort()
+  }
+
+  markCancelled() {
+    this.cancelAsks()
+    this.userCancelled = true
+    for (const running of [this.startMetrics, this.promptMetrics]) if (running) running.record.status = 'cancelled'
+  }
+
+  markDisposed() {
+    this.cancelAsks()
+    for (const running of [this.startMetrics, this.promptMetrics]) {
+      if (running && running.record.status !== 'cancelled') running.record.status = 'disposed'
+    }
+    this.disposed = true
+  }
+
+  markExited(code: number | null, signal: string | null) {
+    if (this.exited) return
+    this.exited = { code, signal, expected: this.disposed }
+    this.notify('onExit', this.exited)
+  }
+
+  /** Where a child's error output goes: masked, and nowhere while the session is private. */
+  protected createErrorLog(tag: string): MaskedLog {
+    const secrets = secretsOf(this.opts)
+    return createMaskedLog((text) => {
+      if (!this.privateDiagnostics && !this.opts.privateDiagnostics) console.error(tag, text)
+    }, secrets)
+  }
+
+  protected logErrorOutput(output: Readable | null, tag: string) {
+    const log = this.createErrorLog(tag)
+    output?.on('data', (chunk) => log.push(chunk))
+    output?.once('close', () => log.end())
+  }
+
+  /** Calls one of the owner's callbacks. What it throws must not disturb the agent's stream. */
+  protected notify<Name extends 'onUpdate' | 'onConfigOptions' | 'onExit' | 'onFallback' | 'onDiagnostic' | 'onNotice'>(
+    name: Name,
+    value: Parameters<NonNullable<AgentSessionOptions[Name]>>[0],
+  ) {
+    try {
+      ;(this.opts[name] as ((value: unknown) => void) | undefined)?.(value)
+    } catch (error) {
+      this.#dropped(name, error)
+    }
+  }
+
+  /** One line for each callback that fails, not one for each piece of an answer. */
+  #dropped(name: string, error: unknown) {
+    if (this.#failedCallbacks.has(name)) return null
+    this.#failedCallbacks.add(name)
+    const reason = error instanceof Error ? error.name : typeof error
+    console.error(`[agent-session] ${name} failed: ${reason}`)
+    return null
+  }
+
+  // Measurements.
+
+  /** Times a step and hands one record to the owner, before the caller hears of the outcome. */
+  async measure<Outcome>(stage: AgentMetricsRecord['stage'], action: () => Promise<Outcome>): Promise<Outcome> {
+    const slot = stage === 'start' ? 'startMetrics' : 'promptMetrics'
+    const measurement = beginMeasurement(stage, this)
+    this[slot] = measurement
+    const { record } = measurement
+    try {
+      const outcome = await action()
+      if (record.status === 'error') {
+        const { stopReason } = (outcome ?? {}) as Partial<PromptResult>
+        record.status = stopReason === 'cancelled' ? 'cancelled' : 'success'
+      }
+      return outcome
+    } finally {
+      endMeasurement(measurement, this)
+      if (this[slot] === measurement) this[slot] = undefined
+      this.#reportMetrics(record)
+    }
+  }
+
+  #reportMetrics(record: AgentMetricsRecord) {
+    const dropped = (error: unknown) => this.#dropped('onMetrics', error)
+    try {
+      Promise.resolve(this.opts.onMetrics?.(record)).catch(dropped)
+    } catch (error) {
+      dropped(error)
+    }
+  }
+
+  /** Marks that the turn said or did something, also where the update itself is not shown. */
+  protected noteActivity({ sessionUpdate }: AgentUpdate) {
+    if (sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update') this.turnHasTools = true
+    else if (sessionUpdate === 'agent_message_chunk') this.turnHasOutput = true
+  }
+
+  trackUpdateMetrics(update: AgentUpdate) {
+    this.noteActivity(update)
+    if (this.promptMetrics) measureUpdate(this.promptMetrics, update)
+  }
+
+  /** Notes that the prompt was sent to this model. */
+  protected noteModel(model: unknown) {
+    this.promptMetrics?.record.attemptedModels.push(metricModel(model))
+  }
+}
+
+/** The key values that this session carries: its accounts' and its servers'. */
+function secretsOf({ env = {}, mcpServers }: AgentSessionOptions): string[] {
+  const keys = Object.entries(env).filter(([name]) => /KEY|TOKEN|SECRET|PASSWORD/i.test(name))
+  const headers = mcpServers.flatMap((server) => ('url' in server ? server.headers : []))
+  const values = [...keys.map(([, value]) => value), ...headers.map(({ value }) => value.replace(/^Bearer /i, ''))]
+  return values.filter((value) => value.length >= 8)
+}
+
+/** Whether an error means that the connection to the agent is lost, and what to tell the user. */
+export function describeSessionError(error: unknown): { closed: boolean; message: string } {
+  const message = error instanceof Error ? error.message : String(error || '')
+  if (!/ACP connection closed|EPIPE|write after end|Connection closed/i.test(message)) return { closed: false, message }
+  return { closed: true, message: '에이전트 세션이 끊겼어요. 새 세션을 열고 같은 질문을 다시 보내 주세요.' }
+}
+
+export function attachExitHandler(session: Pick<AgentSessionBase, 'markExited'>, child: Pick<ChildProcess, 'once'>) {
+  child.once('exit', (code, signal) => session.markExited(code, signal))
+}

@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto'
+import type { AskRequest, AskResponse } from '../shared/sessions.js'
+
+const LONGEST_ANSWER = 4_000
+const MOST_ANSWERS = 20
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isAnswerText = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '' && value.length <= LONGEST_ANSWER
+
+/** The answer of a page, checked against what was asked; null when anything about it is wrong. */
+export function validateAnswer(request: AskRequest | null | undefined, response: unknown): AskResponse | null {
+  if (!request || !isRecord(response)) return null
+  if (request.kind === 'plan') {
+    const { approved, feedback } = response
+    if (approved === true) return { approved }
+    return approved === false && isAnswerText(feedback) ? { approved, feedback: feedback.trim() } : null
+  }
+  if (request.kind !== 'question' || !isRecord(response.answers)) return null
+
+  const asked = new Set(request.questions.map(({ id }) => id))
+  const answers = Object.entries(response.answers)
+  const isValid = ([id, texts]: [string, unknown]) =>
+    asked.has(id) &&
+    Array.isArray(texts) &&
+    texts.length > 0 &&
+    texts.length <= MOST_ANSWERS &&
+    texts.every(isAnswerText)
+  if (answers.length === 0 || !answers.every(isValid)) return null
+  return {
+    answers: Object.fromEntries(answers.map(([id, texts]) => [id, (texts as string[]).map((text) => text.trim())])),
+  }
+}
+
+interface PendingAsk {
+  request: AskRequest
+  end(response: AskResponse | null): void
+}
+
+/** Connects agents that wait for an answer with the chat page that shows the question. */
+export function createAskBroker({
+  onAsk,
+  onCancel,
+}: {
+  onAsk(ask: { askId: string; request: AskRequest }): void
+  onCancel(ask: { askId: string }): void
+}) {
+  const pending = new Map<string, PendingAsk>()
+
+  return {
+    /** Waits as long as the user takes; null when the question was skipped or withdrawn. Never fails. */
+    ask(request: AskRequest, signal?: AbortSignal): Promise<AskResponse | null> {
+      if (signal?.aborted) return Promise.resolve(null)
+      const askId = randomUUID()
+      return new Promise((resolve) => {
+        const end = (response: AskResponse | null) => {
+          if (!pending.delete(askId)) return
+          signal?.removeEventListener('abort', withdraw)
+          resolve(response)
+        }
+        const withdraw = () => {
+          try {
+            onCancel({ askId })
+          } catch (error) {
+            console.error('[ask-broker] cancel failed:', error instanceof Error ? error.name : error)
+          }
+          end(null)
+        }
+        pending.set(askId, { request, end })
+        signal?.addEventListener('abort', withdraw, { once: true })
+        try {
+          onAsk({ askId, request })
+        } catch (error) {
+          console.error('[ask-broker] ask failed:', error instanceof Error ? error.name : error)
+          end(null)
+        }
+      })
+    },
+
+    /** Takes the page's answer; no response means that the user skipped the question. */
+    answer(askId: string, response?: unknown): { ok: boolean } {
+      const ask = pending.get(askId)
+      if (!ask) return { ok: false }
+      const answer = response == null ? null : validateAnswer(ask.request, response)
+      ask.end(answer)
+      return { ok: response == null || answer !== null }
+    },
+  }
+}

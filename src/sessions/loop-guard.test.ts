@@ -1,0 +1,82 @@
+import { describe, expect, it } from 'vitest'
+import { createLoopGuard, isWatchableTool, toolSignature } from './loop-guard.js'
+
+it('watches what changes or runs something', () => {
+  const watched = [
+    'mcp__wrenfield-browser__browser_run',
+    'bash',
+    'coupon_update_one',
+    'run_ga4',
+    'screen_type',
+    'x.repl',
+  ]
+  const others = [
+    'browser_screenshot',
+    'browser_snapshot',
+    'screen_data_read',
+    'list_coupons',
+    'wait_job',
+    'Read',
+    'Task',
+  ]
+  expect([...watched, ...others].filter((name) => isWatchableTool(name))).toEqual(watched)
+  expect([isWatchableTool('ls -la', 'execute'), isWatchableTool('Read', 'read'), isWatchableTool(null)]).toEqual([
+    true,
+    false,
+    false,
+  ])
+})
+
+it('knows the same call by its input, without what changes every time', () => {
+  const input = { code: 'a', steps: [{ nonce: 1, x: 1, y: { b: 1, a: 2 } }] }
+  const same = { steps: [{ y: { a: 2, b: 1 }, x: 1, timestamp: 5 }], code: 'a', commandId: 'c2' }
+  const others = [{ ...input, code: 'b' }, { ...input, steps: [] }, undefined, { big: 1n }]
+  const signatures = [input, same, ...others].map((value) => toolSignature('browser_run', value))
+  expect(signatures[1]).toBe(signatures[0])
+  expect(signatures[0]).toMatch(/^browser_run:[0-9a-f]{16}$/)
+  expect(new Set(signatures).size).toBe(5)
+})
+
+describe('an agent that keeps failing', () => {
+  /** Each letter is one call: its tool and how it ends, "f" or "c", announced first and reported twice. */
+  function play(calls: [input: string, status: string, title?: string][], guard: ReturnType<typeof createLoopGuard>) {
+    for (const [index, [input, status, title = 'browser_run']] of calls.entries()) {
+      const toolCallId = `${Math.random()}-${index}`
+      guard.observe({ sessionId: 's', update: { sessionUpdate: 'tool_call', toolCallId, title, rawInput: { input } } })
+      for (let report = 0; report < 2; report++)
+        guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status })
+    }
+  }
+  const failures = (count: number, title?: string) =>
+    Array.from({ length: count }, (): [string, string, string?] => ['a', 'failed', title])
+  const success: [string, string, string] = ['b', 'completed', 'Edit /a']
+
+  it.each([
+    ['is steered, then stopped, once each', failures(8), ['steer 3', 'stop 6']],
+    [
+      'may try other inputs',
+      [
+        ['a', 'failed'],
+        ['b', 'failed'],
+        ['c', 'failed'],
+      ],
+      [],
+    ],
+    ['makes progress with any success', [...failures(2), success, ...failures(2)], []],
+    ['may look as often as it likes', failures(9, 'browser_snapshot'), []],
+  ] as [string, [string, string, string?][], string[]][])('%s', (_, calls, expected) => {
+    const heard: string[] = []
+    const guard = createLoopGuard({
+      onSteer: ({ count }) => {
+        heard.push(`steer ${count}`)
+        throw new Error('세션이 닫혔어요')
+      },
+      onAbort: ({ count }) => heard.push(`stop ${count}`),
+    })
+    play(calls, guard)
+    expect(heard).toEqual(expected)
+    guard.reset()
+    play(failures(3), guard)
+    expect(heard).toEqual([...expected, 'steer 3'])
+  })
+})

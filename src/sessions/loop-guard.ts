@@ -1,0 +1,130 @@
+import { createHash } from 'node:crypto'
+
+/** Change on every call, also when the call is the same. */
+export const VOLATILE_KEYS: ReadonlySet<string> = new Set([
+  'commandId',
+  'command_id',
+  'requestId',
+  'request_id',
+  'requestKey',
+  'request_key',
+  'idempotencyKey',
+  'idempotency_key',
+  'nonce',
+  'timestamp',
+])
+
+/** Words in the names of tools that change or run something. */
+export const MUTATING_RE =
+  /browser_run|browser_act|repl|bash|powershell|execute|edit|write|update|create|delete|remove|send|invoke|upload|click|fill|select|run_|set_|apply|confirm|schedule|add_|change|move|copy|drag|press|key|type|navigate/i
+
+/** Reading, looking and waiting may repeat as often as it takes; what changes something may not. */
+export const isWatchableTool = (name: string | null | undefined, kind?: string | null): boolean =>
+  kind === 'execute' || kind === 'edit' || MUTATING_RE.test(name ?? '')
+
+function canonicalText(input: unknown): string {
+  try {
+    return JSON.stringify(input ?? null, (_key, value) => {
+      if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
+      const entries = Object.entries(value).filter(([key]) => !VOLATILE_KEYS.has(key))
+      return Object.fromEntries(entries.sort(([a], [b]) => (a < b ? -1 : 1)))
+    })
+  } catch {
+    return String(input)
+  }
+}
+
+/** The same for two calls of one tool with the same input, whatever the order of its keys. */
+export const toolSignature = (name: string, rawInput: unknown): string =>
+  `${name}:${createHash('sha256').update(canonicalText(rawInput)).digest('hex').slice(0, 16)}`
+
+export interface RepeatedFailure {
+  name: string
+  kind: string | undefined
+  count: number
+  signature: string
+}
+
+interface WatchedCall {
+  name: string
+  kind: string | undefined
+  signature: string
+  ended: boolean
+}
+
+/** Notices, during one turn, an agent that keeps failing with the same call. Any success starts the count again. */
+export function createLoopGuard({
+  steerAfter = 3,
+  abortAfter = 6,
+  isWatchable = isWatchableTool,
+  onSteer = () => {},
+  onAbort = () => {},
+}: {
+  steerAfter?: number
+  abortAfter?: number
+  isWatchable?: typeof isWatchableTool
+  onSteer?(failure: RepeatedFailure): void
+  onAbort?(failure: RepeatedFailure): void
+} = {}) {
+  const calls = new Map<string, WatchedCall>()
+  const failures = new Map<string, number>()
+  let steered = false
+  let aborted = false
+
+  function tell(callback: (failure: RepeatedFailure) => void, failure: RepeatedFailure) {
+    try {
+      callback(failure)
+    } catch (error) {
+      console.error('[loop-guard] callback failed:', error instanceof Error ? error.name : typeof error)
+    }
+  }
+
+  function settle(call: WatchedCall, status: unknown) {
+    if (status === 'completed') {
+      call.ended = true
+      failures.clear()
+    }
+    if (status !== 'failed' || call.ended) return
+    call.ended = true
+    const { name, kind, signature } = call
+    const count = (failures.get(signature) ?? 0) + 1
+    failures.set(signature, count)
+    if (!steered && count >= steerAfter) {
+      steered = true
+      tell(onSteer, { name, kind, count, signature })
+    }
+    if (!aborted && count >= abortAfter) {
+      aborted = true
+      tell(onAbort, { name, kind, count, signature })
+    }
+  }
+
+  return {
+    /** Takes a session update, with or without its envelope. */
+    observe(params: unknown) {
+      const update = ((params as { update?: unknown } | null)?.update ?? params) as Record<string, unknown> | null
+      if (aborted || typeof update !== 'object' || !update) return
+      const sort = update.sessionUpdate ?? update.type
+      const id = update.toolCallId as string
+      const call = calls.get(id)
+      if (sort === 'tool_call_update' && call) settle(call, update.status)
+      if (sort !== 'tool_call' || !id || call) return
+
+      const name = String(update.title || update.name || '')
+      const kind = update.kind as string | undefined
+      if (!isWatchable(name, kind)) return
+      const announced = { name, kind, signature: toolSignature(name, update.rawInput), ended: false }
+      calls.set(id, announced)
+      settle(announced, update.status)
+    },
+
+    reset() {
+      calls.clear()
+      failures.clear()
+      steered = false
+      aborted = false
+    },
+
+    state: () => ({ steered, aborted, failures: Object.fromEntries(failures) }),
+  }
+}

@@ -1,0 +1,75 @@
+import { StringDecoder } from 'node:string_decoder'
+
+const SHAPES: [RegExp, string][] = [
+  [/\b(bearer)\s+\S+/gi, '$1 ***'],
+  [/(sk-ant-|sk-or-)[\w-]+/g, '$1***'],
+  [/\b(sk-)[\w-]{16,}/g, '$1***'],
+  // Keys of other makers: long, and mixed as no word or path is.
+  [/(?<![\w-])(?=[\w-]*[a-z])(?=[\w-]*[A-Z])(?=[\w-]*\d)[\w-]{32,}/g, '***'],
+]
+
+function textOf(value: unknown): string {
+  try {
+    return String(value ?? '')
+  } catch {
+    return ''
+  }
+}
+
+/** Masks what looks like a credential, in text for the log. */
+export const maskSecrets = (value: unknown): string =>
+  SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), textOf(value))
+
+/** Longer lines are left out: nobody reads them, and a cut could split a key. */
+const LONGEST_LINE = 64 * 1024
+
+export interface MaskedLog {
+  push(chunk: Uint8Array | string): void
+  end(): void
+}
+
+/**
+ * Takes a child's output in pieces and writes whole lines with their credentials masked. A key that arrives in two
+ * pieces is whole again before anyone looks for it.
+ */
+export function createMaskedLog(write: (text: string) => void, secrets: readonly string[] = []): MaskedLog {
+  const decoder = new StringDecoder('utf8')
+  let pending = ''
+  let skipping = false
+
+  const flush = (text: string) => {
+    const known = secrets.reduce((masked, secret) => masked.replaceAll(secret, '***'), text)
+    const masked = maskSecrets(known).trimEnd()
+    if (masked) write(masked)
+  }
+
+  return {
+    push(chunk) {
+      let text = typeof chunk === 'string' ? chunk : decoder.write(chunk)
+      if (skipping) {
+        const newline = text.indexOf('\n')
+        if (newline < 0) return
+        skipping = false
+        text = text.slice(newline)
+      }
+      const end = text.lastIndexOf('\n') + 1
+      if (end > 0) {
+        const lines = pending + text.slice(0, end)
+        pending = ''
+        // Its token stands in the next line.
+        if (/bearer\s{1,8}$/i.test(lines.slice(-16))) pending = lines
+        else flush(lines)
+      }
+      pending += text.slice(end)
+      if (pending.length > LONGEST_LINE) {
+        pending = '(long line left out)'
+        skipping = true
+      }
+    },
+    end() {
+      const rest = pending + decoder.end()
+      pending = ''
+      flush(rest)
+    },
+  }
+}

@@ -1,0 +1,58 @@
+import type { ConfigOption } from '../shared/sessions.js'
+import type { OptionPreferences } from './agent-session-options.js'
+
+/**
+ * Permission and approval presets. Switching them would stop tools altogether or drop the task's own permission
+ * policy, so they are never shown and never applied.
+ */
+export const HIDDEN_OPTION_CATEGORY = 'mode'
+
+export const isConfigurableOption = (option: Pick<ConfigOption, 'type' | 'category'> | null | undefined): boolean =>
+  option?.type === 'select' && option.category !== HIDDEN_OPTION_CATEGORY
+
+export function pickModelOption<Option extends { id: string; category?: string | null }>(
+  options: readonly Option[] | null | undefined,
+): Option | null {
+  if (!Array.isArray(options)) return null
+  const list: readonly Option[] = options
+  return list.find((option) => option.category === 'model') ?? list.find((option) => option.id === 'model') ?? null
+}
+
+/**
+ * The model Codex should change to when it doesn't know the one it is set to. It offers a reasoning effort only for
+ * models that it knows; turns on any other model fail on the server.
+ */
+export function pickKnownCodexModel(options: readonly ConfigOption[] | null | undefined): string | null {
+  if (!Array.isArray(options) || options.some((option) => option.category === 'thought_level')) return null
+  const model = pickModelOption<ConfigOption>(options)
+  return model?.options.find(({ value }) => value && value !== model.currentValue)?.value ?? null
+}
+
+interface ConfigurableSession {
+  readonly configOptions: readonly ConfigOption[]
+  setConfigOption(id: string, value: string): Promise<unknown>
+}
+
+/** Brings a fresh session to the user's preferences. Never fails: resolves what went wrong, by config id. */
+export async function applyPreferredOptions(
+  session: ConfigurableSession,
+  preferences: OptionPreferences | null | undefined,
+): Promise<Record<string, string>> {
+  const errors: [string, string][] = []
+  // The model goes first: changing it rebuilds the other options and may reset them.
+  const wanted = Object.entries(preferences ?? {})
+  wanted.sort(([a], [b]) => Number(b === 'model') - Number(a === 'model'))
+
+  for (const [id, value] of wanted) {
+    if (!value) continue
+    const option = session.configOptions.find((candidate) => candidate.id === id && isConfigurableOption(candidate))
+    if (!option || option.currentValue === value) continue
+    if (!option.options.some((choice) => choice.value === value)) continue
+    try {
+      await session.setConfigOption(id, value)
+    } catch (error) {
+      errors.push([id, error instanceof Error ? error.message : String(error)])
+    }
+  }
+  return Object.fromEntries(errors)
+}

@@ -1,0 +1,43 @@
+import type { McpServerEntry } from '../shared/sessions.js'
+
+/** A server in the shape of the Claude Agent SDK. */
+export type SdkServer =
+  | { type: 'http' | 'sse'; url: string; headers?: Record<string, string>; alwaysLoad?: boolean }
+  | { type?: 'stdio'; command: string; args?: string[]; env?: Record<string, string>; alwaysLoad?: boolean }
+
+export interface SessionServers {
+  mcpServers: McpServerEntry[]
+  sessionMeta?: { claudeCode: { options: { mcpServers: Record<string, SdkServer> } } }
+  usedMcpNames: string[]
+}
+
+export type HttpServerEntry = Extract<McpServerEntry, { url: string }>
+
+/** Decides where each MCP server of a session goes: Claude gets the screen server in a form that loads at once. */
+export function buildSessionServers({
+  vendor,
+  wrenfieldServers = [],
+  screenEntry,
+  additionalClaudeServers = {},
+}: {
+  vendor: string
+  wrenfieldServers?: readonly McpServerEntry[]
+  screenEntry?: HttpServerEntry | null
+  additionalClaudeServers?: Record<string, SdkServer>
+}): SessionServers {
+  const names = wrenfieldServers.map((server) => server.name)
+  if (!screenEntry) return { mcpServers: [...wrenfieldServers], usedMcpNames: names }
+
+  const usedMcpNames = [...names, screenEntry.name]
+  if (vendor !== 'claude') return { mcpServers: [...wrenfieldServers, screenEntry], usedMcpNames }
+
+  // Claude finds MCP tools by a search of its own unless a server is marked to load at once.
+  const screenServer: SdkServer = {
+    type: 'http',
+    url: screenEntry.url,
+    headers: Object.fromEntries(screenEntry.headers.map(({ name, value }) => [name, value])),
+    alwaysLoad: true,
+  }
+  const mcpServers = { ...additionalClaudeServers, [screenEntry.name]: screenServer }
+  return { mcpServers: [...wrenfieldServers], sessionMeta: { claudeCode: { options: { mcpServers } } }, usedMcpNames }
+}

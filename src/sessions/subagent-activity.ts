@@ -1,0 +1,76 @@
+import type { SubagentStatus } from '../shared/sessions.js'
+import type { SubagentEntry } from '../shared/tasks.js'
+
+const VENDORS = ['claude', 'codex', 'opencode', 'openrouter', 'quorlix']
+const ACTIVE: readonly string[] = ['running', 'paused']
+const STATUSES: readonly unknown[] = [...ACTIVE, 'completed', 'failed', 'stopped']
+
+const CONTROL = /[\u0000-\u001f\u007f]/g
+const isActive = ({ status }: { status: string }) => ACTIVE.includes(status)
+const isId = (value: unknown): value is string =>
+  typeof value === 'string' &&
+  value !== '' &&
+  value.length <= 128 &&
+  value.trim() === value &&
+  value.search(CONTROL) < 0
+
+function cleaned(value: unknown, limit: number): string | undefined {
+  if (typeof value !== 'string') return undefined
+  return value.replace(CONTROL, ' ').trim().slice(0, limit) || undefined
+}
+
+/** The agents that a task's agent has put to work, as the task rail shows them. Everything reported is outside input. */
+export function createSubagentActivity({
+  limit = 100,
+  onChange = () => {},
+}: {
+  limit?: number
+  onChange?(): void
+} = {}) {
+  const rows = new Map<string, SubagentEntry>()
+
+  function makeRoom(): boolean {
+    if (rows.size < limit) return true
+    const oldestFinished = [...rows.values()].find((row) => !isActive(row))
+    return oldestFinished !== undefined && rows.delete(oldestFinished.id)
+  }
+
+  return {
+    /** Takes one update of a session, of the given vendor. False: refused, nothing changed. */
+    update(update: unknown, { vendor }: { vendor?: string } = {}): boolean {
+      const { sessionUpdate, subagent } = (update ?? {}) as {
+        sessionUpdate?: unknown
+        subagent?: Record<string, unknown>
+      }
+      if (sessionUpdate !== 'subagent_activity' || typeof subagent !== 'object' || !subagent) return false
+      const { id } = subagent
+      if (!isId(id) || !STATUSES.includes(subagent.status)) return false
+      const status = subagent.status as SubagentStatus
+
+      const earlier = rows.get(id)
+      const reopens = earlier && !isActive(earlier) && ACTIVE.includes(status)
+      // A late report of progress doesn't wake a finished agent; only its own restart does.
+      if (reopens && !(status === 'running' && subagent.restarted === true)) return false
+      if (!earlier && !makeRoom()) return false
+
+      const values = {
+        vendor: vendor && VENDORS.includes(vendor) ? vendor : earlier?.vendor,
+        model: cleaned(subagent.model, 120) ?? earlier?.model,
+        detail: cleaned(subagent.detail, 300) ?? earlier?.detail,
+      }
+      const known = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined))
+      rows.set(id, { id, name: cleaned(subagent.name, 120) ?? earlier?.name ?? '하위 에이전트', status, ...known })
+      onChange()
+      return true
+    },
+
+    /** The agent that these worked for has gone. */
+    stopRunning() {
+      const active = [...rows.values()].filter(isActive)
+      for (const row of active) rows.set(row.id, { ...row, status: 'stopped' })
+      if (active.length > 0) onChange()
+    },
+
+    list: (): SubagentEntry[] => [...rows.values()].map((row) => ({ ...row })),
+  }
+}
