@@ -17,16 +17,16 @@ const isScript = (path) => path.endsWith('.ts') && !path.endsWith('.test.ts') &&
 
 // Main process and sample: dist mirrors the source tree, so that a stack line names its file.
 // Sample pages and everything a browser runs are bundled below.
-const isPage = (path) => /[\\/](renderer|preload|pages)[\\/]/.test(relative(root, path))
+const isPage = (path) => /[\\/](renderer|preload|pages|live-window[\\/]page)[\\/]/.test(relative(root, path))
 const programs = [...files('src'), ...files('sample')].filter((path) => isScript(path) && !isPage(path))
 
 // A page is a folder with an index.html; its script is the .ts file named after the folder.
-const pages = [...files('src/renderer'), ...files('sample')].filter((path) => path.endsWith('index.html'))
+const pages = [...files('src'), ...files('sample')].filter((path) => path.endsWith('index.html'))
 const pageScripts = pages
   .map((path) => join(dirname(path), `${dirname(path).split(/[\\/]/).at(-1)}.ts`))
   .filter(existsSync)
-const sharedScripts = [...files('src/renderer'), ...files('sample')].filter((path) =>
-  /[\\/]theme[\\/]theme\.ts$/.test(path),
+const sharedScripts = [...files('src'), ...files('sample')].filter((path) =>
+  /[\\/](theme[\\/]theme|page[\\/]companion)\.ts$/.test(path),
 )
 const preloads = files('src/preload').filter((path) => path.endsWith('-preload.ts'))
 const assets = [...files('src'), ...files('sample')].filter(

@@ -5,6 +5,7 @@ interface Block {
   type: string
   text?: string
   name?: string
+  input?: { file_path?: string }
   content?: string | Block[]
 }
 interface Body {
@@ -16,6 +17,11 @@ interface Body {
 /** Claude Code's own word after a tool search. */
 const TOOL_LOADED = 'Tool loaded.'
 
+const PLAN_FILE = /[^\s"]+\/plans\/[^\s"/]+\.md/g
+
+const callName = ({ name, input }: Block) =>
+  name === 'Write' && input?.file_path?.match(PLAN_FILE) ? 'WritePlan' : (name ?? '')
+
 const textOf = (content: string | Block[] | undefined): string =>
   typeof content === 'string' ? content : (content ?? []).map((block) => block.text ?? '').join('\n')
 
@@ -24,9 +30,7 @@ function readMessages({ messages }: Body): Message[] {
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
     const text = withoutReminders(textOf(blocks.filter(({ type, text }) => type === 'text' && text !== TOOL_LOADED)))
     if (role === 'assistant') {
-      return [
-        { from: 'model', text, calls: blocks.flatMap(({ type, name }) => (type === 'tool_use' && name ? [name] : [])) },
-      ]
+      return [{ from: 'model', text, calls: blocks.filter(({ type }) => type === 'tool_use').map(callName) }]
     }
     if (role !== 'user') return []
     const results = blocks.filter(({ type }) => type === 'tool_result').map((block) => textOf(block.content))
@@ -53,7 +57,10 @@ export const messagesFormat: WireFormat = {
   matches: (path) => path.startsWith('/v1/messages') && !path.includes('count_tokens'),
   read(body) {
     const { model, tools = [] } = body as Body
-    return { model, ...readTurn(readMessages(body as Body), tools) }
+    const planFile = JSON.stringify((body as Body).messages)
+      .match(PLAN_FILE)
+      ?.at(-1)
+    return { model, planFile, ...readTurn(readMessages(body as Body), tools) }
   },
   answer(response, { model }) {
     response.writeHead(200, STREAM_HEADERS)

@@ -3,9 +3,12 @@ import type { Turn } from './scenario.js'
 /** One request for an answer, read out of any of the three wire formats. */
 export interface ModelRequest {
   turn: Turn
-  /** Answers of the model since the user's request that called tools (looking tools up doesn't count). */
+  /** Answers of the model since the user's request that called tools (preparing doesn't count). */
   answersBefore: number
-  lookUps: number
+  /** Calls since then that only prepare another: `PREPARING`. */
+  prepared: string[]
+  /** Where Claude Code wants its plan written, while it plans. */
+  planFile?: string
   /** What a tool is called on the wire. */
   wireNames: Map<string, WireTool>
   model: string
@@ -40,7 +43,7 @@ const lastParagraph = (text: string) =>
 export function readTurn(
   messages: Message[],
   tools: WireTool[],
-): Pick<ModelRequest, 'turn' | 'answersBefore' | 'lookUps' | 'wireNames' | 'aside'> {
+): Pick<ModelRequest, 'turn' | 'answersBefore' | 'prepared' | 'wireNames' | 'aside'> {
   const wireNames = new Map<string, WireTool>()
   for (const tool of tools) wireNames.set(bareName(tool), tool)
   const start = messages.findLastIndex(({ from, text }) => from === 'user' && text !== '')
@@ -49,8 +52,8 @@ export function readTurn(
   return {
     wireNames,
     aside: tools.length === 0,
-    answersBefore: since.filter(({ calls }) => calls?.some((name) => !LOOK_UP.has(name))).length,
-    lookUps: since.filter(({ calls }) => calls?.some((name) => LOOK_UP.has(name))).length,
+    answersBefore: since.filter(({ calls }) => calls?.some((name) => !PREPARING.has(name))).length,
+    prepared: since.flatMap(({ calls = [] }) => calls.filter((name) => PREPARING.has(name))),
     turn: {
       prompt,
       request: lastParagraph(prompt),
@@ -61,8 +64,8 @@ export function readTurn(
   }
 }
 
-/** Tools that only find other tools. */
-export const LOOK_UP = new Set(['ToolSearch', 'tool_search'])
+/** Tools that only find other tools, and the steps of Claude Code before it can show a plan. */
+const PREPARING = new Set(['ToolSearch', 'tool_search', 'EnterPlanMode', 'WritePlan'])
 
 /** MCP tools carry their server's name: `mcp__shop__coupons`, `shop_coupons`. */
 function bareName({ name, namespace }: WireTool) {

@@ -9,8 +9,18 @@ const patch = (path: string, lines: string[], kind: 'Add' | 'Update') =>
   `apply_patch <<'PATCH'\n*** Begin Patch\n*** ${kind} File: ${path}\n${lines.join('\n')}\n*** End Patch\nPATCH`
 const prefixed = (mark: string, text: string) => text.split('\n').map((line) => mark + line)
 
+type Call = [name: string, input: Record<string, unknown>]
+
+/** Claude Code shows what stands in its plan file, and only while it plans. */
+function nextPlanCall(plan: string, { wireNames, prepared, planFile }: ModelRequest): Call {
+  if (!wireNames.has('ToolSearch')) return ['ExitPlanMode', { plan }]
+  if (!prepared.includes('EnterPlanMode')) return ['EnterPlanMode', {}]
+  if (planFile && !prepared.includes('WritePlan')) return ['Write', { file_path: planFile, content: plan }]
+  return ['ExitPlanMode', {}]
+}
+
 /** How each agent's own tools want to be called, the first one that the agent offers wins. */
-function candidates(use: ToolUse): [name: string, input: Record<string, unknown>][] {
+function candidates(use: ToolUse, request: ModelRequest): Call[] {
   if ('shell' in use) {
     return [
       ['Bash', { command: use.shell, description: '명령 실행' }],
@@ -50,7 +60,7 @@ function candidates(use: ToolUse): [name: string, input: Record<string, unknown>
       ['question', { questions: use.ask }],
     ]
   }
-  if ('propose' in use) return [['ExitPlanMode', { plan: use.propose }]]
+  if ('propose' in use) return [nextPlanCall(use.propose, request)]
   if ('todo' in use) {
     return [
       ['TodoWrite', { todos: use.todo.map((todo) => ({ ...todo, activeForm: todo.content })) }],
@@ -73,15 +83,16 @@ function candidates(use: ToolUse): [name: string, input: Record<string, unknown>
 }
 
 /** Finds the call on the wire; a tool that the agent hides behind its tool search is looked up first. */
-export function wireCall(use: ToolUse, { wireNames, lookUps }: ModelRequest): WireCall {
-  const options = candidates(use)
+export function wireCall(use: ToolUse, request: ModelRequest): WireCall {
+  const { wireNames, prepared } = request
+  const options = candidates(use, request)
   for (const [name, input] of options) {
     const found = wireNames.get(name) ?? suffixMatch(name, wireNames)
     if (found) return { ...found, input }
   }
   const [name, input] = options[0]!
   const search = wireNames.get('ToolSearch')
-  if (search && lookUps < 3) return { ...search, input: { query: `select:${name}`, max_results: 5 } }
+  if (search && prepared.length < 5) return { ...search, input: { query: `select:${name}`, max_results: 5 } }
   return { name, input }
 }
 

@@ -1,4 +1,16 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 
 export type JsonFile =
@@ -17,6 +29,23 @@ export function readJsonFile(path: string): JsonFile {
   }
 }
 
+const OTHER_WRITER_MS = 100
+
+/** Opens a file that nobody else writes: two copies of the app may save the same thing at the same moment. */
+function openAlone(path: string, mode: number) {
+  for (const waited of [false, true]) {
+    try {
+      return openSync(path, 'wx', mode)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      // After the wait it is what a killed copy has left.
+      if (waited) rmSync(path)
+      else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, OTHER_WRITER_MS)
+    }
+  }
+  return openSync(path, 'wx', mode)
+}
+
 /** Writes beside the file and renames into place, so that a reader finds the old text or the new one, never a part. */
 export function writeFileAtomically(
   path: string,
@@ -24,26 +53,35 @@ export function writeFileAtomically(
   { mode = 0o600, temporary = `${path}.tmp` } = {},
 ) {
   mkdirSync(dirname(path), { recursive: true })
+  const file = openAlone(temporary, mode)
   try {
-    writeFileSync(temporary, data, { mode, flush: true })
+    try {
+      writeFileSync(file, data)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
     renameSync(temporary, path)
   } catch (error) {
-    try {
-      rmSync(temporary, { force: true })
-    } catch {
-      // Something else stands at that name; the first error tells more.
-    }
+    rmSync(temporary, { force: true })
     throw error
   }
 }
 
-/** Keeps the bytes of a file that couldn't be read, beside it and under a name that no list picks up. */
+/** Keeps a file that couldn't be read, beside it and under a name that no list picks up. */
 export function keepDamagedFile(path: string): string | null {
-  if (!existsSync(path)) return null
-  for (let count = 1; ; count++) {
+  for (let count = 1; existsSync(path); count++) {
     const kept = `${path}.damaged-${count}`
-    if (existsSync(kept)) continue
-    copyFileSync(path, kept)
-    return kept
+    try {
+      copyFileSync(path, kept, constants.COPYFILE_EXCL)
+      return kept
+    } catch (error) {
+      if (existsSync(kept)) continue
+      // A file without the right to read, or a folder: it can still get out of the way.
+      renameSync(path, kept)
+      console.warn('[files] 읽지 못한 파일을 옮겨 두었어요:', (error as Error).message)
+      return kept
+    }
   }
+  return null
 }

@@ -1,12 +1,21 @@
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
+import { startGuardian } from './guardian.js'
+import { familyOf, killFamily } from './process-family.js'
 
-/** A child gets this long to end by itself before its whole group is killed. */
+/** A child gets this long to end by itself before it is killed with all that it has started. */
 const GRACE_MS = 2_000
+
+export interface ChildOptions extends SpawnOptions {
+  /** The app stands on this one: `endAll` leaves it to its owner. */
+  last?: boolean
+}
 
 export interface ChildProcesses {
   /** Starts a child in a process group of its own, so that what it starts ends with it. */
-  start(command: string, values: readonly string[], options?: SpawnOptions): ChildProcess
-  /** Ends one child and its group; resolves once the child has gone. Signals that it ignores don't save it. */
+  start(command: string, values: readonly string[], options?: ChildOptions): ChildProcess
+  /** Starts a program for the user, a browser for example. It stays when the app goes. */
+  startForUser(command: string, values: readonly string[]): ChildProcess
+  /** Ends one child and all that it has started; resolves once it has gone. Signals that it ignores don't save it. */
   end(child: ChildProcess, graceMs?: number): Promise<void>
   /** At quit: ends all that are left. */
   endAll(graceMs?: number): Promise<void>
@@ -14,54 +23,87 @@ export interface ChildProcesses {
   killAll(): void
 }
 
-function signalGroup(child: ChildProcess, signal: NodeJS.Signals) {
-  if (child.pid === undefined) return
+function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL') {
+  // Windows knows neither groups nor a request to end.
+  if (process.platform === 'win32') {
+    spawnSync('taskkill', ['/F', '/T', '/PID', String(pid)], { windowsHide: true })
+    return
+  }
   try {
-    if (process.platform === 'win32') child.kill(signal)
-    else process.kill(-child.pid, signal)
+    process.kill(-pid, signal)
   } catch {
     // The group has gone already.
   }
 }
 
-/** Starts every child process of the app and sees to it that none outlives it. */
+/** Starts every child process of the app and sees to it that none outlives it, however the app ends. */
 export function createChildProcesses(): ChildProcesses {
-  const running = new Map<ChildProcess, Promise<void>>()
+  const running = new Map<ChildProcess, { pid: number; gone: Promise<void>; last: boolean }>()
+  let guardian: ChildProcess | null = null
+
+  /** Tells the guardian of a group that has begun or ended. A new guardian learns of all. */
+  const tellGuardian = (mark: '+' | '-', pid: number) => {
+    if (guardian) return void guardian.stdin!.write(`${mark}${pid}\n`)
+    if (running.size === 0) return
+    const started = startGuardian(GRACE_MS)
+    guardian = started
+    started.once('exit', () => {
+      if (guardian === started) guardian = null
+    })
+    for (const { pid } of running.values()) started.stdin!.write(`+${pid}\n`)
+  }
 
   const end = async (child: ChildProcess, graceMs = GRACE_MS) => {
-    const gone = running.get(child)
-    if (!gone) return
-    signalGroup(child, 'SIGTERM')
-    const timer = setTimeout(() => signalGroup(child, 'SIGKILL'), graceMs)
-    await gone
+    const entry = running.get(child)
+    if (!entry) return
+    const family = familyOf([entry.pid])
+    signalGroup(entry.pid, 'SIGTERM')
+    const timer = setTimeout(() => {
+      family.push(...familyOf([entry.pid]))
+      signalGroup(entry.pid, 'SIGKILL')
+    }, graceMs)
+    await entry.gone
     clearTimeout(timer)
-    // A grandchild may have outlived its parent.
-    signalGroup(child, 'SIGKILL')
+    killFamily(family)
   }
 
   return {
-    start(command, values, options = {}) {
+    start(command, values, { last = false, ...options } = {}) {
       const child = spawn(command, values, { detached: process.platform !== 'win32', windowsHide: true, ...options })
-      running.set(
-        child,
-        new Promise((resolve) => {
-          const forget = () => {
-            running.delete(child)
-            resolve()
-          }
-          child.once('exit', forget)
-          // A program that can't be started never exits.
-          child.once('error', () => child.pid === undefined && forget())
-        }),
-      )
+      const { pid } = child
+      // A program that can't be started has no number; its "error" event tells the caller.
+      if (pid === undefined) return child
+      const gone = new Promise<void>((resolve) => {
+        child.once('exit', () => {
+          running.delete(child)
+          // What it has started in its group and left behind.
+          signalGroup(pid, 'SIGKILL')
+          tellGuardian('-', pid)
+          resolve()
+        })
+      })
+      running.set(child, { pid, gone, last })
+      tellGuardian('+', pid)
+      return child
+    },
+    startForUser(command, values) {
+      const child = spawn(command, values, { detached: true, stdio: 'ignore' })
+      child.unref()
       return child
     },
     end,
     async endAll(graceMs) {
-      await Promise.all([...running.keys()].map((child) => end(child, graceMs)))
+      const ended = [...running].filter(([, { last }]) => !last)
+      await Promise.all(ended.map(([child]) => end(child, graceMs)))
     },
     killAll() {
-      for (const child of running.keys()) signalGroup(child, 'SIGKILL')
+      if (running.size > 0) {
+        const pids = [...running.values()].map(({ pid }) => pid)
+        const family = familyOf(pids)
+        for (const pid of pids) signalGroup(pid, 'SIGKILL')
+        killFamily(family)
+      }
+      guardian?.kill('SIGKILL')
     },
   }
 }

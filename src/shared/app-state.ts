@@ -1,3 +1,12 @@
+import type {
+  AccountUsage,
+  AgentAccountsState,
+  ClaudeAccount,
+  ClaudeApiKeyState,
+  OpencodeState,
+  OpenRouterAccountsState,
+  PendingAccountChange,
+} from './accounts.js'
 import type { ConfigOption, VendorId } from './sessions.js'
 import type { ProjectView } from './tasks.js'
 import type { ThemeState } from './theme.js'
@@ -23,17 +32,6 @@ export interface WrenfieldState {
 }
 export type TokenSource = 'config' | 'web' | 'oauth'
 
-export interface UsageWindow {
-  /** Seconds since the epoch. */
-  resetsAt: number | null
-  [detail: string]: unknown
-}
-export interface UsageRecord {
-  windows: UsageWindow[]
-  [detail: string]: unknown
-}
-export type AccountUsage = Record<'codex' | 'claude' | 'opencode', Record<string, UsageRecord>>
-
 /**
  * The snapshot that a task's pages draw from. Fields come with the subsystems that own them; a page treats a missing
  * one as "not there".
@@ -48,7 +46,7 @@ export interface AppState {
   vendor: VendorId
   vendorLabel: string
   wrenfieldUrl: string
-  agent: { status: AgentStatus; mcpConnected: boolean; error: string | null; account?: unknown }
+  agent: { status: AgentStatus; mcpConnected: boolean; error: string | null; account?: ClaudeAccount }
   turn: { running: boolean; unseen: boolean }
   update: UpdateStatus | null
   onboardingCompleted?: boolean
@@ -62,7 +60,12 @@ export interface AppState {
   models?: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
   sessionOptions?: Partial<Record<VendorId, ConfigOption[]>>
   wrenfield?: WrenfieldState
-  accountUsage?: AccountUsage
+  accountUsage?: Partial<AccountUsage>
+  agentAccounts?: AgentAccountsState
+  opencode?: OpencodeState
+  openrouter?: OpenRouterAccountsState
+  claudeApiKey?: ClaudeApiKeyState
+  accountChangePending?: PendingAccountChange | null
   quorlix?: { supported: boolean; consented: boolean; requestConsent?: boolean }
   computerUse?: { supported: boolean; enabled: boolean }
 }

@@ -51,9 +51,10 @@ export interface ProjectView {
 
 export type TaskStatus = 'starting' | 'running' | 'waiting' | 'completed' | 'stopped' | 'error' | 'idle'
 
-export interface SubagentEntry extends SubagentRecord {
-  startedAt?: number
-  endedAt?: number | null
+/** One agent that a task's agent has put to work. */
+export interface SubagentEntry extends Omit<SubagentRecord, 'restarted'> {
+  /** Of the session that reported it: "claude", "codex", "opencode", "openrouter" or "quorlix". */
+  vendor?: string
 }
 
 /** What a running task tells the task list. */
@@ -118,4 +119,12 @@ export interface TaskView {
   groups: TaskGroup[]
   projects: { id: string; name: string; path: string | null; missing: boolean }[]
   total: number
+  /** Whether a new task can get a separate workspace for its files. */
+  canIsolate: boolean
+}
+
+/** A task in a separate workspace stays where it is: its files are bound to its project. */
+export function canDragTask(task: unknown): boolean {
+  const { id, isolated } = (task ?? {}) as { id?: unknown; isolated?: unknown }
+  return typeof id === 'string' && isolated !== true
 }

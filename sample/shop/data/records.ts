@@ -131,14 +131,12 @@ export interface AdSet extends AdFigures {
   name: string
   audience: string
   dailyBudget: number
-  active: boolean
 }
 
 export interface AdCampaign extends AdFigures {
   id: number
   name: string
   objective: string
-  active: boolean
   dailyBudget: number
   adSets: AdSet[]
   daily: { day: string; spend: number; revenue: number }[]

@@ -3,6 +3,12 @@
 /** What a page is to the app. The main process knows it from the view that it made, never from what a page says. */
 export type PageRole = 'titlebar' | 'rail' | 'usage' | 'chat' | 'setup' | 'toolbar' | 'product'
 
+/** The app's own pages that show one task, or the one that is active. */
+export const TASK_PAGES = ['titlebar', 'rail', 'chat', 'setup'] as const satisfies PageRole[]
+
+/** What a page hears that no task answers for. */
+export const NO_TASK = { ok: false, error: '작업 화면에서 요청해 주세요.' } as const
+
 /** A question that the main process answers. `refusal` is the answer for a page that may not ask. */
 export interface RequestOperation<Values extends unknown[], Answer> {
   readonly kind: 'request'
@@ -21,7 +27,7 @@ export interface EventOperation<Payload> {
   readonly kind: 'event'
   readonly types?: (payload: Payload) => void
 }
-/** Answered before the page goes on; only for what the first paint needs. */
+/** Answered before the page goes on, to every page alike; only for what the first paint needs. */
 export interface QueryOperation<Answer> {
   readonly kind: 'query'
   readonly types?: () => Answer
@@ -40,33 +46,45 @@ export type Operation =
   | LocalOperation<never[], unknown>
 export type BridgeTable = Record<string, Operation>
 
-/** The main process looks at every value itself: what a page sends is unknown, whatever the table says. */
-export type Unknowns<Values extends unknown[]> = { [Index in keyof Values]: unknown }
-
-/** The object that a page sees. */
-export type PageSide<Table extends BridgeTable> = {
-  readonly [Name in keyof Table]: Table[Name] extends RequestOperation<infer Values, infer Answer>
+/** What one operation looks like to a page. Every subscription answers the way to end it. */
+export type PageOperation<Declared> =
+  Declared extends RequestOperation<infer Values, infer Answer>
     ? (...values: Values) => Promise<Answer>
-    : Table[Name] extends NoticeOperation<infer Values>
+    : Declared extends NoticeOperation<infer Values>
       ? (...values: Values) => void
-      : Table[Name] extends EventOperation<infer Payload>
-        ? (callback: (payload: Payload) => void) => void
-        : Table[Name] extends QueryOperation<infer Answer>
+      : Declared extends EventOperation<infer Payload>
+        ? (callback: (payload: Payload) => void) => () => void
+        : Declared extends QueryOperation<infer Answer>
           ? () => Answer
-          : Table[Name] extends LocalOperation<infer Values, infer Answer>
+          : Declared extends LocalOperation<infer Values, infer Answer>
             ? (...values: Values) => Answer
             : never
-}
+
+/** The object that a page sees. */
+export type PageSide<Table extends BridgeTable> = { readonly [Name in keyof Table]: PageOperation<Table[Name]> }
+
+type Answers<Answer> = Answer | ((role: PageRole | null) => Answer)
 
 export function request<Values extends unknown[], Answer>(rule: {
   from: readonly PageRole[]
-  refusal: unknown
+  refusal: Answers<Answer>
 }): RequestOperation<Values, Answer> {
   return { kind: 'request', ...rule }
 }
+/** A request that needs a task and nothing more. */
+export const taskRequest = <Values extends unknown[], Answer>(
+  from: readonly PageRole[] = TASK_PAGES,
+): RequestOperation<Values, Answer> => ({ kind: 'request', from, refusal: NO_TASK })
 export function notice<Values extends unknown[]>(rule: { from: readonly PageRole[] }): NoticeOperation<Values> {
   return { kind: 'notice', ...rule }
 }
 export const event = <Payload>(): EventOperation<Payload> => ({ kind: 'event' })
 export const query = <Answer>(): QueryOperation<Answer> => ({ kind: 'query' })
 export const local = <Values extends unknown[], Answer>(): LocalOperation<Values, Answer> => ({ kind: 'local' })
+
+/** An operation that two objects offer; the main process knows it by its first name only. */
+export type SecondName = { readonly firstName: string }
+export const same = <Declared extends Operation>(firstName: string, operation: Declared): Declared & SecondName => ({
+  ...operation,
+  firstName,
+})

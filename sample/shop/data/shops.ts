@@ -1,0 +1,69 @@
+import { readAds } from './ads.js'
+import { dayOf } from './calendar.js'
+import { createCampaigns } from './campaigns.js'
+import { createCoupons } from './coupons.js'
+import { damsol } from './damsol.js'
+import { createHistory } from './history.js'
+import { createMessages } from './messages.js'
+import type { Member, Shop } from './records.js'
+import { createReports } from './reports.js'
+import { saebomgyeol } from './saebomgyeol.js'
+import type { ShopBook } from './shop-book.js'
+import { createSignals } from './signals.js'
+
+const BOOKS = [saebomgyeol, damsol]
+
+export const MEMBERS: (Member & { shopIds: string[] })[] = [
+  { id: 'm1', name: '김서연', role: '대표', email: 'seoyeon@saebomgyeol.example', shopIds: ['saebomgyeol', 'damsol'] },
+  { id: 'm2', name: '박도윤', role: '마케터', email: 'doyun@saebomgyeol.example', shopIds: ['saebomgyeol'] },
+]
+
+function createShop(book: ShopBook, shopNumber: number, now: () => number) {
+  const watchers = new Set<() => void>()
+  const changed = () => {
+    for (const watcher of watchers) watcher()
+  }
+  const history = createHistory(book, now)
+  const coupons = createCoupons(book, history, now, changed)
+  const campaigns = createCampaigns(book, history, coupons, now, changed)
+  const messages = createMessages(book, history, now, changed)
+  return {
+    shop: book.shop,
+    coupons,
+    campaigns,
+    messages,
+    reports: createReports(book, history, coupons, now),
+    signals: createSignals(book, shopNumber, { coupons, campaigns, messages, history }, now, changed),
+    /** Advertising of the last `days` days. */
+    ads: (days: number) => readAds(book, history, dayOf(now()) - days + 1, dayOf(now())),
+
+    /** Calls `watcher` after every change, whoever made it, until the returned function is called. */
+    watch(watcher: () => void) {
+      watchers.add(watcher)
+      return () => watchers.delete(watcher)
+    },
+  }
+}
+
+/** Everything one shop can be asked and told. Pages and tools use the same operations. */
+export type ShopData = ReturnType<typeof createShop>
+
+/** The sample's two shops. Whoever wants one says for which member, and only gets what that member may see. */
+export function createShops(now: () => number) {
+  const shops = BOOKS.map((book, index) => createShop(book, index, now))
+  return {
+    member: (memberId: string) => MEMBERS.find(({ id }) => id === memberId) ?? null,
+
+    shopsOf(memberId: string): Shop[] {
+      const member = MEMBERS.find(({ id }) => id === memberId)
+      return shops.map(({ shop }) => shop).filter(({ id }) => member?.shopIds.includes(id))
+    },
+
+    open(memberId: string, shopId: string): ShopData | null {
+      const member = MEMBERS.find(({ id }) => id === memberId)
+      return (member?.shopIds.includes(shopId) && shops.find(({ shop }) => shop.id === shopId)) || null
+    },
+  }
+}
+
+export type Shops = ReturnType<typeof createShops>

@@ -1,0 +1,55 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+
+const LONGEST_BODY = 64 * 1024
+
+/** Ends a request with a status and a machine-readable reason beside the sentence. */
+export class HttpError extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string,
+    readonly fields?: Record<string, string>,
+  ) {
+    super(message)
+  }
+}
+
+export function readCookies(request: IncomingMessage) {
+  const pairs = (request.headers.cookie ?? '').split(';').map((pair) => pair.trim().split('='))
+  return new Map(pairs.map(([name, ...value]) => [name!, value.join('=')]))
+}
+
+export async function readBody(request: IncomingMessage) {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request as AsyncIterable<Buffer>) {
+    size += part.length
+    if (size > LONGEST_BODY) throw new HttpError(413, 'too_large', '보낸 내용이 너무 커요.')
+    parts.push(part)
+  }
+  return Buffer.concat(parts).toString()
+}
+
+/** Reads a JSON object. Asking for the JSON type keeps plain forms of other sites out. */
+export async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
+  if (!request.headers['content-type']?.startsWith('application/json')) {
+    throw new HttpError(415, 'not_json', 'JSON으로 보내 주세요.')
+  }
+  try {
+    const body: unknown = JSON.parse(await readBody(request))
+    if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Record<string, unknown>
+  } catch (error) {
+    if (error instanceof HttpError) throw error
+  }
+  throw new HttpError(400, 'bad_json', '보낸 내용을 읽지 못했어요.')
+}
+
+export function sendJson(response: ServerResponse, status: number, body: unknown) {
+  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' })
+  response.end(JSON.stringify(body))
+}
+
+export function redirect(response: ServerResponse, location: string) {
+  response.writeHead(303, { location, 'cache-control': 'no-store' })
+  response.end()
+}

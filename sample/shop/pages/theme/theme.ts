@@ -1,0 +1,17 @@
+// Runs in the head, before anything is painted. The theme is a class of the same name on the root element; the key
+// "theme" in the page's storage chooses it, also from outside the page, which a storage event then tells.
+const root = document.documentElement
+const system = matchMedia('(prefers-color-scheme: dark)')
+
+function applyTheme() {
+  const stored = localStorage.getItem('theme')
+  const theme = stored === 'light' || stored === 'dark' ? stored : system.matches ? 'dark' : 'light'
+  root.classList.toggle('light', theme === 'light')
+  root.classList.toggle('dark', theme === 'dark')
+}
+
+applyTheme()
+system.addEventListener('change', applyTheme)
+addEventListener('storage', ({ key }) => {
+  if (key === 'theme' || key === null) applyTheme()
+})

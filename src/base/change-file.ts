@@ -1,0 +1,81 @@
+import {
+  closeSync,
+  fstatSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname } from 'node:path'
+
+/** Tells one state of a file from every other one; null when nothing is there. */
+export function fileIdentity(path: string): string | null {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : null
+}
+
+export interface FileChange<Value> {
+  text: string
+  /** What the caller gets back once the text stands in the file. */
+  value: Value
+  /** Runs right before the old text goes, to keep what is worth keeping of it. */
+  beforeReplacing?: () => void
+}
+
+/** Writing takes milliseconds. A temporary file that stays this long belongs to a program that was killed. */
+const ABANDONED_MS = 300
+
+/**
+ * Changes a file that a second running copy of the app may change too. `next` reads the file and gives its new text, or
+ * null to leave it alone. The temporary file is the lock: who makes it may read and replace, and renaming it into place
+ * publishes the whole text and lets the next one in.
+ */
+export function changeFile<Value>(path: string, next: () => FileChange<Value> | null): Value | null {
+  mkdirSync(dirname(path), { recursive: true })
+  const temporary = `${path}.tmp`
+  for (;;) {
+    const file = claim(temporary)
+    const { ino } = fstatSync(file)
+    let open = true
+    const close = () => {
+      if (open) closeSync(file)
+      open = false
+    }
+    // False after a pause so long (a sleeping computer) that another copy took over.
+    const isOurs = () => statSync(temporary, { throwIfNoEntry: false })?.ino === ino
+    try {
+      const change = next()
+      if (!change) return null
+      writeFileSync(file, change.text)
+      fsyncSync(file)
+      close()
+      if (!isOurs()) continue
+      change.beforeReplacing?.()
+      renameSync(temporary, path)
+      return change.value
+    } finally {
+      close()
+      if (isOurs()) rmSync(temporary)
+    }
+  }
+}
+
+function claim(temporary: string): number {
+  for (const started = Date.now(); ; ) {
+    try {
+      return openSync(temporary, 'wx', 0o600)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+    const written = statSync(temporary, { throwIfNoEntry: false })?.mtimeMs
+    const now = Date.now()
+    if (written !== undefined && (now - written > ABANDONED_MS || now - started > ABANDONED_MS)) {
+      rmSync(temporary, { force: true })
+    } else {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1)
+    }
+  }
+}

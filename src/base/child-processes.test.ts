@@ -1,0 +1,73 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createChildProcesses } from './child-processes.js'
+import { listProcesses } from './process-family.js'
+
+/** Ignores every polite signal, and starts another one of its kind in a session of its own. Each tells its number. */
+const STUBBORN = `
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {})
+  setInterval(() => {}, 1000)
+  console.log('number ' + process.pid)
+  if (process.argv[1] !== 'last') {
+    const { spawn } = require('node:child_process')
+    spawn(process.execPath, ['-e', process.env.STUBBORN, 'last'], { detached: true, stdio: 'inherit' })
+  }`
+const env = { ...process.env, STUBBORN }
+
+const readNumbers = (child: ChildProcess, count: number) =>
+  new Promise<number[]>((resolve) => {
+    let text = ''
+    child.stdout!.on('data', (piece) => {
+      text += piece
+      const numbers = [...text.matchAll(/number (\d+)\n/g)].map((match) => Number(match[1]))
+      if (numbers.length === count) resolve(numbers)
+    })
+  })
+const living = (numbers: number[]) => listProcesses().filter(({ pid }) => numbers.includes(pid)).length
+
+let folder: string
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'child-processes-'))
+  const entry = join(import.meta.dirname, 'child-processes.ts')
+  const outfile = join(folder, 'launcher.mjs')
+  await build({ entryPoints: [entry], bundle: true, platform: 'node', format: 'esm', outfile })
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('a child that ignores signals ends with all that it has started', async () => {
+  const processes = createChildProcesses()
+  const child = processes.start(process.execPath, ['-e', STUBBORN], { env })
+  const numbers = await readNumbers(child, 2)
+  await processes.end(child, 100)
+  expect(living(numbers)).toBe(0)
+  await processes.endAll()
+  processes.killAll()
+})
+
+test.each(['SIGKILL', 'exit'])(
+  'nothing outlives an app that ends by %s',
+  async (way) => {
+    const program = `
+    const { childProcesses } = await import(${JSON.stringify(join(folder, 'launcher.mjs'))})
+    childProcesses.start(process.execPath, ['-e', process.env.STUBBORN], { stdio: 'inherit' })
+    process.once('message', () => process.exit())`
+    const app = spawn(process.execPath, ['--input-type=module', '-e', program], {
+      env,
+      stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+    })
+    const numbers = await readNumbers(app, 2)
+    const guardian = listProcesses().find(({ parent, pid }) => parent === app.pid && !numbers.includes(pid))!
+    if (way === 'exit') app.send('exit')
+    else app.kill('SIGKILL')
+    // The output closes when the last process that holds it has gone.
+    await once(app, 'close')
+    expect(living(numbers)).toBe(0)
+    if (way === 'exit') expect(living([guardian.pid])).toBe(0)
+  },
+  10_000,
+)

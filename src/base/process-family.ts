@@ -1,0 +1,59 @@
+/**
+ * The guardian process gets these functions as text (see guardian.ts), since it must work from sources, from a build and
+ * from inside an archive alike. So they use nothing but each other and Node's own modules, asked for where needed.
+ */
+interface ProcessRecord {
+  pid: number
+  parent: number
+  group: number
+  /** Tells a process from a later one with the same number. */
+  started: string
+}
+
+export function listProcesses(): ProcessRecord[] {
+  if (process.platform === 'win32') return []
+  if (process.platform === 'linux') {
+    const { readdirSync, readFileSync } = process.getBuiltinModule('node:fs')
+    return readdirSync('/proc').flatMap((name) => {
+      if (!/^\d+$/.test(name)) return []
+      try {
+        // The name in brackets may hold anything; the numbers follow its last bracket.
+        const fields = readFileSync(`/proc/${name}/stat`, 'utf8').split(') ').at(-1)!.split(' ')
+        if (fields[0] === 'Z') return []
+        return { pid: Number(name), parent: Number(fields[1]), group: Number(fields[2]), started: fields[19]! }
+      } catch {
+        return [] // It has ended meanwhile.
+      }
+    })
+  }
+  const { spawnSync } = process.getBuiltinModule('node:child_process')
+  const { stdout } = spawnSync('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart='], { encoding: 'utf8' })
+  return (stdout ?? '').split('\n').flatMap((line) => {
+    const [pid, parent, group, ...started] = line.trim().split(/\s+/)
+    return pid ? { pid: Number(pid), parent: Number(parent), group: Number(group), started: started.join(' ') } : []
+  })
+}
+
+/** All living processes that the leaders have started, also those that made groups of their own. */
+export function familyOf(leaders: readonly number[], processes = listProcesses()): ProcessRecord[] {
+  const family = new Set(processes.filter(({ pid, group }) => leaders.includes(pid) || leaders.includes(group)))
+  for (let size = -1; size !== family.size; ) {
+    size = family.size
+    const known = new Set([...family].flatMap(({ pid, group }) => (pid === group ? [pid, -group] : [pid])))
+    for (const one of processes) if (known.has(one.parent) || known.has(-one.group)) family.add(one)
+  }
+  return [...family]
+}
+
+/** Kills what is left of a family. */
+export function killFamily(family: readonly ProcessRecord[]) {
+  const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
+  for (const { pid, started } of family) {
+    if (!living.has(`${pid} ${started}`)) continue
+    try {
+      process.kill(pid, 'SIGKILL')
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+}

@@ -1,0 +1,77 @@
+import type { BridgeTable, Operation, PageSide } from '../shared/bridge/operations.js'
+import { BRIDGE_CHANNEL } from '../shared/bridge/transport.js'
+
+/** What a page process has of the desktop platform. */
+export interface PageIpc {
+  send(channel: string, ...values: unknown[]): void
+  sendSync(channel: string): unknown
+  on(channel: string, listener: (event: unknown, ...values: unknown[]) => void): unknown
+}
+type Callback = (payload: unknown) => void
+
+/** Answers the way to make a page's objects from their tables, all of them on one line to the main process. */
+export function createPageSide(ipc: PageIpc, locals: Record<string, (value: unknown) => unknown> = {}) {
+  const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
+  const subscriptions = new Map<string, Set<{ callback: Callback }>>()
+  // Starts anywhere: an answer meant for the document that stood here before must not fit a request of this one.
+  let lastRequest = Math.floor(Math.random() * 2 ** 48)
+
+  function settle(id: number, value: unknown, failed: boolean) {
+    const request = waiting.get(id)
+    waiting.delete(id)
+    if (failed) request?.reject(new Error(String(value)))
+    else request?.resolve(value)
+  }
+  function publish(name: string, payload: unknown) {
+    for (const { callback } of [...(subscriptions.get(name) ?? [])]) {
+      try {
+        callback(payload)
+      } catch (error) {
+        // One subscriber's fault is not the next one's.
+        console.error(error)
+      }
+    }
+  }
+  ipc.on(BRIDGE_CHANNEL, (_event, target, value, failed) => {
+    if (typeof target === 'number') settle(target, value, failed === true)
+    else publish(String(target), value)
+  })
+
+  function subscribe(name: string, callback: Callback) {
+    const callbacks = subscriptions.get(name) ?? new Set()
+    subscriptions.set(name, callbacks)
+    const subscription = { callback }
+    callbacks.add(subscription)
+    return () => {
+      callbacks.delete(subscription)
+    }
+  }
+
+  function operation({ kind }: Operation, name: string) {
+    switch (kind) {
+      case 'request':
+        return (...values: unknown[]) =>
+          new Promise((resolve, reject) => {
+            ipc.send(BRIDGE_CHANNEL, name, values, ++lastRequest)
+            waiting.set(lastRequest, { resolve, reject })
+          })
+      case 'notice':
+        return (...values: unknown[]) => ipc.send(BRIDGE_CHANNEL, name, values)
+      case 'event':
+        return (callback: Callback) => subscribe(name, callback)
+      case 'query':
+        return () => ipc.sendSync(name)
+      case 'local':
+        return locals[name]
+    }
+  }
+
+  return function pageSide<Table extends BridgeTable>(object: string, table: Table): PageSide<Table> {
+    return Object.fromEntries(
+      Object.entries(table).map(([name, declared]) => [
+        name,
+        operation(declared, 'firstName' in declared ? String(declared.firstName) : `${object}.${name}`),
+      ]),
+    ) as PageSide<Table>
+  }
+}

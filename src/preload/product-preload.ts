@@ -1,0 +1,69 @@
+import { contextBridge, ipcRenderer } from 'electron'
+import { appearance } from '../shared/bridge/appearance.js'
+import { type DesktopMarker, wrenfieldDesktop } from '../shared/bridge/product-page.js'
+import { isWrenfieldHost, WEB_PRELOAD_TAG } from '../shared/web-rules.js'
+import { createPageSide } from './page-side.js'
+import { createWebTheme } from './web-theme.js'
+
+// Runs in every document of the shop's view, also on a login provider's page: each step looks at the host itself.
+
+const PATH_REPORT_MS = 1500
+
+const pageSide = createPageSide(ipcRenderer)
+const app = pageSide('wrenfieldDesktop', wrenfieldDesktop)
+const isProductPage = () => isWrenfieldHost(location.hostname)
+const warn = (text: string) => console.warn(`${WEB_PRELOAD_TAG} ${text}`)
+
+/** Sends a request only from the product's own pages. */
+const onProductPage =
+  <Values extends unknown[], Answer>(ask: (...values: Values) => Promise<Answer>) =>
+  async (...values: Values) => {
+    if (!isProductPage()) throw new Error('렌필드 화면에서만 쓸 수 있어요.')
+    return ask(...values)
+  }
+
+const marker: DesktopMarker = {
+  bridge: 3,
+  openAde: () => {
+    if (isProductPage()) app.openAde()
+  },
+  video: {
+    listProjects: onProductPage(() => app.listProjects()),
+    getProject: onProductPage((id) => app.getProject(String(id))),
+    listJobs: onProductPage(() => app.listJobs()),
+    render: onProductPage((id, preset) => app.render(String(id), preset === 'preview' ? preset : 'final')),
+    cancel: onProductPage((jobId) => app.cancel(String(jobId))),
+    readRender: onProductPage((id, file) => app.readRender(String(id), String(file))),
+    compose: onProductPage((id, values) => app.compose(String(id), Array.isArray(values) ? values.map(String) : [])),
+    onProgress: (callback) =>
+      app.onProgress((snapshot) => {
+        if (isProductPage()) callback(snapshot)
+      }),
+  },
+}
+
+// Without its query: the address of a sign-in carries secrets there.
+console.log(`${WEB_PRELOAD_TAG} ${location.origin}${location.pathname}`)
+try {
+  contextBridge.exposeInMainWorld('wrenfieldDesktop', marker)
+} catch (error) {
+  warn(`표식 설치 실패: ${error instanceof Error ? error.message : error}`)
+}
+
+const { get, onChanged } = pageSide('appearance', appearance)
+const { applyWebTheme, watchRoot } = createWebTheme(warn)
+onChanged(applyWebTheme)
+if (isProductPage()) applyWebTheme(get())
+
+let lastPath: string | null = null
+function reportPath() {
+  if (!isProductPage() || location.pathname === lastPath) return
+  lastPath = location.pathname
+  app.reportPath({ path: lastPath })
+}
+setInterval(reportPath, PATH_REPORT_MS)
+
+document.addEventListener('DOMContentLoaded', () => {
+  watchRoot()
+  reportPath()
+})

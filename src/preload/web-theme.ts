@@ -1,0 +1,47 @@
+import type { ThemeState } from '../shared/theme.js'
+import { isWrenfieldHost } from '../shared/web-rules.js'
+
+const KEY = 'theme'
+
+/**
+ * Keeps the web app in the theme that the user chose for it. The web app reads its theme from page storage and follows
+ * storage events, so its own code needs to know nothing of this.
+ */
+export function createWebTheme(warn: (text: string) => void) {
+  let current: string | null = null
+
+  function apply() {
+    if (!current) return
+    try {
+      const old = localStorage.getItem(KEY)
+      const root = document.documentElement as HTMLElement | null
+      if (old === current && (!root || root.classList.contains(current))) return
+      if (old !== current) localStorage.setItem(KEY, current)
+      dispatchEvent(
+        new StorageEvent('storage', {
+          key: KEY,
+          oldValue: old,
+          newValue: current,
+          storageArea: localStorage,
+          url: location.href,
+        }),
+      )
+    } catch (error) {
+      warn(`웹 테마 적용 실패: ${error instanceof Error ? error.message : error}`)
+    }
+  }
+
+  return {
+    applyWebTheme({ wrenfieldResolved }: ThemeState) {
+      if (!isWrenfieldHost(location.hostname) || !['light', 'dark'].includes(wrenfieldResolved)) return
+      current = wrenfieldResolved
+      apply()
+    },
+    /** A web app that drew the old theme before it listened shows that in its root class, and is told again. */
+    watchRoot() {
+      if (!current || !document.documentElement) return
+      new MutationObserver(apply).observe(document.documentElement, { attributes: true, attributeFilter: ['class'] })
+      apply()
+    },
+  }
+}

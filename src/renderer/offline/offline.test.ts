@@ -1,0 +1,42 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, test } from 'vitest'
+import { usePageBench } from '../../../test/page-bench.js'
+import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../../shared/settings.js'
+import { retryTarget } from './retry-target.js'
+
+const bench = usePageBench()
+
+test('only an address of the product is tried again', () => {
+  const shop = `https://shop.${PRODUCT_DOMAIN}/coupons?sort=new#top`
+  const cases = [
+    [encodeURIComponent(shop), shop],
+    [encodeURIComponent('http://127.0.0.1:4100/ads'), 'http://127.0.0.1:4100/ads'],
+    [encodeURIComponent(`https://${PRODUCT_DOMAIN}.evil.example/`), WRENFIELD_URL],
+    [encodeURIComponent('file://localhost/etc/passwd'), WRENFIELD_URL],
+    ['%E0%A4%A', WRENFIELD_URL],
+    ['', WRENFIELD_URL],
+  ]
+  expect(cases.map(([fragment]) => [fragment, retryTarget(`#${fragment}`)])).toEqual(cases)
+})
+
+test('the page goes to its address when the network is back, and leaves no trace in the history', async () => {
+  const server = createServer((_request, response) => response.end('<title>다시 왔어요</title>'))
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/ads`
+  try {
+    const { page } = await bench.open('offline', {
+      hash: encodeURIComponent(address),
+      colorScheme: 'dark',
+      bare: true,
+    })
+    expect(await page.locator('html').getAttribute('data-theme')).toBe('dark')
+    const entries = await page.evaluate(() => history.length)
+    await page.context().setOffline(true)
+    await page.context().setOffline(false)
+    await page.waitForURL(address)
+    expect(await page.evaluate(() => history.length)).toBe(entries)
+  } finally {
+    server.close()
+  }
+})

@@ -1,0 +1,57 @@
+const SVG = 'http://www.w3.org/2000/svg'
+
+const circle = (x: number, y: number, r: number) =>
+  `M${x - r} ${y}a${r} ${r} 0 1 0 ${2 * r} 0a${r} ${r} 0 1 0 ${-2 * r} 0`
+
+/** Line drawings on a grid of 16 by 16. */
+const ICONS = {
+  alert: 'M8 2.6 14 13H2ZM8 6.6v3M8 11.3v.01',
+  arc: 'M8 2a6 6 0 0 1 6 6',
+  bell: 'M8 2.2a3.7 3.7 0 0 0-3.7 3.7c0 3.2-1.5 4.1-1.5 4.9h10.4c0-.8-1.5-1.7-1.5-4.9A3.7 3.7 0 0 0 8 2.2ZM6.6 13.1a1.5 1.5 0 0 0 2.8 0',
+  branch: `${circle(4.5, 3.8, 1.5)}${circle(4.5, 12.2, 1.5)}${circle(11.5, 5.3, 1.5)}M4.5 5.3v5.4M11.5 6.8c0 2.2-1.6 2.7-3.5 3-1.5.2-2.8.4-3.3 1`,
+  browser:
+    'M3.5 2.8h9A1.5 1.5 0 0 1 14 4.3v7.4a1.5 1.5 0 0 1-1.5 1.5h-9A1.5 1.5 0 0 1 2 11.7V4.3a1.5 1.5 0 0 1 1.5-1.5ZM2 6.2h12M4.3 4.5v.01M6.2 4.5v.01',
+  check: 'm3.2 8.4 3.2 3.2 6.4-7',
+  'check-circle': `${circle(8, 8, 6)}M5.4 8.2l1.8 1.8 3.4-3.7`,
+  checklist: 'm2.2 4.2 1.1 1.1 2-2.2M2.2 11.2l1.1 1.1 2-2.2M8 4.4h5.8M8 11.4h5.8',
+  'chevron-down': 'm4.2 6.2 3.8 3.8 3.8-3.8',
+  'chevron-right': 'm6.2 4.2 3.8 3.8-3.8 3.8',
+  circle: circle(8, 8, 4),
+  close: 'm4.2 4.2 7.6 7.6M11.8 4.2l-7.6 7.6',
+  download: 'M8 2.6v7M4.9 6.7 8 9.8l3.1-3.1M3 13.2h10',
+  folder:
+    'M2 4.6a1.2 1.2 0 0 1 1.2-1.2h2.9l1.5 1.7h5.2A1.2 1.2 0 0 1 14 6.3v5.1a1.2 1.2 0 0 1-1.2 1.2H3.2A1.2 1.2 0 0 1 2 11.4Z',
+  gauge: 'M3.4 12.3a6 6 0 1 1 9.2 0M8 8.6l2.6-2.7M8 8.6v.01',
+  gear: `M6.7 3.5 7 2h2l.3 1.5.9.4L11.5 3 13 4.5l-.9 1.3.4.9L14 7v2l-1.5.3-.4.9.9 1.3-1.5 1.5-1.3-.9-.9.4L9 14H7l-.3-1.5-.9-.4-1.3.9L3 11.5l.9-1.3-.4-.9L2 9V7l1.5-.3.4-.9L3 4.5 4.5 3l1.3.9Z${circle(8, 8, 2)}`,
+  more: 'M3.6 8v.01M8 8v.01M12.4 8v.01',
+  offline:
+    'M2 2l12 12M2 6.3a9 9 0 0 1 2.6-1.7M7 3.8a9 9 0 0 1 7 2.5M4.2 8.9a5.6 5.6 0 0 1 3-1.5M10.2 8a5.6 5.6 0 0 1 1.6.9M8 12.3v.01',
+  panel:
+    'M3.5 2.8h9A1.5 1.5 0 0 1 14 4.3v7.4a1.5 1.5 0 0 1-1.5 1.5h-9A1.5 1.5 0 0 1 2 11.7V4.3a1.5 1.5 0 0 1 1.5-1.5ZM9.8 2.8v10.4',
+  pencil: 'm2.8 13.2.7-2.9 7.3-7.3a1.3 1.3 0 0 1 1.9 0l.3.3a1.3 1.3 0 0 1 0 1.9l-7.3 7.3ZM9.6 4.2l2.2 2.2',
+  pin: 'M5.4 2.6h5.2M6.1 2.6v4L4.2 9.2h7.6L9.9 6.6v-4M8 9.2v4.4',
+  plus: 'M8 3.2v9.6M3.2 8h9.6',
+  reload: 'M13.3 8a5.3 5.3 0 1 1-1.6-3.8M13.3 2.3v2.9h-2.9',
+  square: 'M5 4h6a1 1 0 0 1 1 1v6a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1V5a1 1 0 0 1 1-1Z',
+  trash: 'M2.8 4.3h10.4M6.2 4.3V2.8h3.6v1.5M4.2 4.3l.6 8.9h6.4l.6-8.9M6.8 7v3.6M9.2 7v3.6',
+}
+export type IconName = keyof typeof ICONS
+
+/** A new line drawing in the current text colour, hidden from assistive tools: its control carries the words. */
+export function icon(name: IconName): SVGSVGElement {
+  const picture = document.createElementNS(SVG, 'svg')
+  picture.setAttribute('class', 'icon')
+  picture.setAttribute('viewBox', '0 0 16 16')
+  picture.setAttribute('aria-hidden', 'true')
+  const line = document.createElementNS(SVG, 'path')
+  line.setAttribute('d', ICONS[name])
+  picture.append(line)
+  return picture
+}
+
+/** Puts drawings in the places that a page's markup keeps for them: `<i data-icon="bell"></i>`. */
+export function placeIcons(): void {
+  for (const place of document.querySelectorAll<HTMLElement>('[data-icon]')) {
+    place.replaceWith(icon(place.dataset.icon as IconName))
+  }
+}

@@ -1,0 +1,15 @@
+const MINUTE = 60_000
+
+/** How long ago a moment was, in a word or two; from a week on its month and day. Empty without a moment. */
+export function relativeTime(stamp: number | null | undefined, now: number = Date.now()): string {
+  if (!stamp) return ''
+  const minutes = Math.floor((now - stamp) / MINUTE)
+  if (minutes < 1) return '방금'
+  if (minutes < 60) return `${minutes}분 전`
+  const hours = Math.floor(minutes / 60)
+  if (hours < 24) return `${hours}시간 전`
+  const days = Math.floor(hours / 24)
+  if (days < 7) return `${days}일 전`
+  const date = new Date(stamp)
+  return `${date.getMonth() + 1}/${date.getDate()}`
+}

@@ -1,0 +1,44 @@
+/** Which agent and model worked on a task, in the words of its badge. */
+export interface AgentIdentity {
+  /** Picks the badge's colours. */
+  family: string
+  label: string
+  model: string
+  title: string
+}
+
+const VENDOR_LABELS: Record<string, string> = {
+  claude: 'Claude',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+  openrouter: 'OpenRouter',
+  quorlix: 'Quorlix',
+}
+const FAMILIES: [family: string, label: string, pattern: RegExp][] = [
+  ['deepseek', 'DeepSeek', /^deepseek([-.\s]|$)/],
+  ['claude', 'Claude', /^(claude|sonnet|opus|haiku)([-.\s]|$)/],
+  ['codex', 'OpenAI', /^(gpt|codex|o[1-9])([-.\s]|$)/],
+  ['gemini', 'Gemini', /^gemini([-.\s]|$)/],
+  ['kimi', 'Kimi', /^kimi([-.\s]|$)/],
+  ['glm', 'GLM', /^glm([-.\s]|$)/],
+  ['qwen', 'Qwen', /^qwen([-.\s\d]|$)/],
+  ['minimax', 'MiniMax', /^minimax([-.\s]|$)/],
+]
+const UNKNOWN = '모델 미확인'
+
+/** Names an agent by its model: what answers says more than the program that carried the question. */
+export function agentIdentity(record: { vendor?: unknown; model?: unknown }): AgentIdentity {
+  const vendor = typeof record.vendor === 'string' && Object.hasOwn(VENDOR_LABELS, record.vendor) ? record.vendor : null
+  const vendorLabel = vendor && VENDOR_LABELS[vendor]
+  const named = typeof record.model === 'string' ? record.model.trim() : ''
+  // A relay puts its provider before the model's own name.
+  const id = named.slice(named.lastIndexOf('/') + 1).toLowerCase()
+  const [family, familyLabel] = FAMILIES.find(([, , pattern]) => pattern.test(id)) ?? []
+  const model = named === 'inherit' ? '상위 모델 사용' : named || UNKNOWN
+  return {
+    family: family ?? vendor ?? 'unknown',
+    label: (family === 'codex' && vendor === 'codex' ? vendorLabel : familyLabel) ?? vendorLabel ?? UNKNOWN,
+    model,
+    title: [vendorLabel && `실행 도구: ${vendorLabel}`, `모델: ${model}`].filter(Boolean).join(' · '),
+  }
+}

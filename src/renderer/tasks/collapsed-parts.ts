@@ -1,0 +1,24 @@
+const KEY = 'ade.taskRail.collapsed'
+
+/** Remembers which folders and branches the user has closed, also after a restart. */
+export function createCollapsedParts(storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage) {
+  let keys = new Set<string>()
+  try {
+    const stored = JSON.parse(storage.getItem(KEY) ?? '[]')
+    if (Array.isArray(stored)) keys = new Set(stored)
+  } catch {
+    // Everything starts open.
+  }
+  return {
+    has: (key: string) => keys.has(key),
+    toggle(key: string) {
+      if (!keys.delete(key)) keys.add(key)
+      try {
+        storage.setItem(KEY, JSON.stringify([...keys]))
+      } catch {
+        // It holds for as long as the page is open.
+      }
+    },
+  }
+}
+export type CollapsedParts = ReturnType<typeof createCollapsedParts>

@@ -1,0 +1,67 @@
+import type { TaskView } from '../../shared/tasks.js'
+
+/** Where a new task starts. */
+export interface NewTaskPlace {
+  projectId: string | null
+  /** The task that the new one belongs to. */
+  parentId: string | null
+}
+export interface NewTaskChoice {
+  name: string
+  detail: string
+  notices: string[]
+  disabled: boolean
+  projectId: string | null
+  isolated: boolean
+}
+export type NewTaskLine = { heading: string } | NewTaskChoice
+
+const ENVIRONMENT_NOTICE = 'Git에서 무시된 .env와 설치된 의존성은 복사되지 않아요. 필요한 환경을 직접 설정해 주세요.'
+const CHILD_NOTICE = '원격 기본 브랜치에서 시작하며 상위 작업의 미커밋 변경은 포함되지 않아요.'
+
+/** The lines of the new-task menu: every place, or the ways to start in one. */
+export function newTaskLines(
+  { projectId, parentId }: NewTaskPlace,
+  { projects, canIsolate }: Pick<TaskView, 'projects' | 'canIsolate'>,
+  { currentProjectId, pending }: { currentProjectId: string | null; pending: boolean },
+): NewTaskLine[] {
+  const lines: NewTaskLine[] = [
+    { heading: parentId ? '하위 작업 방식 선택' : projectId ? '작업 방식 선택' : '새 작업 위치' },
+  ]
+  if (!projectId) {
+    const marketing = currentProjectId ? '마케팅 작업공간' : '마케팅 작업공간 (현재)'
+    lines.push({
+      name: parentId ? '같은 작업공간에서 시작' : marketing,
+      detail: '렌필드 마케팅 지침으로 시작해요',
+      notices: [],
+      disabled: pending,
+      projectId: null,
+      isolated: false,
+    })
+    if (parentId) return lines
+  }
+  const offered = projectId ? projects.filter((project) => project.id === projectId) : projects
+  if (projectId && !offered.length) return [...lines, { heading: '프로젝트를 찾지 못했어요.' }]
+  for (const { id, name, path, missing } of offered) {
+    const disabled = pending || missing
+    lines.push({ heading: id === currentProjectId ? `${name} (현재)` : name })
+    lines.push({
+      name: '프로젝트 폴더에서 시작',
+      detail: missing ? `폴더를 찾지 못했어요 · ${path}` : (path ?? ''),
+      notices: [],
+      disabled,
+      projectId: id,
+      isolated: false,
+    })
+    if (!canIsolate) continue
+    lines.push({
+      name: '별도 작업 공간에서 시작',
+      detail: missing ? '프로젝트 폴더를 찾지 못했어요' : '다른 작업과 파일을 분리해요 · Git 저장소 필요',
+      notices: parentId ? [ENVIRONMENT_NOTICE, CHILD_NOTICE] : [ENVIRONMENT_NOTICE],
+      disabled,
+      projectId: id,
+      isolated: true,
+    })
+  }
+  return lines
+}

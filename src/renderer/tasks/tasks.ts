@@ -1,0 +1,230 @@
+import type { AppState } from '../../shared/app-state.js'
+import type { Result } from '../../shared/result.js'
+import type { TaskItem, TaskView } from '../../shared/tasks.js'
+import { byId } from '../shared/elements.js'
+import { placeIcons } from '../shared/icons.js'
+import { bindResizeHandle } from '../shared/resize-handle.js'
+import { createCollapsedParts } from './collapsed-parts.js'
+import { createNewTaskMenu } from './new-task-menu.js'
+import { bindTaskDragging } from './task-dragging.js'
+import { branchKey, createTaskList, taskById } from './task-list.js'
+import { createTaskMenu, taskMenuItems } from './task-menu.js'
+import { movedBeside } from './task-tree.js'
+import { editTitle } from './title-editing.js'
+import { createUsageTiles } from './usage-tiles.js'
+
+const { agent } = window
+const ERROR_SHOWN_MS = 5000
+const DOUBLE_CLICK_MS = 700
+
+let view: TaskView | null = null
+let state: AppState | null = null
+let errorTimer: ReturnType<typeof setTimeout> | undefined
+/** A second click renames the task of the first one, though the first has opened it and drawn its row anew. */
+let lastTitleClick: { id: string; time: number } | null = null
+/** While the user types a title, drags or presses, the list stays as it is under the hand. */
+const holds = new Set<'title' | 'drag' | 'press'>()
+
+placeIcons()
+const list = byId('list')
+const collapsed = createCollapsedParts()
+const tasks = createTaskList(list, collapsed)
+const usage = createUsageTiles(byId('usage'))
+const newTask = createNewTaskMenu({
+  getView: () => view,
+  getCurrentProjectId: () => state?.project?.current?.id ?? null,
+  showError,
+})
+const taskMenu = createTaskMenu(byId('taskMenu'), {
+  rowOf: tasks.rowOf,
+  itemsOf(id, row) {
+    const task = taskById(view, id)
+    const expand = row?.querySelector('.expand')
+    const expanded = expand ? expand.ariaExpanded === 'true' : null
+    return task ? { title: task.title, items: taskMenuItems(task, expanded, menuActions) } : null
+  },
+})
+const menuActions = {
+  toggleBranch: (id: string) => toggle(branchKey(id)),
+  addChild: ({ id, projectId }: TaskItem) => newTask.choose({ projectId, parentId: id }),
+  pin: ({ id, pinned }: TaskItem) => request(agent.pinTask(id, !pinned), '고정하지 못했어요.', readTasks),
+  async remove({ id }: TaskItem) {
+    if (await confirmRemoval()) await request(agent.deleteConversation(id), '작업을 지우지 못했어요.', readTasks)
+  },
+}
+
+function draw() {
+  if (!view || holds.size) return
+  const { total, groups, runningCount, attentionCount } = view
+  byId('summary').textContent = `${total}개 작업 · ${groups.length}개 프로젝트`
+  byId('activity').hidden = !runningCount && !attentionCount
+  byId('running').hidden = !runningCount
+  byId('bell').hidden = !attentionCount
+  const activity = [runningCount && `${runningCount}개 실행 중`, attentionCount && `${attentionCount}개 확인 필요`]
+  byId('activityText').textContent = activity.filter(Boolean).join(' · ')
+  tasks.draw(view)
+  taskMenu.draw()
+  newTask.draw()
+}
+
+function release(hold: 'title' | 'drag' | 'press') {
+  holds.delete(hold)
+  draw()
+}
+
+function showError(text: string) {
+  clearTimeout(errorTimer)
+  const line = byId('error')
+  line.textContent = text
+  line.hidden = !text
+  if (text) errorTimer = setTimeout(() => showError(''), ERROR_SHOWN_MS)
+}
+
+/** Sends a change. The list shows it when the main process does. */
+async function request(answer: Promise<Result | undefined>, fallback: string, done?: () => void) {
+  const result = await answer.catch(() => undefined)
+  if (result?.ok) done?.()
+  else showError(result?.error || fallback)
+  return Boolean(result?.ok)
+}
+
+async function readTasks() {
+  try {
+    applyView(await agent.listTasks())
+  } catch {
+    showError('작업 목록을 읽지 못했어요.')
+  }
+}
+
+function applyView(next: TaskView | null) {
+  if (!next) return
+  view = next
+  draw()
+}
+
+function applyState(next: AppState | { ok: false } | null) {
+  if (!next || 'ok' in next) return
+  state = next
+  usage.draw(next)
+  newTask.draw()
+}
+
+function toggle(key: string) {
+  collapsed.toggle(key)
+  draw()
+}
+
+const openTask = (id: string) => request(agent.openTask(id), '작업을 열지 못했어요.')
+const orderPins = (ids: string[]) => request(agent.reorderPinnedTasks(ids), '고정 순서를 바꾸지 못했어요.', readTasks)
+
+async function rename(id: string) {
+  const row = tasks.rowOf(id)
+  const task = taskById(view, id)
+  if (!row || !task || holds.has('title')) return
+  holds.add('title')
+  const name = await editTitle(row, task.title)
+  release('title')
+  if (name === null) return
+  // The new name stands there already; a refusal takes it back.
+  const renamed = await request(agent.renameTask(id, name), '이름을 바꾸지 못했어요.')
+  if (!renamed) row.querySelector('.title')!.textContent = task.title
+}
+
+function confirmRemoval(): Promise<boolean> {
+  const dialog = byId('confirm', HTMLDialogElement)
+  dialog.returnValue = ''
+  dialog.showModal()
+  return new Promise((done) => {
+    dialog.addEventListener('close', () => done(dialog.returnValue === 'yes'), { once: true })
+  })
+}
+
+function movePin(id: string, down: boolean) {
+  const pins = [...list.querySelectorAll<HTMLElement>('.row.reorder')].map((row) => row.dataset.task ?? '')
+  const neighbour = pins[pins.indexOf(id) + (down ? 1 : -1)]
+  const order =
+    neighbour &&
+    view &&
+    movedBeside(
+      view.pinned.map((task) => task.id),
+      id,
+      neighbour,
+      down,
+    )
+  if (order) orderPins(order)
+}
+
+function focusNeighbour(row: Element, down: boolean) {
+  const rows = [...list.querySelectorAll<HTMLElement>('[data-task] .task')].filter((task) => task.checkVisibility())
+  rows[rows.indexOf(row as HTMLElement) + (down ? 1 : -1)]?.focus()
+}
+
+list.addEventListener('click', (event) => {
+  holds.delete('press')
+  const target = event.target as Element
+  const within = (selector: string) => target.closest<HTMLElement>(selector)
+  const { toggle: folder, add } = within('[data-toggle], [data-add]')?.dataset ?? {}
+  if (folder !== undefined) return toggle(folder)
+  if (add !== undefined) return newTask.choose({ projectId: add || null, parentId: null })
+
+  const id = within('[data-task]')?.dataset.task
+  const more = within('.more')
+  if (!id) return
+  if (more) return taskMenu.isOpenAt(more) ? taskMenu.close() : taskMenu.open(id, more)
+  if (within('.expand')) return toggle(branchKey(id))
+  if (lastTitleClick && event.detail >= 2 && event.timeStamp - lastTitleClick.time < DOUBLE_CLICK_MS) {
+    const renamed = lastTitleClick.id
+    lastTitleClick = null
+    return rename(renamed)
+  }
+  lastTitleClick = within('.title') ? { id, time: event.timeStamp } : null
+  openTask(id)
+})
+
+list.addEventListener('contextmenu', (event) => {
+  const row = (event.target as Element).closest<HTMLElement>('[data-task]')
+  const more = row?.querySelector<HTMLElement>('.more')
+  if (!row?.dataset.task || !more) return
+  event.preventDefault()
+  taskMenu.open(row.dataset.task, more)
+})
+
+list.addEventListener('keydown', (event) => {
+  const task = event.target as HTMLElement
+  const row = task.matches('.task') ? task.closest<HTMLElement>('[data-task]') : null
+  const id = row?.dataset.task
+  if (!row || !id) return
+  const arrow = event.key === 'ArrowDown' || event.key === 'ArrowUp'
+  if (arrow && !event.altKey) focusNeighbour(task, event.key === 'ArrowDown')
+  else if (arrow && row.classList.contains('reorder')) movePin(id, event.key === 'ArrowDown')
+  else if (event.key === 'Enter' || event.key === ' ') openTask(id)
+  else if (event.key === 'F2') rename(id)
+  else return
+  event.preventDefault()
+})
+
+window.addEventListener('pointerdown', () => holds.add('press'))
+window.addEventListener('pointermove', ({ buttons }) => !buttons && holds.has('press') && release('press'))
+for (const type of ['pointerup', 'pointercancel', 'blur']) {
+  // After the click that this release completes.
+  window.addEventListener(type, () => holds.has('press') && setTimeout(() => release('press')))
+}
+
+bindTaskDragging(list, () => view, {
+  started() {
+    holds.add('drag')
+    taskMenu.close()
+  },
+  ended: () => release('drag'),
+  moveTask: (id, folderId) => request(agent.moveTask(id, folderId), '옮기지 못했어요.'),
+  orderPins,
+  orderFolders: (ids) => request(agent.setFolderOrder(ids), '순서를 바꾸지 못했어요.'),
+})
+bindResizeHandle(byId('resize'), (phase) => agent.resizeTaskRail(phase))
+byId('collapse').addEventListener('click', () => agent.toggleTaskRail())
+
+agent.onTaskState(applyView)
+agent.onState(applyState)
+// A first answer that fails is made good by the next push.
+agent.getState().then(applyState, () => {})
+readTasks()

@@ -1,0 +1,45 @@
+import type { AdeDiff, AdeDone, AdeOutput, AdeStatus } from '../ade.js'
+import type { AppState } from '../app-state.js'
+import type { Result } from '../result.js'
+import type { ProjectRecord } from '../tasks.js'
+import { event, notice, request } from './operations.js'
+
+const chat = ['chat'] as const
+const fromChat = <Values extends unknown[], Answer>() =>
+  request<Values, Answer | { ok: false; error?: string }>({
+    from: chat,
+    refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
+  })
+type Registration =
+  { ok: true; project: ProjectRecord; existed: boolean } | { ok: false; canceled?: true; error?: string }
+
+/** The part of `agent` for projects, the change panel and the terminal. */
+export const agentProject = {
+  listProjects: fromChat<[], NonNullable<AppState['project']>>(),
+  addProject: fromChat<[], Registration>(),
+  addFolder: fromChat<[name: string], Registration>(),
+  removeProject: fromChat<[id: string], Result>(),
+  /** null: the marketing workspace. */
+  selectProject: fromChat<[id: string | null], Result>(),
+  adeStatus: fromChat<[], Result<AdeStatus>>(),
+  adeDiff: fromChat<[file: string], Result<AdeDiff>>(),
+  adeCommit: fromChat<[message: string], Result<{ hash: string; output: string }>>(),
+  adeBranch: fromChat<[name: string], Result<{ branch: string }>>(),
+  adePr: fromChat<[payload: { title: string; body: string; base?: string }], Result<{ url: string; output: string }>>(),
+  adeRun: fromChat<[command: string], Result<{ id: string }>>(),
+  adeCancel: fromChat<[], Result<{ cancelled: boolean }>>(),
+  onAdeOutput: event<AdeOutput>(),
+  onAdeDone: event<AdeDone>(),
+  onOpenAde: event<object>(),
+
+  termOpen: request<[size: { cols: number; rows: number }], Result<{ cwd: string; reused: boolean; replay: string }>>({
+    from: chat,
+    refusal: { ok: false },
+  }),
+  termInput: notice<[data: string]>({ from: chat }),
+  termResize: notice<[cols: number, rows: number]>({ from: chat }),
+  termKill: request<[], Result>({ from: chat, refusal: { ok: false } }),
+  onTermData: event<string>(),
+  /** The shell's exit code, or "folder-changed" when the task moved to another folder. */
+  onTermExit: event<number | 'folder-changed' | null>(),
+}

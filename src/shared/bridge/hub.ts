@@ -1,0 +1,19 @@
+import type { CompanionConversation, HubStatus } from '../hub.js'
+import type { Result } from '../result.js'
+import { event, request } from './operations.js'
+
+const fromChat = <Values extends unknown[], Answer>() =>
+  request<Values, Answer | { ok: false; error?: string }>({
+    from: ['chat'],
+    refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
+  })
+
+/** The chat page's way to the companion chat service. */
+export const hub = {
+  status: fromChat<[], HubStatus>(),
+  login: fromChat<[email: string, password: string], Result>(),
+  toVexly: fromChat<[], Result<{ id: string }>>(),
+  vexlyList: fromChat<[], Result<{ tenantId: string; conversations: CompanionConversation[] }>>(),
+  fromVexly: fromChat<[id: string, title: string, tenantId: string], Result<{ id: string }>>(),
+  onStatus: event<HubStatus>(),
+}

@@ -1,0 +1,90 @@
+import type { ClaudeApiKeyState, OpencodeState, OpenRouterAccountsState, OpenRouterModel } from '../accounts.js'
+import type { WrenfieldState } from '../app-state.js'
+import type { AgentDiagnosis, FigmaLoginProgress, FigmaState, HandshakeResult, McpToolInfo } from '../diagnosis.js'
+import type { Result } from '../result.js'
+import type { ConfigOption, VendorId } from '../sessions.js'
+import type { ThemePreference, ThemeTarget } from '../theme.js'
+import { type AccountAnswer, agentChat } from './agent-chat.js'
+import { agentFrame } from './agent-frame.js'
+import { event, request, same, taskRequest } from './operations.js'
+
+const setupWindow = ['setup'] as const
+const CHANGE_IN_SETTINGS = '설정 창에서 변경해 주세요.'
+const change = <Values extends unknown[], Data = object>() =>
+  request<Values, Result<Data>>({ from: setupWindow, refusal: { ok: false, error: CHANGE_IN_SETTINGS } })
+const read = <Values extends unknown[], Data = object>() =>
+  request<Values, Result<Data>>({ from: setupWindow, refusal: { ok: false, error: '설정 창에서 조회해 주세요.' } })
+/** The chat page may switch accounts, but neither add nor remove any. */
+const changeAccounts = <Values extends unknown[]>() =>
+  request<Values, AccountAnswer>({
+    from: setupWindow,
+    refusal: (role) => ({
+      ok: false,
+      error: role === 'chat' ? CHANGE_IN_SETTINGS : '설정 또는 채팅 창에서 변경해 주세요.',
+    }),
+  })
+type KeyAction = { action: 'add'; label: string; key: string } | { action: 'activate' | 'remove'; id: string }
+
+/** The setup window. */
+export const setup = {
+  setTheme: change<[target: ThemeTarget, value: ThemePreference]>(),
+  quorlixConsent: change<[accepted: boolean]>(),
+  computerUse: change<[enabled: boolean]>(),
+  autoReview: change<[enabled: boolean]>(),
+  getState: same('agent.getState', agentFrame.getState),
+
+  checkAgent: taskRequest<[vendor: string], AgentDiagnosis>(),
+  testHandshake: taskRequest<[vendor: string], HandshakeResult>(),
+  listModels: taskRequest<[vendor: string], Result<{ current: string | null; options: ConfigOption['options'] }>>(),
+  login: taskRequest<[vendor: string, method?: string, loginId?: string], Result & { code?: string }>(),
+  submitLoginCode: same('agent.submitLoginCode', agentChat.submitLoginCode),
+  cancelLogin: same('agent.cancelLogin', agentChat.cancelLogin),
+  logout: taskRequest<[vendor: string], Result>(),
+  selectVendor: same('agent.setVendor', agentChat.setVendor),
+  setModel: same('agent.setModel', agentChat.setModel),
+  setOption: same('agent.setOption', agentChat.setOption),
+  selfHealPrompt: taskRequest<
+    [payload: { vendor: string; diagnosis?: AgentDiagnosis; handshake?: HandshakeResult | null }],
+    string
+  >(),
+  installCommand: taskRequest<[vendor: string], string | null>(),
+
+  wrenfieldCheck: taskRequest<[], WrenfieldState>(),
+  wrenfieldTools: read<[], { tools: McpToolInfo[] }>(),
+  wrenfieldOpenLogin: taskRequest<[], Result>(),
+  wrenfieldCloseLogin: taskRequest<[], Result>(),
+  wrenfieldConnect: same('agent.connect', agentChat.connect),
+  wrenfieldDisconnect: same('agent.disconnect', agentChat.disconnect),
+
+  opencodeSave: change<[payload: KeyAction], { opencode: OpencodeState; warning?: string }>(),
+  openrouterSave: change<[payload: KeyAction], { openrouter: OpenRouterAccountsState }>(),
+  openrouterModels: read<[], { verified: string[]; models: OpenRouterModel[] }>(),
+  claudeKeySave: change<
+    [payload: { action: 'remove' } | { key?: string; enabled: boolean }],
+    { claudeApiKey: ClaudeApiKeyState }
+  >(),
+  accountAdd: changeAccounts<[vendor: string, label: string]>(),
+  accountActivate: same('agent.accountActivate', agentChat.accountActivate),
+  accountRemove: changeAccounts<[vendor: string, id: string]>(),
+  refreshAccountUsage: read<[vendor: string]>(),
+
+  complete: taskRequest<[payload: { vendor: VendorId; prompt?: string }], Result>(),
+  resetOnboarding: taskRequest<[], Result>(),
+  close: taskRequest<[], Result>(),
+  /** Answers the empty text, or the system's error text. */
+  openUserData: taskRequest<[], string>(),
+  openExternal: same('agent.openExternal', agentFrame.openExternal),
+  checkUpdate: same('agent.checkUpdate', agentChat.checkUpdate),
+  installUpdate: same('agent.installUpdate', agentFrame.installUpdate),
+  figmaStatus: request<[], FigmaState | null>({ from: setupWindow, refusal: null }),
+  figmaLogin: request<[loginId: string], Result>({
+    from: setupWindow,
+    refusal: { ok: false, error: '설정 창에서 눌러 주세요.' },
+  }),
+
+  onState: same('agent.onState', agentFrame.onState),
+  onMode: event<'onboarding' | 'settings'>(),
+  onSection: event<'voice' | 'wrenfield-tools'>(),
+  onLoginProgress: same('agent.onLoginProgress', agentChat.onLoginProgress),
+  onFigmaLoginProgress: event<FigmaLoginProgress>(),
+}

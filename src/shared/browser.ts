@@ -1,0 +1,50 @@
+/** Records of the work browser that its toolbar, the title bar and the chat page draw. */
+
+export interface BrowserTabInfo {
+  tabId: string
+  profileId: string
+  url: string
+  title: string
+  /** A script dialog that waits on the page. */
+  dialog?: { type: string; message: string; defaultPrompt?: string }
+  sleeping?: true
+  owner: 'agent' | 'user'
+  /** An agent's tab of the running command generation. */
+  owned: boolean
+  /** A command's outcome is uncertain; the tab waits for its clean-up. */
+  blocked: boolean
+}
+
+export interface BrowserPanelState {
+  opened: boolean
+  /** "wrenfield" stands for the shop's page. */
+  activeTabId: string
+  tabs: BrowserTabInfo[]
+  notice: string
+  /** The Cafe24 login is offered. */
+  cafe24: boolean
+}
+
+export interface BrowserPanelAction {
+  type: 'new-tab' | 'select' | 'hide' | 'cafe24-login' | 'close' | 'open' | 'navigate' | 'back' | 'forward' | 'reload'
+  tabId?: string
+  url?: string
+}
+
+/** How a command of the work browser ended. "unknown": a change may have happened, so it must not be repeated. */
+export interface BrowserOutcome {
+  status: 'succeeded' | 'failed' | 'canceled' | 'unknown'
+  code?: string
+  message?: string
+  data?: Record<string, unknown>
+}
+export type BrowserActionAnswer = BrowserOutcome | { ok: boolean; code?: string; [detail: string]: unknown }
+
+/** A request's reference to a work tab. */
+export interface BrowserContext {
+  tabId: string
+  title: string
+  url: string
+  /** Grows with every change of member or shop, so that older references no longer match. */
+  scopeRevision: number
+}

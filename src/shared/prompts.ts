@@ -1,0 +1,21 @@
+import type { BrowserContext } from './browser.js'
+import type { TaskCardEvent } from './task-cards.js'
+
+/** A file on disk, or a pasted picture in base64. */
+export type ChatAttachment = FileAttachment | { kind: 'data'; data: string; name: string }
+export interface FileAttachment {
+  kind: 'path'
+  path: string
+  name: string
+}
+
+export interface SendOptions {
+  /** The agent may read the shop's screen. */
+  screen?: boolean
+  /** null: no page; absent: the page that the work browser offers at that moment. */
+  browser?: BrowserContext | null
+  taskCardEvent?: TaskCardEvent | null
+}
+
+/** `closed` is there when the session went away during the turn: false means that the request can be sent again. */
+export type TurnAnswer = { stopReason: string; error?: undefined } | { error: string; closed?: boolean }

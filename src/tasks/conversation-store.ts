@@ -1,0 +1,219 @@
+import { rmSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { keepDamagedFile } from '../base/atomic-file.js'
+import { changeFile } from '../base/change-file.js'
+import { isTaskId, newTaskId } from '../shared/ids.js'
+import type { Result } from '../shared/result.js'
+import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
+import { conversationText, createConversationFiles } from './conversation-files.js'
+import {
+  type ConversationChange,
+  hasUserItem,
+  makeTitle,
+  nextRecord,
+  renamedRecord,
+  timeOf,
+} from './conversation-record.js'
+import { createTranscriptGuard } from './transcript-guard.js'
+
+export { makeTitle }
+
+export type Saved = { saved: true; record: ConversationRecord } | { saved: false }
+const NOT_SAVED = { saved: false } as const
+const IMPORTED_ID_LENGTH = 64
+
+/** Keeps every task's conversation as one file, and knows which tasks must not be orphaned. */
+export function makeConversationStore(
+  userDataDir: string,
+  {
+    now = Date.now,
+    listLimit = 100,
+    warn = (message: string) => console.warn(message),
+  }: { now?: () => number; listLimit?: number; warn?: (message: string) => void } = {},
+) {
+  const dir = join(userDataDir, 'conversations')
+  const files = createConversationFiles(dir)
+  const reported = new Set<string>()
+  const newId = () => newTaskId(now())
+  const transcripts = createTranscriptGuard(files, newId)
+  const nameOf = (id: string) => `${id}.json`
+
+  /** Once for each trouble: the list is asked for with every change of a task. */
+  function report(trouble: string) {
+    if (reported.has(trouble)) return
+    reported.add(trouble)
+    warn(`[conversations] ${trouble}`)
+  }
+
+  function save({ createOnly = false, ...change }: ConversationChange & { createOnly?: boolean }): Saved {
+    if (!isTaskId(change.id) || !Array.isArray(change.items)) return NOT_SAVED
+    const name = nameOf(change.id)
+    if (createOnly) {
+      const record = files.kindOf(name) === 'nothing' ? nextRecord(null, change, now()) : null
+      return record && files.create(name, record) ? remember(name, record, record.items) : NOT_SAVED
+    }
+
+    // Refused before the folder is made: a task that was only opened leaves nothing on disk.
+    if (!nextRecord(storedHead(name), change, now())) return NOT_SAVED
+    const record = changeFile(files.pathOf(name), () => {
+      const { items, keep } = transcripts.settle(name, change.items)
+      const value = nextRecord(storedHead(name), { ...change, items }, now())
+      const damaged = files.head(name).state === 'damaged'
+      return (
+        value && {
+          value,
+          text: conversationText(value),
+          beforeReplacing() {
+            if (damaged) keepDamagedFile(files.pathOf(name))
+            keep?.()
+          },
+        }
+      )
+    })
+    return record ? remember(name, record, change.items) : NOT_SAVED
+  }
+
+  function storedHead(name: string): ConversationMeta | null {
+    const head = files.head(name)
+    return head.state === 'read' ? head.meta : null
+  }
+
+  function remember(name: string, record: ConversationRecord, items: ConversationRecord['items']): Saved {
+    files.written(name, record)
+    transcripts.saved(name, items)
+    return { saved: true, record }
+  }
+
+  function change(
+    id: string,
+    next: (record: ConversationRecord) => ConversationRecord,
+  ): Result<{ record: ConversationRecord }> {
+    if (!isTaskId(id)) return { ok: false, error: '알 수 없는 대화예요.' }
+    const name = nameOf(id)
+    const found = files.head(name).state === 'read'
+    const record =
+      found &&
+      changeFile(files.pathOf(name), () => {
+        const stored = files.read(name)
+        const value = stored && next(stored)
+        return value && { value, text: conversationText(value) }
+      })
+    if (!record) return { ok: false, error: '대화를 찾지 못했어요.' }
+    files.written(name, record)
+    return { ok: true, record }
+  }
+
+  /** Looks through every conversation, however old. One that can't be read could be the very one that is asked for. */
+  function some(matches: (meta: ConversationMeta) => boolean, unsure: string): boolean {
+    return files.names().some((name) => {
+      const head = files.head(name)
+      if (head.state === 'read') return matches(head.meta)
+      if (head.state === 'missing' && files.kindOf(name) === 'nothing') return false
+      throw new Error(unsure)
+    })
+  }
+  const PROJECT_UNSURE = '저장된 작업을 확인하지 못해 프로젝트를 목록에서 뺄 수 없어요.'
+  const PARENT_UNSURE = '저장된 작업을 확인하지 못해 상위 작업을 변경할 수 없어요.'
+
+  return {
+    dir,
+    newId,
+
+    /** Gives a parent task that so far exists only on screen a record, so that its children find it after a restart. */
+    ensureRelationshipRoot({
+      id,
+      projectId = null,
+      projectPath = null,
+    }: {
+      id: string
+      projectId?: string | null
+      projectPath?: string | null
+    }): Saved {
+      if (!isTaskId(id)) return NOT_SAVED
+      const kind = files.kindOf(nameOf(id))
+      if (kind === 'nothing') {
+        return save({ id, projectId, projectPath, relationshipRoot: true, items: [], createOnly: true })
+      }
+      const record = kind === 'file' ? files.read(nameOf(id)) : null
+      return record ? { saved: true, record } : NOT_SAVED
+    },
+
+    save,
+
+    /** The conversations written last, without their transcripts; the newest activity first. */
+    list(): ConversationMeta[] {
+      const found: ConversationMeta[] = []
+      for (const name of newestNames()) {
+        if (found.length === listLimit) break
+        const head = files.head(name)
+        if (head.state === 'read') found.push({ ...head.meta })
+        else if (head.state === 'damaged') report(`${name} 을 읽지 못해 건너뛰어요: ${head.reason}`)
+      }
+      return found.sort((a, b) => (b.updatedAt || 0) - (a.updatedAt || 0))
+    },
+
+    /** These three throw when a file can't be read: better to refuse than to orphan a task. */
+    hasIsolatedProject: (projectId: string) =>
+      some((meta) => meta.isolated === true && meta.projectId === projectId, PROJECT_UNSURE),
+    hasChildren(id: string) {
+      if (!isTaskId(id)) throw new Error('작업 식별자가 올바르지 않아요.')
+      return some((meta) => meta.parentTaskId === id, PARENT_UNSURE)
+    },
+    hasRelatedProject: (projectId: string) =>
+      some((meta) => meta.projectId === projectId && Boolean(meta.parentTaskId), PROJECT_UNSURE),
+
+    /** Takes in a finished record from elsewhere, never over one that is here. */
+    importRecord(record: ConversationRecord): { saved: true } | { saved: false; exists?: true } {
+      const id = String(record?.id ?? '')
+      if (!isTaskId(id) || id.length > IMPORTED_ID_LENGTH || !hasUserItem(record.items)) return NOT_SAVED
+      if (!files.create(nameOf(id), { ...record, id })) return { saved: false, exists: true }
+      const updatedAt = timeOf(record.updatedAt)
+      if (updatedAt !== null) {
+        try {
+          // The list takes the files written last: an old conversation must not push out today's.
+          utimesSync(files.pathOf(nameOf(id)), updatedAt / 1000, updatedAt / 1000)
+        } catch (error) {
+          report(`${nameOf(id)} 의 시각을 맞추지 못했어요: ${(error as Error).message}`)
+        }
+      }
+      return { saved: true }
+    },
+
+    load(id: string): ConversationRecord | null {
+      if (!isTaskId(id)) return null
+      const record = files.read(nameOf(id))
+      if (record) transcripts.opened(nameOf(id), record.items)
+      return record
+    },
+
+    setTitle: (id: string, name: string) => change(id, (record) => renamedRecord(record, name)),
+    setPinned: (id: string, pinned: boolean) => change(id, (record) => ({ ...record, pinned: Boolean(pinned) })),
+    setProject: (id: string, projectId: string | null, projectPath: string | null) =>
+      change(id, (record) => ({
+        ...record,
+        projectId: typeof projectId === 'string' ? projectId : null,
+        projectPath: typeof projectPath === 'string' ? projectPath : null,
+      })),
+
+    remove(id: string): Result {
+      if (!isTaskId(id)) return { ok: false, error: '알 수 없는 대화예요.' }
+      try {
+        rmSync(files.pathOf(nameOf(id)), { force: true })
+        transcripts.removed(nameOf(id))
+        return { ok: true }
+      } catch (error) {
+        return { ok: false, error: (error as Error).message }
+      }
+    },
+  }
+
+  function newestNames() {
+    try {
+      return files.newestNames()
+    } catch (error) {
+      report(`대화 폴더를 읽지 못했어요: ${(error as Error).message}`)
+      return []
+    }
+  }
+}
+export type ConversationStore = ReturnType<typeof makeConversationStore>

@@ -1,0 +1,190 @@
+import { existsSync, realpathSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
+import { changeFile } from '../base/change-file.js'
+import { isTaskId, newTaskId } from '../shared/ids.js'
+import type { Result } from '../shared/result.js'
+import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
+
+export const MAX_PROJECTS = 50
+const CATEGORY_NAME_LENGTH = 50
+
+/** Whether a path lies in a folder, by its text alone; links are not followed. */
+export function isInside(parent: string, child: string, inclusive = true): boolean {
+  const way = relative(resolve(parent), resolve(child))
+  if (way === '') return inclusive
+  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`)
+}
+
+/** Where a path really leads, also when its last parts don't exist yet. */
+export function resolveReal(path: string): string {
+  const absolute = resolve(path)
+  let existing = absolute
+  while (!existsSync(existing)) {
+    const above = dirname(existing)
+    if (above === existing) return absolute
+    existing = above
+  }
+  try {
+    return join(realpathSync(existing), relative(existing, absolute))
+  } catch {
+    return absolute
+  }
+}
+
+/** Whether a path really lies in a project: a link that leads out of it counts as outside. */
+export const isInsideReal = (project: string, child: string, inclusive = true) =>
+  isInside(resolveReal(project), resolveReal(child), inclusive)
+
+/** The folder that a task's agent works in. */
+export const sessionCwd = (project: { path: string | null } | null, workspace: string) => project?.path || workspace
+
+/** Decides whether a folder may become a project. An agent writes and deletes in it, so settings stay out of reach. */
+export function validateProjectPath(
+  path: unknown,
+  { home = homedir(), userDataDir }: { home?: string; userDataDir?: string } = {},
+): Result<{ path: string }> {
+  const refuse = (error: string) => ({ ok: false, error }) as const
+  if (typeof path !== 'string' || !path.trim()) return refuse('폴더 경로가 비어 있어요.')
+  if (!isAbsolute(path)) return refuse('절대 경로만 받아요.')
+  let real: string
+  try {
+    real = realpathSync(path)
+    if (!statSync(real).isDirectory()) return refuse('폴더만 프로젝트로 등록할 수 있어요.')
+  } catch {
+    return refuse('폴더를 찾지 못했어요.')
+  }
+  const realHome = resolveReal(home)
+  if (!isInside(realHome, real)) return refuse('홈 폴더 안의 폴더만 등록할 수 있어요.')
+  if (real === realHome) return refuse('홈 폴더 자체는 프로젝트로 쓸 수 없어요. 그 안의 폴더를 골라 주세요.')
+  if (userDataDir && isInside(resolveReal(userDataDir), real)) {
+    return refuse('앱 설정 폴더는 프로젝트로 쓸 수 없어요.')
+  }
+  if (relative(realHome, real).startsWith('.')) {
+    return refuse('홈의 숨김 설정 폴더(.으로 시작)는 프로젝트로 쓸 수 없어요.')
+  }
+  return { ok: true, path: real }
+}
+
+type Registered = Result<{ project: ProjectView; existed: boolean }>
+
+/** Keeps the folders that tasks can belong to, in the order in which the task list shows them. */
+export function makeProjectRegistry(
+  userDataDir: string,
+  { home = homedir(), now = Date.now }: { home?: string; now?: () => number } = {},
+) {
+  const file = join(userDataDir, 'projects.json')
+
+  function read(): { projects: ProjectRecord[]; damaged: boolean } {
+    const found = readJsonFile(file)
+    if (found.state !== 'read') return { projects: [], damaged: found.state === 'damaged' }
+    const list = (found.value as { projects?: unknown } | null)?.projects
+    return Array.isArray(list) ? { projects: list.filter(isProject), damaged: false } : { projects: [], damaged: true }
+  }
+
+  /** `next` gives what to store, or a refusal. It may be asked again, when a second running copy was faster. */
+  function change<Answer>(next: (projects: ProjectRecord[]) => { projects: ProjectRecord[]; answer: Answer } | null) {
+    const done = changeFile(file, () => {
+      const { projects, damaged } = read()
+      const changed = next(projects)
+      return (
+        changed && {
+          text: `${JSON.stringify({ projects: changed.projects })}\n`,
+          value: { answer: changed.answer },
+          beforeReplacing: damaged ? () => keepDamagedFile(file) : undefined,
+        }
+      )
+    })
+    return done?.answer ?? null
+  }
+
+  function register(name: string, path: string | null): Registered {
+    const project = { id: newTaskId(now()), name, path, lastUsedAt: null, createdAt: now() }
+    let known: ProjectRecord | undefined
+    const added = change((projects) => {
+      known = path === null ? undefined : projects.find((entry) => entry.path === path)
+      if (known || projects.length >= MAX_PROJECTS) return null
+      return { projects: [...projects, project], answer: project }
+    })
+    if (known) return { ok: true, project: viewOf(known), existed: true }
+    if (!added) return { ok: false, error: `프로젝트는 ${MAX_PROJECTS}개까지 등록할 수 있어요.` }
+    return { ok: true, project: viewOf(added), existed: false }
+  }
+
+  return {
+    list: (): ProjectView[] => read().projects.map(viewOf).sort(compareProjects),
+
+    get(id: string): ProjectView | null {
+      const found = read().projects.find((project) => project.id === id)
+      return found ? viewOf(found) : null
+    },
+
+    /** Registers a folder; one that is registered already, also through a link, is answered as it is. */
+    add(path: string): Registered {
+      const valid = validateProjectPath(path, { home, userDataDir })
+      return valid.ok ? register(basename(valid.path), valid.path) : valid
+    },
+
+    /** Adds a category: a name that only groups tasks. */
+    addFolder(name: string): Registered {
+      const trimmed = String(name ?? '').trim()
+      if (!trimmed) return { ok: false, error: '폴더 이름을 입력해 주세요.' }
+      return register(trimmed.slice(0, CATEGORY_NAME_LENGTH), null)
+    },
+
+    setOrder(ids: string[]): { ok: true } {
+      const places = new Map((Array.isArray(ids) ? ids : []).filter(isTaskId).map((id, place) => [id, place]))
+      change((projects) => ({
+        projects: projects.map((project) => ({ ...project, order: places.get(project.id) ?? project.order })),
+        answer: true,
+      }))
+      return { ok: true }
+    },
+
+    /** Takes an entry off the list. The folder on disk is never touched. */
+    remove(id: string): Result {
+      const removed = change((projects) =>
+        projects.some((project) => project.id === id)
+          ? { projects: projects.filter((project) => project.id !== id), answer: true }
+          : null,
+      )
+      return removed ? { ok: true } : { ok: false, error: '알 수 없는 프로젝트예요.' }
+    },
+
+    /** Notes that a task has started to work in the project. */
+    touch(id: string): ProjectView | null {
+      const touched = change((projects) => {
+        const found = projects.find((project) => project.id === id)
+        if (!found) return null
+        const used = { ...found, lastUsedAt: now() }
+        return { projects: projects.map((project) => (project === found ? used : project)), answer: used }
+      })
+      return touched && viewOf(touched)
+    },
+  }
+}
+export type ProjectRegistry = ReturnType<typeof makeProjectRegistry>
+
+const isProject = (value: unknown): value is ProjectRecord => {
+  const { id, path } = (value ?? {}) as Partial<ProjectRecord>
+  return isTaskId(id) && (path === null || (typeof path === 'string' && isAbsolute(path)))
+}
+
+const numberOr = <Other>(value: unknown, other: Other) => (typeof value === 'number' ? value : other)
+
+const viewOf = ({ id, name, path, order, lastUsedAt }: ProjectRecord): ProjectView => ({
+  id,
+  name,
+  path,
+  order: numberOr(order, null),
+  lastUsedAt: lastUsedAt ?? null,
+  missing: path !== null && !existsSync(path),
+})
+
+/** Folders placed by a drag come first, then the others by their last use. */
+function compareProjects(a: ProjectView, b: ProjectView) {
+  if (a.order !== null && b.order !== null && a.order !== b.order) return a.order - b.order
+  if ((a.order === null) !== (b.order === null)) return a.order === null ? 1 : -1
+  return (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0)
+}
