@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
 
@@ -26,10 +27,12 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
       },
     }),
   )
+  write('.codex/models.json', JSON.stringify(codexModelCatalog()))
   write(
     '.codex/config.toml',
     [
-      'model = "gpt-5"',
+      'model = "sample"',
+      `model_catalog_json = ${JSON.stringify(join(home, '.codex/models.json'))}`,
       'model_provider = "sample"',
       'check_for_update_on_startup = false',
       '[analytics]',

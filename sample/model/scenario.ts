@@ -3,7 +3,8 @@
  * tool ends one answer of the model, and the next step follows the tool's result.
  */
 export type ToolUse =
-  | { shell: string }
+  /** `outside`: why it has to run outside a sandbox. The user decides on that. */
+  | { shell: string; outside?: string }
   | { write: string; content: string }
   | { edit: string; from: string; to: string }
   | { read: string }

@@ -47,7 +47,7 @@ export const SCENARIOS: Scenario[] = [
     when: /명령(을)? 실행/,
     steps: [
       { say: '명령을 실행해 볼게요.' },
-      { call: [{ shell: 'echo 안녕 > greeting.txt && cat greeting.txt' }] },
+      { call: [{ shell: 'echo 안녕 > greeting.txt && cat greeting.txt', outside: '인사말을 파일에 적어도 될까요?' }] },
       { say: (turn) => `명령이 끝났어요. 결과: ${lastResult(turn).includes('안녕') ? '안녕' : '허용되지 않았어요'}` },
     ],
   },

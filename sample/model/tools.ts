@@ -22,9 +22,10 @@ function nextPlanCall(plan: string, { wireNames, prepared, planFile }: ModelRequ
 /** How each agent's own tools want to be called, the first one that the agent offers wins. */
 function candidates(use: ToolUse, request: ModelRequest): Call[] {
   if ('shell' in use) {
+    const escalation = use.outside && { sandbox_permissions: 'require_escalated', justification: use.outside }
     return [
       ['Bash', { command: use.shell, description: '명령 실행' }],
-      ['exec_command', { cmd: use.shell }],
+      ['exec_command', { cmd: use.shell, ...escalation }],
       ['bash', { command: use.shell, description: '명령 실행' }],
     ]
   }
@@ -75,7 +76,7 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
         { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose', run_in_background: false },
       ],
       ['Task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose' }],
-      ['spawn_agent', { message: use.prompt }],
+      ['spawn_agent', { message: use.prompt, task_name: 'review_check' }],
       ['task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general' }],
     ]
   }

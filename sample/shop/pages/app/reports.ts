@@ -1,6 +1,6 @@
 import type { Report, ReportCell } from '../../data/records.js'
 import { dateField, dateInput, isDay } from './date-field.js'
-import { el } from './element.js'
+import { el, icon } from './element.js'
 import { day, number, today, won } from './format.js'
 import { choices, empty, field, heading, linkButton, select } from './parts.js'
 import { read } from './requests.js'
@@ -87,7 +87,12 @@ export const showReports: View = async ({ query, signal, choose, go }) => {
       heading(
         '리포트',
         `${day(report.from)}부터 ${day(report.to)}까지`,
-        el('a', { class: 'button', href: `/api/reports/csv?${search}`, download: true }, 'CSV로 받기'),
+        el(
+          'a',
+          { class: 'button', href: `/api/reports/csv?${search}`, download: true },
+          icon('download'),
+          'CSV로 받기',
+        ),
       ),
       el(
         'div',
