@@ -12,6 +12,8 @@ export default defineConfig({
           hookTimeout: 120_000,
           fileParallelism: true,
           maxWorkers: 3,
+          // After the unit tests, whose number of workers is another.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -34,12 +34,13 @@ function ensurePackages() {
   const mark = join(root, 'node_modules', '.installed-lock')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.log('패키지를 설치하고 있어요…')
+  // Not `npm ci`: it refuses the lock file where a registry lacks a program's build for another system.
   const npm = process.env.npm_execpath
-  const values = ['ci', '--no-fund', '--no-audit', '--loglevel=error']
+  const values = ['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error']
   const done = npm?.endsWith('.js')
     ? run(process.execPath, [npm, ...values])
     : run('npm', values, { shell: process.platform === 'win32' })
-  if (!done) giveUp('패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 `npm ci`를 실행해 주세요.')
+  if (!done) giveUp('패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 `npm install`을 실행해 주세요.')
   writeFileSync(mark, lock)
 }
 

@@ -3,10 +3,12 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { describeSessionError } from '../src/sessions/agent-session.js'
 import { claude } from './agents/claude.js'
-import { type AgentRig, type OpenAgent, startAgentRig } from './agents/harness.js'
+import { codex } from './agents/codex.js'
+import { type AgentRig, FOREIGN_KEY, type OpenAgent, startAgentRig } from './agents/harness.js'
+import { opencode } from './agents/opencode.js'
 
 // The same behaviour from each agent: real programs, with a script in place of the model.
-describe.each([claude])('$vendor', (column) => {
+describe.each([claude, codex, opencode])('$vendor', (column) => {
   let rig: AgentRig
   let agent: OpenAgent
   beforeAll(async () => {
@@ -34,7 +36,7 @@ describe.each([claude])('$vendor', (column) => {
   it('runs a tool that is allowed, and none that is refused', async () => {
     const file = join(rig.folder, 'greeting.txt')
     agent.control.allow = false
-    expect((await ask('명령을 실행해 줘')).text).toContain('허용되지 않았어요')
+    expect((await ask('명령을 실행해 줘')).text).toContain(column.afterRefusal)
     expect(existsSync(file)).toBe(false)
 
     agent.control.allow = true
@@ -45,14 +47,23 @@ describe.each([claude])('$vendor', (column) => {
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'completed' }))
   })
 
-  it('asks the user, and goes on when she skips the question', async () => {
-    agent.control.answer = (request) =>
-      request.kind === 'question' ? { answers: { [request.questions[0]!.id]: ['지난달'] } } : null
-    expect((await ask('먼저 물어봐 줘')).text).toContain('지난달 기준으로 볼게요.')
-    agent.control.answer = null
-    expect((await ask('먼저 물어봐 줘')).text).toContain('답을 받지 못해서')
-    expect(agent.asked.map(({ kind }) => kind)).toEqual(['question', 'question'])
+  it('sees no key of the surrounding environment', async () => {
+    const { updates } = await ask('환경 변수를 보여 줘')
+    expect(JSON.stringify(updates)).toContain('HOME=')
+    expect(JSON.stringify(updates)).not.toContain(FOREIGN_KEY)
   })
+
+  it.runIf(column.features.includes('question card'))(
+    'asks the user, and goes on when she skips the question',
+    async () => {
+      agent.control.answer = (request) =>
+        request.kind === 'question' ? { answers: { [request.questions[0]!.id]: ['지난달'] } } : null
+      expect((await ask('먼저 물어봐 줘')).text).toContain('지난달 기준으로 볼게요.')
+      agent.control.answer = null
+      expect((await ask('먼저 물어봐 줘')).text).toContain('답을 받지 못해서')
+      expect(agent.asked.map(({ kind }) => kind)).toEqual(['question', 'question'])
+    },
+  )
 
   it('shows the to-do list that the agent keeps', async () => {
     const { updates } = await ask('할 일을 정리해 줘')
@@ -86,7 +97,7 @@ describe.each([claude])('$vendor', (column) => {
     expect(error).toMatchObject({ message: expect.stringContaining(message), ...(code && { code }) })
   })
 
-  it('takes a word into the running turn', async () => {
+  it.runIf(column.features.includes('steering'))('takes a word into the running turn', async () => {
     const turn = ask('천천히 말해 줘')
     await agent.next('agent_message_chunk')
     expect(await agent.session.steer('그만하고 인사해 줘')).toMatchObject({ outcome: 'steered' })

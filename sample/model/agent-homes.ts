@@ -19,7 +19,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     JSON.stringify({
       env: {
         ANTHROPIC_BASE_URL: modelUrl,
-        ANTHROPIC_API_KEY: KEY,
+        // A login rather than a key: only then does Claude Code tell when a usage limit ends.
+        CLAUDE_CODE_OAUTH_TOKEN: KEY,
         DISABLE_AUTOUPDATER: '1',
         DISABLE_TELEMETRY: '1',
         DISABLE_ERROR_REPORTING: '1',

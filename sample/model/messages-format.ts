@@ -14,8 +14,8 @@ interface Body {
   tools?: { name: string }[]
 }
 
-/** Claude Code's own word after a tool search. */
-const TOOL_LOADED = 'Tool loaded.'
+/** What Claude Code adds after a tool search, and for each picture. */
+const isNote = (text = '') => text === 'Tool loaded.' || text.startsWith('[Image: source:')
 
 const PLAN_FILE = /[^\s"]+\/plans\/[^\s"/]+\.md/g
 
@@ -28,7 +28,7 @@ const textOf = (content: string | Block[] | undefined): string =>
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content }): Message[] => {
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
-    const text = withoutReminders(textOf(blocks.filter(({ type, text }) => type === 'text' && text !== TOOL_LOADED)))
+    const text = withoutReminders(textOf(blocks.filter(({ type, text }) => type === 'text' && !isNote(text))))
     if (role === 'assistant') {
       return [{ from: 'model', text, calls: blocks.filter(({ type }) => type === 'tool_use').map(callName) }]
     }

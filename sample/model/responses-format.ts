@@ -4,7 +4,7 @@ import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.
 interface Item {
   type?: string
   role?: string
-  content?: { text?: string }[] | string
+  content?: { text?: string; encrypted_content?: string }[] | string
   name?: string
   output?: unknown
 }
@@ -24,6 +24,10 @@ const textOf = (content: Item['content']) =>
 const outputText = (output: unknown) => (typeof output === 'string' ? output : JSON.stringify(output))
 /** Codex opens with notes about itself and the folder. */
 const isNote = (text: string) => /^(<[a-z_]+>|# AGENTS\.md)/.test(text)
+/** Agents write to each other. A new task is to a subagent what a request is to us. */
+const isTask = ({ content }: Item) => textOf(content).startsWith('Message Type: NEW_TASK')
+const taskOf = ({ content }: Item) =>
+  typeof content === 'string' ? content : (content ?? []).map((part) => part.encrypted_content ?? '').join('')
 
 function readMessages({ input }: Body): Message[] {
   return input.flatMap((item): Message[] => {
@@ -32,6 +36,7 @@ function readMessages({ input }: Body): Message[] {
     if (item.type === 'function_call_output' || item.type === 'custom_tool_call_output') {
       return [{ from: 'tool', text: outputText(item.output) }]
     }
+    if (item.type === 'agent_message') return isTask(item) ? [{ from: 'user', text: taskOf(item) }] : []
     if (item.role === 'assistant') return [{ from: 'model', text: textOf(item.content) }]
     if (item.role !== 'user') return []
     const text = withoutReminders(textOf(item.content))

@@ -52,6 +52,11 @@ export const SCENARIOS: Scenario[] = [
     ],
   },
   {
+    name: 'environment',
+    when: /환경 변수/,
+    steps: [{ call: [{ shell: 'env' }] }, { say: '환경 변수를 봤어요.' }],
+  },
+  {
     name: 'tools in a row',
     when: /차례로/,
     steps: [
@@ -138,8 +143,10 @@ export const SCENARIOS: Scenario[] = [
   {
     name: 'subagent',
     when: /나눠서|맡겨/,
-    steps: [
+    steps: ({ tools }) => [
       { call: [{ delegate: '리뷰 조사', prompt: '최근 리뷰를 읽고 한 줄로 알려줘' }] },
+      // Subagents of Codex work beside it.
+      ...(tools.includes('wait_agent') ? [{ call: [{ tool: 'wait_agent', input: {} }] }] : []),
       { say: '조사를 맡겨서 결과를 받았어요.' },
     ],
   },

@@ -20,6 +20,15 @@ function textOf(value: unknown): string {
 export const maskSecrets = (value: unknown): string =>
   SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), textOf(value))
 
+/** Masks known secrets first, then whatever looks like one. */
+export function scrubSecrets(
+  text: string,
+  secrets: string | null | undefined | readonly (string | null | undefined)[],
+) {
+  const known = [secrets].flat().filter((secret) => typeof secret === 'string' && secret !== '') as string[]
+  return maskSecrets(known.reduce((masked, secret) => masked.replaceAll(secret, '***'), text))
+}
+
 /** Longer lines are left out: nobody reads them, and a cut could split a key. */
 const LONGEST_LINE = 64 * 1024
 
@@ -38,8 +47,7 @@ export function createMaskedLog(write: (text: string) => void, secrets: readonly
   let skipping = false
 
   const flush = (text: string) => {
-    const known = secrets.reduce((masked, secret) => masked.replaceAll(secret, '***'), text)
-    const masked = maskSecrets(known).trimEnd()
+    const masked = scrubSecrets(text, secrets).trimEnd()
     if (masked) write(masked)
   }
 

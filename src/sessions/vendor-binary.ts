@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { homedir as userHome } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { ChosenBinary, VendorBinary } from '../shared/diagnosis.js'
 import { buildCliEnv, type Environment } from './child-environment.js'
 import { executableTrials, type Trial } from './executable-trials.js'
 import { compareSemver, parseSemver, type Version } from './versions.js'
@@ -10,21 +11,6 @@ import { compareSemver, parseSemver, type Version } from './versions.js'
 export const CODEX_MIN_VERSION = '0.154.0'
 
 export type ExecutableVendor = 'claude' | 'codex' | 'opencode'
-
-interface Chosen {
-  ok: true
-  command: string
-  /** Go before the vendor's own arguments. */
-  args: string[]
-  /** Installed by the user, downloaded by the app, or shipped with it. */
-  source: 'cli' | 'managed' | 'bundled'
-  label: string
-  version: string | null
-}
-export type VendorBinary = (Chosen | { ok: false }) & {
-  checkedPaths: string[]
-  skipped: { path: string; reason: string }[]
-}
 
 export interface VendorBinaryOptions {
   /** Where the variables that name executables and folders are read. */
@@ -44,7 +30,7 @@ export interface VendorBinaryOptions {
   canRun?: (command: string, checkEnv: Environment) => boolean | Trial
 }
 
-type Candidate = Pick<Chosen, 'command' | 'source' | 'label'> & { version?: string }
+type Candidate = Pick<ChosenBinary, 'command' | 'source' | 'label'> & { version?: string }
 
 const APP_ROOT = fileURLToPath(new URL('../..', import.meta.url))
 const NOT_STARTING = '이 환경에서 실행 파일이 시작하지 못해요'
@@ -166,7 +152,7 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
   const checkEnv = checkEnvOf(vendor, options)
   const skipped: { path: string; reason: string }[] = []
 
-  const usable: (Omit<Chosen, 'ok' | 'args'> & { parsed: Version })[] = []
+  const usable: (Omit<ChosenBinary, 'ok' | 'args'> & { parsed: Version })[] = []
   for (const { version: folderVersion, ...candidate } of candidates) {
     // OpenCode is the user's own choice, whatever its version.
     if (vendor === 'opencode' && usable.length > 0) break

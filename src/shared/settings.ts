@@ -5,3 +5,6 @@ export const WRENFIELD_URL = `https://${PRODUCT_DOMAIN}`
 export const MCP_URL = `${WRENFIELD_URL}/mcp`
 /** The agent server; its web app is the agent console. */
 export const TALVERN_URL = 'https://agents.talvern.example'
+
+/** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */
+export const OPENCODE_KEY_PREFIX: string = ''

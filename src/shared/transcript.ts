@@ -56,11 +56,10 @@ export interface TranscriptToolCall {
   videoJobs?: VideoJobState[]
 }
 
-/** What the shop's server says of one video job. */
+/** What the shop's server says of one video job: those of its details that a video card shows. */
 export interface VideoJobState {
-  jobId: string
-  status: string
-  [detail: string]: unknown
+  jobId: number
+  [detail: string]: string | number | boolean | null
 }
 
 export interface ToolsItem {

@@ -273,6 +273,8 @@ export interface MessageBoxOptions {
   defaultId?: number
   cancelId?: number
   noLink?: boolean
+  /** Closes the box as if the user had cancelled it. */
+  signal?: AbortSignal
 }
 
 export interface FileFilter {

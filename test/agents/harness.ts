@@ -18,7 +18,9 @@ export interface AgentColumn {
   /** A setting to change, and the model that the next request names then. */
   setting: { id: string; value: string; model: string }
   /** What not every agent has. */
-  features: readonly ('plan card' | 'subagents')[]
+  features: readonly ('question card' | 'plan card' | 'steering' | 'subagents')[]
+  /** What the answer says when a tool was refused. OpenCode ends its turn there. */
+  afterRefusal: string
   /** Requests that the model refuses, and what the turn's error must hold. */
   failures: readonly [request: string, error: { message: string; code?: string }][]
 }
@@ -26,8 +28,13 @@ export interface AgentColumn {
 // Below the project: Codex refuses a home in the system's temporary folder.
 const HOMES = fileURLToPath(new URL('../../.test-homes/', import.meta.url))
 
+/** What stands in the environment of whoever starts the app. No agent may see it. */
+export const FOREIGN_KEY = 'key-of-the-surrounding-environment'
+const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENAI_API_KEY', 'OPENROUTER_API_KEY']
+
 /** A real agent program with a home of its own, on a sample model. Sessions are made one after the other. */
 export async function startAgentRig({ vendor, options }: AgentColumn) {
+  for (const name of FOREIGN_VARIABLES) vi.stubEnv(name, FOREIGN_KEY)
   const model = await startSampleModel()
   mkdirSync(HOMES, { recursive: true })
   const home = mkdtempSync(join(HOMES, `${vendor}-`))
@@ -110,6 +117,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
     async close() {
       await Promise.all(living().map((child) => childProcesses.end(child, 500)))
       starts.mockRestore()
+      vi.unstubAllEnvs()
       await model.close()
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
     },

@@ -1,17 +1,23 @@
 import type { MenuItem, MessageBoxOptions, OpenDialogOptions, Rectangle, SaveDialogOptions } from '../shell.js'
 
+/** A line to the DevTools session of one page. */
+export interface PageLine {
+  /** Sends a DevTools command to the page. Places are in CSS pixels of the page, whatever its zoom and scale. */
+  call<Result = unknown>(method: string, parameters?: object): Promise<Result>
+  /** Listens to a DevTools event of the page; returns the way to stop. */
+  on<Event = unknown>(method: string, listener: (event: Event) => void): () => void
+}
+
 /** A view as the live window draws it: its place, and a line to its page. */
-export interface DrawnView {
+export interface DrawnView extends PageLine {
   readonly id: number
   /** Within its window's content. */
   readonly bounds: Rectangle
   readonly visible: boolean
   /** A CSS colour; "#00000000" lets the views below show through. */
   readonly background: string
-  /** Sends a DevTools command to the view's page. */
-  call<Result = unknown>(method: string, parameters?: object): Promise<Result>
-  /** Listens to a DevTools event of the view's page; returns the way to stop. */
-  on<Event = unknown>(method: string, listener: (event: Event) => void): () => void
+  /** Window pixels for one CSS pixel of the page; 1 when left out. */
+  readonly zoom?: number
 }
 
 /** A window of the app. The first one fills the live window page; its children stand in it as sheets. */
@@ -26,6 +32,14 @@ export interface DrawnWindow {
   readonly views: readonly DrawnView[]
 }
 
+/** What the browser that draws the window tells of the system it runs on. */
+export interface Surroundings {
+  dark: boolean
+  reducedMotion: boolean
+  /** Device pixels for one window pixel. Views are drawn at the same scale, so that text stays sharp. */
+  scale: number
+}
+
 export interface LiveWindowEvents {
   /** The page that draws the window has another size (content pixels). */
   resize(size: { width: number; height: number }): void
@@ -35,6 +49,9 @@ export interface LiveWindowEvents {
   focusView(viewId: number | null): void
   /** The person asks to close a window. */
   close(windowId: number): void
+  surroundings(surroundings: Surroundings): void
+  /** A menu item was chosen whose role the live window can't carry out itself: zoom and quit. */
+  role(role: 'zoomIn' | 'zoomOut' | 'resetZoom' | 'quit', viewId: number | null): void
 }
 
 /** The one page on loopback that shows all windows of the app and passes mouse, keys and composed text on to them. */
@@ -43,6 +60,7 @@ export interface LiveWindow {
   readonly url: string
   /** Called after every change of a window, a view, their order or their places. */
   draw(windows: readonly DrawnWindow[]): void
+  /** In pixels of the main window's content. */
   cursor(): { x: number; y: number }
   focusView(viewId: number): void
   setMenu(items: readonly MenuItem[] | null): void
@@ -59,4 +77,9 @@ export type CreateLiveWindow = (options: {
   width: number
   height: number
   events: LiveWindowEvents
+  /**
+   * Opens a page that no window shows, in the same browser as the views. The live window keeps its clipboard page
+   * there, since all pages of one browser share a clipboard.
+   */
+  openHiddenPage(url: string): Promise<PageLine>
 }) => Promise<LiveWindow>

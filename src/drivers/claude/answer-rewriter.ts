@@ -1,0 +1,43 @@
+import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
+import { humanize, type RewriteRequest } from '../../sessions/humanize.js'
+import { DEFAULT_VALUE } from './model-settings.js'
+import type { ClaudeSdk } from './sdk.js'
+import { chooseExecutable } from './start-options.js'
+
+/**
+ * Has an answer written in plain words by a Claude of its own: same account and model, but no tools and no place in the
+ * user's history. A new request, or a stop, ends the one before.
+ */
+export function createAnswerRewriter(
+  { cwd, env }: Pick<AgentSessionOptions, 'cwd' | 'env'>,
+  startProgram: NonNullable<Options['spawnClaudeCodeProcess']>,
+) {
+  let running: AbortController | null = null
+
+  return {
+    async rewrite(sdk: ClaudeSdk, model: string, request: RewriteRequest): Promise<string> {
+      running?.abort()
+      const own = new AbortController()
+      running = own
+      try {
+        const { executable, env: childEnv } = await chooseExecutable({ env })
+        own.signal.throwIfAborted()
+        const options: Options = {
+          cwd,
+          env: childEnv,
+          persistSession: false,
+          strictMcpConfig: true,
+          mcpServers: {},
+          spawnClaudeCodeProcess: startProgram,
+          ...(model !== DEFAULT_VALUE && { model }),
+          ...(executable.ok && { pathToClaudeCodeExecutable: executable.command }),
+        }
+        return await humanize({ query: sdk.query, options, signal: own.signal, ...request })
+      } finally {
+        if (running === own) running = null
+      }
+    },
+    stop: () => running?.abort(),
+  }
+}

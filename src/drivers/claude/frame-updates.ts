@@ -1,0 +1,82 @@
+import type {
+  SDKAssistantMessage,
+  SDKPartialAssistantMessage,
+  SDKUserMessage,
+  SDKUserMessageReplay,
+} from '@anthropic-ai/claude-agent-sdk'
+import type { AgentUpdate } from '../../shared/sessions.js'
+import { planEntries, toolInfo, toolResultContent } from './tool-info.js'
+
+type Fields = Readonly<Record<string, unknown>>
+interface ToolUse {
+  id: string
+  name: string
+  input: Fields
+}
+
+/**
+ * Turns the frames of Claude's own conversation into updates, in their order and without waiting. What a subagent says
+ * among its own is left out.
+ */
+export function createFrameUpdates(
+  emit: (update: AgentUpdate) => void,
+  /** Tools that show as cards. */
+  cardTools: ReadonlySet<string>,
+  /** Hears of each tool call before it is shown. */
+  onToolUse: (tool: ToolUse) => void,
+) {
+  /** Calls that the chat was never told of, so it is not told of their results. */
+  const hiddenCalls = new Set<string>()
+  let streamed = false
+
+  function showToolUse({ id, name, input }: ToolUse) {
+    onToolUse({ id, name, input: input ?? {} })
+    const info = toolInfo(name, input ?? {})
+    emit({ sessionUpdate: 'tool_call', toolCallId: id, ...info, status: 'in_progress', rawInput: input ?? null })
+    if (name === 'TodoWrite' && Array.isArray(input?.todos)) {
+      emit({ sessionUpdate: 'plan', entries: planEntries(input.todos) })
+    }
+  }
+
+  return {
+    readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
+      if (parent || event?.type !== 'content_block_delta') return
+      const { delta } = event
+      if (delta?.type === 'text_delta' && delta.text) {
+        streamed = true
+        emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: delta.text } })
+      } else if (delta?.type === 'thinking_delta' && delta.thinking) {
+        emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.thinking } })
+      }
+    },
+
+    /** `hidden`: the user has stopped the turn that this belongs to. */
+    readAssistant({ parent_tool_use_id: parent, message, error }: SDKAssistantMessage, { hidden = false } = {}) {
+      if (parent || !Array.isArray(message?.content)) return
+      for (const block of message.content) {
+        if (block.type === 'text') {
+          // Answers to commands such as "/usage", and those that came without a stream, stand here only.
+          if (!streamed && !error && !hidden && block.text) {
+            emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: block.text } })
+          }
+          streamed = false
+        } else if (block.type === 'tool_use') {
+          if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)
+          else showToolUse(block as ToolUse)
+        }
+      }
+    },
+
+    readUser(frame: SDKUserMessage | SDKUserMessageReplay) {
+      const { message, parent_tool_use_id: parent, tool_use_result: rawOutput = null } = frame
+      // A replayed result must not touch a card of an earlier run.
+      if (parent || ('isReplay' in frame && frame.isReplay) || !Array.isArray(message?.content)) return
+      for (const block of message.content) {
+        if (block.type !== 'tool_result' || hiddenCalls.delete(block.tool_use_id)) continue
+        const status = block.is_error === true ? 'failed' : 'completed'
+        const content = toolResultContent(block)
+        emit({ sessionUpdate: 'tool_call_update', toolCallId: block.tool_use_id, status, content, rawOutput })
+      }
+    },
+  }
+}

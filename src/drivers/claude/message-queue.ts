@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto'
+import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { PromptBlock } from '../../shared/sessions.js'
+
+type Part = Exclude<SDKUserMessage['message']['content'], string>[number]
+type Read = IteratorResult<SDKUserMessage, undefined>
+
+/** Feeds a query with the user's messages, over all its turns. */
+export class MessageQueue implements AsyncIterableIterator<SDKUserMessage, undefined> {
+  readonly #messages: SDKUserMessage[] = []
+  readonly #reads: ((read: Read) => void)[] = []
+  #closed = false
+
+  push(message: SDKUserMessage) {
+    if (this.#closed) return
+    const read = this.#reads.shift()
+    if (read) read({ value: message, done: false })
+    else this.#messages.push(message)
+  }
+
+  /** Takes no more messages. Those that wait are still delivered. */
+  end() {
+    this.#closed = true
+    for (const read of this.#reads.splice(0)) read({ value: undefined, done: true })
+  }
+
+  async next(): Promise<Read> {
+    const message = this.#messages.shift()
+    if (message) return { value: message, done: false }
+    if (this.#closed) return { value: undefined, done: true }
+    return new Promise((resolve) => this.#reads.push(resolve))
+  }
+
+  async return(): Promise<Read> {
+    this.end()
+    return { value: undefined, done: true }
+  }
+
+  [Symbol.asyncIterator]() {
+    return this
+  }
+}
+
+function toPart(block: PromptBlock | null | undefined): Part[] {
+  switch (block?.type) {
+    case 'text':
+      return [{ type: 'text', text: block.text ?? '' }]
+    case 'image': {
+      const mediaType = block.mimeType as 'image/png'
+      return [{ type: 'image', source: { type: 'base64', media_type: mediaType, data: block.data } }]
+    }
+    case 'resource_link':
+      return [{ type: 'text', text: `[@${block.name || block.uri}](${block.uri})` }]
+    default:
+      return []
+  }
+}
+
+/** A prompt in the SDK's form. Its id comes back with the frames that answer it. */
+export function toUserMessage(
+  blocks: readonly PromptBlock[],
+  extra: Partial<SDKUserMessage> = {},
+): SDKUserMessage & { uuid: string } {
+  return {
+    type: 'user',
+    message: { role: 'user', content: blocks.flatMap(toPart) },
+    parent_tool_use_id: null,
+    uuid: randomUUID(),
+    origin: { kind: 'human' },
+    ...extra,
+  } as SDKUserMessage & { uuid: string }
+}

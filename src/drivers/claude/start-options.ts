@@ -1,0 +1,85 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
+import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
+import type { SdkServer } from '../../sessions/session-servers.js'
+import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/vendor-binary.js'
+import type { VendorBinary } from '../../shared/diagnosis.js'
+import type { McpServerEntry } from '../../shared/sessions.js'
+
+const toRecord = (entries: readonly { name: string; value: string }[] = []) =>
+  Object.fromEntries(entries.map(({ name, value }) => [name, value]))
+
+function toSdkServer(server: McpServerEntry | null | undefined): [string, SdkServer][] {
+  if (!server?.name) return []
+  if ('url' in server) {
+    return [[server.name, { type: server.type, url: server.url, headers: toRecord(server.headers) }]]
+  }
+  const { name, command, args = [], env } = server
+  return command ? [[name, { type: 'stdio', command, args, env: toRecord(env) }]] : []
+}
+
+/** The session's MCP servers by name, in the SDK's form. Those that come in that form already win. */
+export const buildClaudeMcpServers = ({
+  mcpServers = [],
+  sessionMeta,
+}: Partial<Pick<AgentSessionOptions, 'mcpServers' | 'sessionMeta'>>): Record<string, SdkServer> => ({
+  ...Object.fromEntries(mcpServers.flatMap(toSdkServer)),
+  ...sessionMeta?.claudeCode.options.mcpServers,
+})
+
+/** What Claude Code needs of its environment to fit the app. */
+const SWITCHES = {
+  // Nothing may wake the agent after its turn has ended: the stop button wouldn't reach it.
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
+  CLAUDE_CODE_DISABLE_CRON: '1',
+  // One to-do list that is written as a whole, which the chat shows as a plan.
+  CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
+  CLAUDE_CODE_ENABLE_TASKS: '0',
+}
+/** Tools that would wake the agent later and have no switch. */
+const WAKING_TOOLS = ['Monitor', 'ScheduleWakeup']
+/** A review only looks. The user's own settings could let other tools run without asking. */
+const REVIEW_TOOLS = ['Read', 'Glob', 'Grep', 'ToolSearch']
+
+/** Whether the user has connected Claude Code to the browser. The SDK doesn't look. */
+async function usesBrowser(env: Environment): Promise<boolean> {
+  try {
+    const folder = env.CLAUDE_CONFIG_DIR || env.HOME || homedir()
+    const settings = JSON.parse(await readFile(join(folder, '.claude.json'), 'utf8'))
+    return settings.claudeInChromeDefaultEnabled === true
+  } catch {
+    // Most users have no such file.
+    return false
+  }
+}
+
+/** Claude Code's environment, and the program that starts in it. */
+export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, 'env'>) {
+  const childEnv = buildAgentEnv('claude', env)
+  const search = { env: { ...process.env, ...env }, checkEnv: childEnv }
+  await prepareVendorBinary('claude', search)
+  return { env: childEnv, executable: resolveVendorBinary('claude', search) }
+}
+
+/** What a session asks of Claude Code when it opens. Model and effort are set once it runs. */
+export async function buildQueryOptions(
+  { cwd, strictMcp = false }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp'>,
+  { env, executable }: { env: Environment; executable: VendorBinary },
+): Promise<Options> {
+  return {
+    cwd,
+    systemPrompt: { type: 'preset', preset: 'claude_code' },
+    settingSources: ['user', 'project', 'local'],
+    includePartialMessages: true,
+    permissionMode: 'default',
+    strictMcpConfig: strictMcp,
+    disallowedTools: WAKING_TOOLS,
+    // The SDK gives the child exactly this and nothing of its own environment.
+    env: { ...env, ...SWITCHES },
+    ...(strictMcp ? { tools: REVIEW_TOOLS } : (await usesBrowser(env)) && { extraArgs: { chrome: null } }),
+    ...(executable.ok && { pathToClaudeCodeExecutable: executable.command }),
+  }
+}

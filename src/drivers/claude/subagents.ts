@@ -1,0 +1,259 @@
+import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
+
+/** Tools of Claude that hand work to a subagent. */
+export const AGENT_TOOLS: ReadonlySet<string> = new Set(['Agent', 'Task'])
+
+const MAX_TASKS = 200
+const MAX_LINKS = 100
+const MAX_HELD_CHANGES = 32
+/** How long a start without a known tool call waits for it. */
+const HELD_FOR_MS = 30_000
+const LONGEST_NAME = 120
+const LONGEST_DETAIL = 300
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** Text that an agent wrote, as one short line. */
+export function plainText(value: unknown, max: number): string {
+  if (typeof value !== 'string') return ''
+  const line = value
+    .replace(/[\u0000-\u001f\u007f]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return line.length > max ? `${line.slice(0, max - 1)}…` : line
+}
+
+/** What a call of the agent tool tells about its subagent. Its prompt is nobody's business. */
+export function agentToolLink(input: Fields | null | undefined) {
+  return {
+    name: plainText(input?.name, LONGEST_NAME),
+    subagentType: plainText(input?.subagent_type, LONGEST_NAME),
+    model: plainText(input?.model, LONGEST_NAME),
+    description: plainText(input?.description, LONGEST_DETAIL),
+  }
+}
+
+interface Task {
+  id: string
+  name: string
+  model: string
+  detail: string
+  status: SubagentStatus
+  subagentType: string
+  /** The tool call that this task was the first to come with. */
+  toolId: string | null
+}
+/** What a message changes. An empty detail leaves the one before. */
+interface Change {
+  status?: SubagentStatus
+  detail: string
+}
+interface HeldStart {
+  start: { task_id: string; tool_use_id: string; description: string }
+  changes: Change[]
+  expiresAt: number
+}
+
+const isActive = ({ status }: { status?: SubagentStatus }) => status === 'running' || status === 'paused'
+const isFinal = (change: Change) => change.status !== undefined && !isActive(change)
+const isId = (value: unknown, longest: number): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= longest && !/[\u0000-\u001f\u007f]/.test(value)
+
+const NOTICE_STATUS = new Map<unknown, SubagentStatus>([
+  ['completed', 'completed'],
+  ['failed', 'failed'],
+  ['stopped', 'stopped'],
+])
+const PATCH_STATUS = new Map<unknown, SubagentStatus>([
+  ['running', 'running'],
+  ['paused', 'paused'],
+  ['completed', 'completed'],
+  ['failed', 'failed'],
+  ['killed', 'stopped'],
+])
+
+/** Reads what a message tells of a running task; null when it tells nothing. */
+function readChange({ subtype, summary, last_tool_name: tool, status, patch }: Fields): Change | null {
+  const summaryLine = plainText(summary, LONGEST_DETAIL)
+  if (subtype === 'task_progress') {
+    const toolName = plainText(tool, LONGEST_NAME)
+    return { detail: summaryLine || (toolName && `${toolName} 실행 중`) }
+  }
+  if (subtype === 'task_notification') {
+    const final = NOTICE_STATUS.get(status)
+    return final ? { status: final, detail: summaryLine } : null
+  }
+  if (typeof patch !== 'object' || patch === null) return null
+  const { status: patchStatus, description, error } = patch as Fields
+  const change: Change = { status: PATCH_STATUS.get(patchStatus), detail: plainText(description, LONGEST_DETAIL) }
+  if (isFinal(change)) change.detail = plainText(error, LONGEST_DETAIL) || change.detail
+  return change.status || change.detail ? change : null
+}
+
+/**
+ * Follows the subagents of one session. Claude reports all sorts of tasks; a subagent is one that says so, or that
+ * came with a call of the agent tool. Start and call may come in either order, so a start that says nothing is held
+ * back, with what follows it, until its call is seen.
+ */
+export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now = Date.now } = {}) {
+  const tasks = new Map<string, Task>()
+  /** Tool calls that no task has come with yet. */
+  const links = new Map<string, ReturnType<typeof agentToolLink>>()
+  const owners = new Map<string, Task>()
+  const held = new Map<string, HeldStart>()
+  let timer: NodeJS.Timeout | null = null
+
+  const report = ({ id, name, status, model, detail }: Task) => {
+    const subagent: SubagentRecord = { id, name, status, ...(model && { model }), ...(detail && { detail }) }
+    emit({ sessionUpdate: 'subagent_activity', subagent })
+  }
+
+  function update(task: Task, change: Partial<Task>) {
+    const changed = Object.entries(change).some(([key, value]) => task[key as keyof Task] !== value)
+    Object.assign(task, change)
+    if (changed) report(task)
+  }
+  const apply = (task: Task, { status = task.status, detail }: Change) =>
+    update(task, { status, detail: detail || task.detail })
+
+  function letGo(toolId: string | null | undefined) {
+    if (toolId) held.delete(toolId)
+    if (held.size > 0 || !timer) return
+    clearTimeout(timer)
+    timer = null
+  }
+
+  function dropExpired() {
+    for (const [toolId, { expiresAt }] of held) if (expiresAt <= now()) letGo(toolId)
+  }
+
+  function armTimer() {
+    const [oldest] = held.values()
+    if (timer || !oldest) return
+    timer = setTimeout(
+      () => {
+        timer = null
+        dropExpired()
+        armTimer()
+      },
+      Math.max(0, oldest.expiresAt - now()),
+    )
+    timer.unref()
+  }
+
+  const heldStartOf = (taskId: unknown) => [...held.values()].find(({ start }) => start.task_id === taskId)
+
+  function hold(start: HeldStart['start']) {
+    if (held.size >= MAX_LINKS) letGo(held.keys().next().value)
+    held.set(start.tool_use_id, { start, changes: [], expiresAt: now() + HELD_FOR_MS })
+    armTimer()
+  }
+
+  /** A running task never gives way: its end would be lost. */
+  function hasRoom() {
+    if (tasks.size < MAX_TASKS) return true
+    const finished = [...tasks.values()].find((task) => !isActive(task))
+    if (!finished) return false
+    tasks.delete(finished.id)
+    if (finished.toolId) owners.delete(finished.toolId)
+    return true
+  }
+
+  function started(message: Fields) {
+    const { task_id: taskId, task_type: taskType } = message
+    if (!isId(taskId, 128) || message.ambient === true || message.skip_transcript === true || tasks.has(taskId)) return
+    dropExpired()
+    const toolId = isId(message.tool_use_id, 256) ? message.tool_use_id : null
+    const waiting = toolId ? held.get(toolId) : undefined
+    const sameTask = heldStartOf(taskId)
+    const description = plainText(message.description, LONGEST_DETAIL)
+
+    // One task with two tool calls: neither can be trusted.
+    if (sameTask && sameTask !== waiting) {
+      letGo(sameTask.start.tool_use_id)
+      return letGo(toolId)
+    }
+    const link = toolId ? links.get(toolId) : undefined
+    const startType = plainText(message.subagent_type, LONGEST_NAME)
+    if (typeof taskType === 'string' ? taskType !== 'local_agent' : !link && !startType) {
+      if (typeof taskType === 'string') return letGo(toolId)
+      if (toolId && !owners.has(toolId) && !waiting) {
+        hold({ task_id: taskId, tool_use_id: toolId, description })
+      }
+      return
+    }
+    // Two tasks with one tool call: the same.
+    if (waiting && waiting !== sameTask) return letGo(toolId)
+
+    if (toolId) links.delete(toolId)
+    if (!hasRoom()) return
+    letGo(toolId)
+    const subagentType = startType === 'fork' ? 'fork' : link?.subagentType || startType
+    const task: Task = {
+      id: taskId,
+      name: link?.name || link?.subagentType || startType || '서브에이전트',
+      // A fork runs on the model of its parent, whatever the call says.
+      model: subagentType === 'fork' ? '' : (link?.model ?? ''),
+      detail: description || waiting?.start.description || link?.description || '',
+      status: 'running',
+      subagentType,
+      toolId: toolId && !owners.has(toolId) ? toolId : null,
+    }
+    tasks.set(taskId, task)
+    if (task.toolId) owners.set(task.toolId, task)
+    report(task)
+    for (const change of waiting?.changes ?? []) if (isActive(task)) apply(task, change)
+  }
+
+  function changed(message: Fields) {
+    const { task_id: taskId } = message
+    const change = readChange(message)
+    if (!change || typeof taskId !== 'string') return
+    const task = tasks.get(taskId)
+    if (task) {
+      if (isActive(task)) apply(task, change)
+      return
+    }
+    dropExpired()
+    const changes = heldStartOf(taskId)?.changes
+    if (!changes || changes.some(isFinal)) return
+    if (changes.length >= MAX_HELD_CHANGES) changes.shift()
+    changes.push(change)
+  }
+
+  return {
+    /** Takes a call of the agent tool by the main agent. */
+    rememberTool(toolId: string, input: Fields | null | undefined) {
+      if (!toolId || toolId.length > 256) return
+      dropExpired()
+      const link = agentToolLink(input)
+      const owner = owners.get(toolId)
+      if (owner) {
+        const isFork = link.subagentType === 'fork' || owner.subagentType === 'fork'
+        update(owner, {
+          name: link.name || link.subagentType || owner.name,
+          model: isFork ? '' : link.model || owner.model,
+          detail: owner.detail || link.description,
+        })
+        return
+      }
+      if (!links.has(toolId) && links.size >= MAX_LINKS) links.delete(links.keys().next().value!)
+      links.set(toolId, link)
+      const waiting = held.get(toolId)
+      if (waiting) started(waiting.start)
+    },
+
+    /** Takes a "system" message about a task. */
+    observe(message: Fields) {
+      if (message.subtype === 'task_started') started(message)
+      else changed(message)
+    },
+
+    /** The agent has gone: what still ran has stopped. */
+    stop() {
+      for (const task of tasks.values()) if (isActive(task)) update(task, { status: 'stopped' })
+      for (const map of [tasks, links, owners, held]) map.clear()
+      letGo(null)
+    },
+  }
+}

@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto'
+import type { PermissionResult } from '@anthropic-ai/claude-agent-sdk'
+import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import type { AskQuestion } from '../../shared/sessions.js'
+import type { createPlanMemory } from './plan-file.js'
+import { toolInfo } from './tool-info.js'
+
+/** Tools that ask the user something. They show as cards, not as tool calls. */
+export const CARD_TOOLS: ReadonlySet<string> = new Set(['AskUserQuestion', 'ExitPlanMode'])
+
+// The model reads these. None says that the user closed something, or the model blames the user for it.
+const NO_ANSWER = '사용자가 이 질문에 답하지 않았어요. 필요하면 본문에서 다시 물어봐 주세요.'
+const NOT_ALLOWED = '사용자가 이 도구 실행을 허용하지 않았어요.'
+const NOT_APPROVED =
+  '사용자가 계획을 승인하지 않았어요. 계획 모드에 머물고, 필요하면 본문에서 무엇을 바꿀지 물어봐 주세요.'
+
+type Fields = Record<string, unknown>
+interface Call {
+  toolUseID?: string
+  signal?: AbortSignal
+}
+
+const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })
+const listOf = (value: unknown): Fields[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'object' && entry !== null) : []
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** The questions that can be shown. Claude finds the answer by the question's own words, so those are its id. */
+const readQuestions = ({ questions }: Fields): AskQuestion[] =>
+  listOf(questions)
+    .filter(({ question }) => textOf(question) !== '')
+    .map(({ question, header, options, multiSelect }) => ({
+      id: textOf(question),
+      header: textOf(header),
+      question: textOf(question),
+      options: listOf(options)
+        .filter(({ label }) => textOf(label) !== '')
+        .map(({ label, description }) => ({ label: textOf(label), description: textOf(description) })),
+      multiSelect: Boolean(multiSelect),
+      allowOther: true,
+      secret: false,
+    }))
+
+/** Answers Claude Code when it asks whether a tool may run: by the session's policy, or with what the user says. */
+export function createToolDecisions(
+  session: Pick<AgentSessionBase, 'requestPermission' | 'askUser'>,
+  plans: ReturnType<typeof createPlanMemory>,
+) {
+  async function askQuestions(input: Fields, { signal }: Call): Promise<PermissionResult> {
+    const questions = readQuestions(input)
+    const response = questions.length ? await session.askUser({ kind: 'question', questions }, { signal }) : null
+    const given = response && 'answers' in response ? response.answers : {}
+    const answers = questions.flatMap(({ id }) => {
+      const texts = Object.hasOwn(given, id) ? given[id] : null
+      return texts?.length ? [[id, texts.join(', ')] as const] : []
+    })
+    if (!answers.length) return deny(NO_ANSWER)
+    return { behavior: 'allow', updatedInput: { ...input, answers: Object.fromEntries(answers) } }
+  }
+
+  async function askPlan(input: Fields, { signal }: Call): Promise<PermissionResult> {
+    const response = await session.askUser({ kind: 'plan', plan: await plans.planOf(input) }, { signal })
+    if (!response || !('approved' in response)) return deny(NOT_APPROVED)
+    if (response.approved) return { behavior: 'allow', updatedInput: input }
+    return deny(response.feedback ? `사용자가 계획 수정을 요청했어요: ${response.feedback}` : NOT_APPROVED)
+  }
+
+  return async (name: string, input: Fields = {}, call: Call = {}): Promise<PermissionResult> => {
+    if (name === 'AskUserQuestion') return askQuestions(input, call)
+    if (name === 'ExitPlanMode') return askPlan(input, call)
+    const toolCallId = call.toolUseID || randomUUID()
+    const toolCall = { toolCallId, ...toolInfo(name, input), status: 'pending', rawInput: input } as const
+    return (await session.requestPermission(toolCall)) ? { behavior: 'allow', updatedInput: input } : deny(NOT_ALLOWED)
+  }
+}

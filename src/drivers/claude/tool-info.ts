@@ -1,0 +1,77 @@
+import type { PlanEntry, ToolCallContent } from '../../shared/sessions.js'
+
+export interface ToolInfo {
+  title: string
+  kind: string
+  locations: { path: string }[]
+}
+
+type Fields = Readonly<Record<string, unknown>>
+
+const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
+const titled = (...words: (string | null)[]) => words.filter(Boolean).join(' ')
+const at = (path: string | null) => (path ? [{ path }] : [])
+
+/**
+ * How a tool call of Claude Code is told to the rest of the app. Other parts read titles and kinds: the ledger of
+ * changed files, the permission policies, the chat's own titles.
+ */
+export function toolInfo(name: string, input: Fields = {}): ToolInfo {
+  const file = textOf(input.file_path)
+  switch (name) {
+    case 'Task':
+    case 'Agent':
+      return { title: textOf(input.description) ?? name, kind: 'think', locations: [] }
+    case 'Bash':
+      return { title: textOf(input.command) ?? 'Terminal', kind: 'execute', locations: [] }
+    case 'Read':
+      return { title: titled('Read', file), kind: 'read', locations: at(file) }
+    case 'Write':
+      return { title: titled('Write', file), kind: 'edit', locations: at(file) }
+    case 'Edit':
+    case 'MultiEdit':
+      return { title: titled('Edit', file), kind: 'edit', locations: at(file) }
+    case 'Glob':
+    case 'Grep':
+      return { title: titled(name, textOf(input.pattern)), kind: 'search', locations: at(textOf(input.path)) }
+    case 'WebFetch':
+      return { title: titled('Fetch', textOf(input.url)), kind: 'fetch', locations: [] }
+    case 'WebSearch':
+      return { title: titled('Search', textOf(input.query)), kind: 'fetch', locations: [] }
+    case 'TodoWrite':
+      return { title: 'Update TODOs', kind: 'think', locations: [] }
+    default:
+      return { title: name, kind: 'other', locations: [] }
+  }
+}
+
+interface ResultEntry {
+  type?: string
+  text?: unknown
+  source?: { type?: string; data?: string; media_type?: string }
+}
+
+function toContent(entry: ResultEntry): ToolCallContent {
+  const { source } = entry
+  if (entry.type === 'image' && source?.type === 'base64') {
+    const { data = '', media_type: mimeType = '' } = source
+    return { type: 'content', content: { type: 'image', data, mimeType } }
+  }
+  const text = typeof entry.text === 'string' ? entry.text : JSON.stringify(entry)
+  return { type: 'content', content: { type: 'text', text } }
+}
+
+/** What a tool gave back, from the content of its result. */
+export function toolResultContent({ content }: { content?: unknown }): ToolCallContent[] {
+  if (typeof content === 'string') return [toContent({ text: content })]
+  return Array.isArray(content) ? content.map(toContent) : []
+}
+
+/** The to-do list that Claude keeps, as a plan. */
+export function planEntries(todos: readonly Fields[]): PlanEntry[] {
+  return todos.map(({ content, status, priority }) => ({
+    content: String(content ?? ''),
+    status: status === 'in_progress' || status === 'completed' ? status : 'pending',
+    priority: String(priority ?? 'medium'),
+  }))
+}

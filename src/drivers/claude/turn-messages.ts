@@ -1,0 +1,61 @@
+import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+
+/**
+ * Tells what belongs to the running turn. Claude Code confirms a stop before the stopped turn's last frames and its
+ * result, and a message added just before may still be answered after it; none of that may reach the next turn. Frames
+ * that begin or end an answer name the messages that they answer.
+ */
+export function createTurnMessages() {
+  let running = new Set<string>()
+  const stopped = new Set<string>()
+  let framesHaveNames = false
+  let stale = false
+
+  function namesIn(frame: SDKMessage): string[] {
+    const { user_message_uuid: last, user_message_uuids: all } = frame as {
+      user_message_uuid?: string
+      user_message_uuids?: string[]
+    }
+    return all ?? (last ? [last] : [])
+  }
+
+  /** Without names, the first words of an answer say that the next turn has begun. */
+  const opensAnswer = (frame: SDKMessage) =>
+    frame.type === 'stream_event' && ['message_start', 'content_block_delta'].includes(frame.event?.type)
+
+  return {
+    /** Whether the agent is at work for a stopped turn. */
+    get stale() {
+      return stale
+    },
+    /** The first message of a new turn was sent. */
+    begin(id: string) {
+      running = new Set([id])
+    },
+    /** A message was added to the running turn. */
+    add(id: string) {
+      running.add(id)
+    },
+    /** The user stopped the turn. Its result may still be on the way. */
+    stop({ resultCame }: { resultCame: boolean }) {
+      for (const id of running) stopped.add(id)
+      running.clear()
+      stale = !resultCame
+    },
+    /** Takes each frame in order. True: it belongs to a turn that was stopped. */
+    isStale(frame: SDKMessage): boolean {
+      const names = namesIn(frame)
+      if (names.length > 0) {
+        framesHaveNames = true
+        stale = !names.some((id) => running.has(id)) && names.some((id) => stopped.has(id))
+      } else if (!framesHaveNames && running.size > 0 && opensAnswer(frame)) {
+        stale = false
+      }
+      if (frame.type !== 'result') return stale
+      const wasStale = stale
+      stale = false
+      for (const id of names) stopped.delete(id)
+      return wasStale
+    },
+  }
+}

@@ -1,0 +1,33 @@
+import { join } from 'node:path'
+import { readJsonFile } from '../base/atomic-file.js'
+import { MCP_URL, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
+
+export interface Config {
+  wrenfieldUrl: string
+  mcpUrl: string
+  /** A fixed token for the shop's tools; it goes before the web login. */
+  mcpToken: string | null
+  talvernUrl: string
+  /** The last fallback of a task's choice; nothing here says that such an agent exists. */
+  vendor: string
+  updateFeedUrl: string | null
+}
+
+/** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
+export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {
+  const file = readJsonFile(join(userDataDir, 'config.json'))
+  if (file.state === 'damaged' || (file.state === 'read' && file.value === null)) {
+    throw new Error('설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.', {
+      cause: file.state === 'damaged' ? file.error : undefined,
+    })
+  }
+  const stored = (file.state === 'read' ? file.value : {}) as Record<string, string | undefined>
+  return {
+    wrenfieldUrl: env.WRENFIELD_URL || stored.wrenfieldUrl || WRENFIELD_URL,
+    mcpUrl: env.WRENFIELD_MCP_URL || stored.mcpUrl || MCP_URL,
+    mcpToken: env.WRENFIELD_MCP_TOKEN || stored.mcpToken || null,
+    talvernUrl: env.TALVERN_URL || TALVERN_URL,
+    vendor: env.AGENT_VENDOR || stored.vendor || 'claude',
+    updateFeedUrl: env.DESKTOP_UPDATE_URL || stored.updateFeedUrl || null,
+  }
+}

@@ -1,0 +1,27 @@
+import type { AppContext } from '../runtime/app-context.js'
+import type { MenuItem } from '../shell/shell.js'
+
+/** The application menu. Where no menu bar shows, its shortcuts work all the same. */
+export function buildMenu({ tasks, panels, frame }: AppContext, platform = process.platform): MenuItem[] {
+  const view: MenuItem[] = [
+    {
+      label: '새로고침',
+      accelerator: 'CmdOrCtrl+R',
+      // Another window of the app may have the keyboard.
+      click: () => frame.isFocused() && tasks.activeRuntime?.reloadWeb(),
+    },
+    { label: '에이전트 패널', accelerator: 'CmdOrCtrl+J', click: () => panels.setDrawer(!panels.drawerOpen) },
+    { type: 'separator' },
+    { role: 'zoomIn', label: '확대' },
+    { role: 'zoomOut', label: '축소' },
+    { role: 'resetZoom', label: '실제 크기' },
+    { type: 'separator' },
+    { role: 'togglefullscreen', label: '전체 화면' },
+  ]
+  return [
+    ...(platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
+    { role: 'editMenu', label: '편집' },
+    { label: '보기', submenu: view },
+    { role: 'windowMenu', label: '창' },
+  ]
+}

@@ -1,0 +1,81 @@
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import type { Shell } from '../shell/shell.js'
+
+export interface StartOptions {
+  /** Opens the window in the browser by itself where the app runs on an installed Chromium. */
+  open: boolean
+  /** Lets other programs on this computer look into every view over the DevTools protocol. */
+  debugPort?: number
+}
+
+export function readStartOptions(values: readonly string[]): StartOptions {
+  const port = values.indexOf('--debug-port')
+  const debugPort = port < 0 ? undefined : Number(values[port + 1])
+  if (debugPort !== undefined && !(Number.isInteger(debugPort) && debugPort >= 0 && debugPort < 65_536)) {
+    throw new Error('--debug-port 뒤에 포트 번호를 적어 주세요. 예: --debug-port 9222')
+  }
+  return { open: !values.includes('--no-open'), debugPort }
+}
+
+/** Where an app of this computer keeps its user's data. */
+function defaultUserDataDir(env: NodeJS.ProcessEnv) {
+  const folder = {
+    darwin: join(homedir(), 'Library', 'Application Support'),
+    win32: env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
+  }[process.platform as string]
+  return join(folder ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Wrenfield')
+}
+
+/** Makes the folder that everything of this run lands in. */
+function prepareUserDataDir(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.W_OK)
+  } catch (cause) {
+    throw new Error(`데이터 폴더에 저장할 수 없어요. 폴더의 권한을 확인해 주세요: ${folder}`, { cause })
+  }
+  return folder
+}
+
+function findChromium(env: NodeJS.ProcessEnv) {
+  if (env.WRENFIELD_CHROMIUM) return env.WRENFIELD_CHROMIUM
+  const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
+  const found = names.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
+  if (!found) throw new Error('Chromium을 찾지 못했어요. 설치하거나 WRENFIELD_CHROMIUM에 경로를 적어 주세요.')
+  return found
+}
+
+/** Gives the app its desktop: Electron where the app runs in it, else an installed Chromium. */
+export async function openPlatform(
+  { open, debugPort }: StartOptions,
+  { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
+): Promise<Shell> {
+  const override = env.WRENFIELD_USER_DATA_DIR
+  if (process.versions.electron) {
+    const { shell } = await import('../shell/electron.js')
+    if (override) shell.app.setPath('userData', prepareUserDataDir(override))
+    return shell
+  }
+  const userDataPath = prepareUserDataDir(override || defaultUserDataDir(env))
+  const { createChromiumShell } = await import('../shell/chromium/chromium-shell.js')
+  const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
+  const shell = await createChromiumShell({
+    version,
+    appPath: appFolder,
+    userDataPath,
+    chromium: findChromium(env),
+    debugPort,
+    open,
+    log: console.warn,
+  })
+  // As Electron does it: a failure in one corner doesn't take the user's other work with it.
+  process.on('uncaughtException', (error) => {
+    console.error(error)
+    shell.dialog.showErrorBox('예상하지 못한 오류가 생겼어요', error.message)
+  })
+  console.log(`window ${shell.windowUrl}`)
+  return shell
+}

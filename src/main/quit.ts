@@ -1,0 +1,52 @@
+import type { ChildProcesses } from '../base/child-processes.js'
+import type { AppContext } from '../runtime/app-context.js'
+
+/** Chat pages get this long to save what they hold. */
+const SAVE_MS = 1_000
+
+/** Ends the app in order, whoever asks for it: pages save, tasks close, child processes end, and then the app. */
+export function connectQuit(app: AppContext, childProcesses: Pick<ChildProcesses, 'endAll'>) {
+  const { shell, frame, tasks, panels } = app
+  const { window } = frame
+  let pages: 'open' | 'saving' | 'saved' = 'open'
+  let childrenEnded = false
+
+  async function save() {
+    pages = 'saving'
+    let timer: NodeJS.Timeout | undefined
+    const limit = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, SAVE_MS)
+    })
+    await Promise.race([Promise.allSettled([...tasks.runtimes].map((runtime) => runtime.save())), limit])
+    clearTimeout(timer)
+    pages = 'saved'
+    if (!window.isDestroyed()) window.close()
+  }
+
+  window.on('close', (event) => {
+    if (pages === 'saved') return
+    event.preventDefault()
+    app.closing = true
+    if (pages === 'open') void save()
+  })
+  window.on('closed', () => {
+    app.closing = true
+    panels.dispose()
+    tasks.dispose()
+    frame.closePages()
+  })
+  shell.app.on('window-all-closed', () => shell.app.quit())
+  shell.app.on('before-quit', (event) => {
+    app.closing = true
+    // The window's own closing comes first: it lets the pages save.
+    if (!window.isDestroyed() || childrenEnded) return
+    event.preventDefault()
+    childProcesses
+      .endAll()
+      .catch((error) => console.warn('[quit] 하위 프로세스를 끝내지 못했어요:', error.message))
+      .finally(() => {
+        childrenEnded = true
+        shell.app.quit()
+      })
+  })
+}

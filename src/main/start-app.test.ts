@@ -1,0 +1,115 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createFakeShell, type FakePage, type FakeView, type FakeWindow } from '../../test/fake-shell.js'
+import type { AppState } from '../shared/app-state.js'
+import type { TaskView } from '../shared/tasks.js'
+import { startApp } from './start-app.js'
+
+let userDataDir: string
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'start-app-'))
+  vi.stubEnv('WRENFIELD_URL', 'http://shop.test')
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.useRealTimers()
+  rmSync(userDataDir, { recursive: true, maxRetries: 3 })
+})
+
+const start = async () => {
+  const desktop = createFakeShell({ userDataDir })
+  await startApp(desktop.shell, { builtFolder: '/built' })
+  return { ...desktop, window: desktop.windows[0]!, ...viewsOf(desktop.windows[0]!) }
+}
+const pageOf = (view: FakeView) => view.webContents.getURL().replace(/^file:.*renderer\/([^/]+)\/.*/, '$1')
+function viewsOf(window: FakeWindow) {
+  const find = (name: string) => window.views.findLast((view) => pageOf(view) === name)!
+  return { titleBar: find('titlebar'), rail: find('tasks'), chat: find('chat'), shop: find('http://shop.test') }
+}
+const left = ({ bounds, visible }: FakeView) => (visible ? bounds.x : null)
+
+test('the window is laid out, and pages reach the task that they belong to', async () => {
+  const { ask, tell, window, titleBar, rail, chat, shop } = await start()
+  expect([titleBar, rail, shop, chat].map(left)).toEqual([0, 0, 256, 1040])
+  const conversation = async (page: FakePage) => ((await ask(page, 'agent.getState')) as AppState).conversationId
+  const first = await conversation(chat.webContents)
+
+  await ask(rail.webContents, 'agent.newTask', null)
+  const second = viewsOf(window)
+  const shown = await conversation(second.chat.webContents)
+  expect([chat, shop, second.chat, second.shop].map(left)).toEqual([null, null, 1040, 256])
+  expect(await conversation(titleBar.webContents)).toBe(shown)
+  expect(await conversation(chat.webContents)).toBe(first)
+  expect(second.shop.webContents.partition).not.toBe(shop.webContents.partition)
+
+  tell(titleBar.webContents, 'agent.toggleDrawer')
+  expect([second.chat, second.shop].map(left)).toEqual([null, 256])
+  expect(second.chat.webContents.heard('agent.onDrawer').at(-1)).toEqual({ open: false })
+  await ask(rail.webContents, 'agent.openTask', first)
+  expect([chat, second.chat].map(left)).toEqual([1040, null])
+  expect((titleBar.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId).toBe(first)
+})
+
+test('a failed first task leaves a window to work in, and another try', async () => {
+  const desktop = createFakeShell({ userDataDir })
+  const { WebContentsView } = desktop.shell
+  let failures = 1
+  const shell = Object.assign(desktop.shell, {
+    WebContentsView: class extends (WebContentsView as unknown as typeof FakeView) {
+      constructor(options: { webPreferences: { partition?: string } }) {
+        if (options.webPreferences.partition && failures-- > 0) throw new Error('브라우저가 응답하지 않아요.')
+        super(options)
+      }
+    },
+  })
+  const started = startApp(shell, { builtFolder: '/built' })
+  await vi.waitUntil(() => desktop.questions.length > 0)
+  expect(desktop.questions[0]!.detail).toBe('브라우저가 응답하지 않아요.')
+  const { titleBar, rail } = viewsOf(desktop.windows[0]!)
+  expect([titleBar, rail].map(({ bounds }) => bounds.width)).toEqual([1440, 256])
+  await vi.waitUntil(() => (rail.webContents.heard('agent.onTaskState').at(-1) as TaskView).active?.status === 'error')
+  desktop.questions[0]!.answer(0)
+  await started
+  expect(left(viewsOf(desktop.windows[0]!).chat)).toBe(1040)
+})
+
+test('closing waits for the chat pages to save, but not for ever', async () => {
+  const { app, tell, window, chat, rail, ask } = await start()
+  await ask(rail.webContents, 'agent.newTask', null)
+  const other = viewsOf(window).chat
+  for (const { webContents } of [chat, other]) webContents.emit('did-finish-load')
+  const save = (view: FakeView) => view.webContents.heard('agent.onSaveRequest').length
+
+  const closed = new Promise((resolve) => window.once('closed', resolve))
+  vi.useFakeTimers()
+  app.quit()
+  expect([save(chat), save(other), window.destroyed]).toEqual([1, 1, false])
+  tell(chat.webContents, 'agent.saved')
+  await vi.advanceTimersByTimeAsync(900)
+  expect(window.destroyed).toBe(false)
+  await vi.advanceTimersByTimeAsync(100)
+  await closed
+  await vi.waitUntil(() => app.quits === 1)
+  expect([chat, other].every(({ webContents }) => webContents.destroyed)).toBe(true)
+})
+
+test('the rail and the panel follow the cursor while their handles are held, and keep their widths', async () => {
+  const { tell, cursor, chat, rail } = await start()
+  vi.useFakeTimers()
+  const drag = async (view: FakeView, name: string, x: number) => {
+    tell(view.webContents, name, 'start')
+    cursor.x = x
+    await vi.advanceTimersByTimeAsync(20)
+    tell(view.webContents, name, 'end')
+    cursor.x = 0
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  await drag(rail, 'agent.resizeTaskRail', 100 + 300)
+  await drag(chat, 'agent.resizeDrawer', 100 + 900)
+  expect([rail.bounds.width, chat.bounds.width]).toEqual([300, 540])
+  vi.useRealTimers()
+  const next = await start()
+  expect([next.rail.bounds.width, next.chat.bounds.width]).toEqual([300, 540])
+})

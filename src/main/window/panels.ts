@@ -1,0 +1,138 @@
+import type { AppContext } from '../../runtime/app-context.js'
+import { clampPanelWidth, clampTaskRailWidth } from '../ui-state.js'
+import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
+import { layoutWindow, panelMax, taskRailMax } from './geometry.js'
+
+/** Follows the cursor while a page holds a resize handle: the cursor may be over other views meanwhile. */
+function createDrag(step: () => void, onEnd: () => void) {
+  let timer: NodeJS.Timeout | null = null
+  return {
+    start() {
+      timer ??= setInterval(step, FRAME_MS)
+    },
+    end({ save = true } = {}) {
+      if (!timer) return
+      clearInterval(timer)
+      timer = null
+      if (save) onEnd()
+    },
+  }
+}
+
+/** Places everything in the main window, and opens, closes and sizes the agent panel and the task rail. */
+export function createPanels(app: AppContext) {
+  const { shell, uiState, bridge } = app
+  const { window, titleBar, rail } = app.frame
+  let drawerOpen = true
+  let panelWidth = uiState.panelWidth()
+  let taskRailOpen = uiState.taskRailOpen()
+  let taskRailWidth = uiState.taskRailWidth()
+  const transition = createDrawerTransition(() => layout())
+  let onRailClosed = () => {}
+
+  const save = (what: string, write: () => void) => {
+    try {
+      write()
+    } catch (error) {
+      console.warn(`[tasks] ${what} 저장하지 못했어요:`, (error as Error).message)
+    }
+  }
+
+  function layout() {
+    if (window.isDestroyed()) return
+    const places = layoutWindow(window.getContentBounds(), {
+      railOpen: taskRailOpen,
+      railWidth: taskRailWidth,
+      panelWidth,
+      progress: transition.value,
+    })
+    titleBar.setBounds(places.titleBar)
+    rail.setBounds(places.rail)
+    rail.setVisible(places.rail.width > 0)
+    app.tasks.activeRuntime?.place(places)
+  }
+
+  const railDrag = createDrag(
+    () => {
+      if (window.isDestroyed()) return railDrag.end({ save: false })
+      const content = window.getContentBounds()
+      const width = clampTaskRailWidth(shell.screen.getCursorScreenPoint().x - content.x, taskRailMax(content.width))
+      if (width === taskRailWidth) return
+      taskRailWidth = width
+      layout()
+    },
+    () => save('레일 폭을', () => uiState.setTaskRailWidth(taskRailWidth)),
+  )
+
+  const panelDrag = createDrag(
+    () => {
+      if (window.isDestroyed()) return panelDrag.end({ save: false })
+      const content = window.getContentBounds()
+      const wanted = content.x + content.width - shell.screen.getCursorScreenPoint().x
+      const width = clampPanelWidth(wanted, panelMax(content.width, rail.getVisible() ? rail.getBounds().width : 0))
+      if (width === panelWidth) return
+      panelWidth = width
+      layout()
+    },
+    () => save('패널 폭을', () => uiState.setPanelWidth(panelWidth)),
+  )
+
+  function setDrawer(open: boolean) {
+    drawerOpen = open
+    if (!open) panelDrag.end()
+    transition.set(open, shell.systemPreferences.getAnimationSettings().shouldRenderRichAnimation)
+    app.tasks.broadcast('agent.onDrawer', { open })
+    if (open) app.tasks.activeRuntime?.seen()
+  }
+
+  function setTaskRail(open: boolean) {
+    taskRailOpen = open
+    if (!open) {
+      railDrag.end()
+      onRailClosed()
+    }
+    save('레일 상태를', () => uiState.setTaskRailOpen(open))
+    app.tasks.broadcast('agent.onTaskRail', { open })
+    layout()
+  }
+
+  bridge.on('agent.toggleDrawer', () => setDrawer(!drawerOpen))
+  bridge.on('agent.toggleTaskRail', () => setTaskRail(!taskRailOpen))
+  bridge.on('agent.resizeDrawer', (_event, phase) => {
+    if (phase !== 'start') panelDrag.end()
+    else if (drawerOpen && transition.value === 1) panelDrag.start()
+  })
+  bridge.on('agent.resizeTaskRail', (_event, phase) => {
+    if (phase !== 'start') railDrag.end()
+    else if (taskRailOpen) railDrag.start()
+  })
+  window.on('resize', layout)
+  window.on('blur', () => {
+    railDrag.end()
+    panelDrag.end()
+  })
+
+  return {
+    layout,
+    setDrawer,
+    get drawerOpen() {
+      return drawerOpen
+    },
+    /** For pages that have just come: what is open. */
+    tellPages() {
+      app.tasks.broadcast('agent.onDrawer', { open: drawerOpen })
+      app.tasks.broadcast('agent.onTaskRail', { open: taskRailOpen })
+    },
+    /** What hangs on the rail goes with it. */
+    onRailClosed(listener: () => void) {
+      onRailClosed = listener
+    },
+    dispose() {
+      transition.dispose()
+      railDrag.end()
+      panelDrag.end()
+    },
+  }
+}
+
+export type Panels = ReturnType<typeof createPanels>

@@ -1,0 +1,40 @@
+import type { AppContext } from '../../runtime/app-context.js'
+import type { Rectangle } from '../../shell/shell.js'
+import { placeUsageCard } from './geometry.js'
+
+function readAnchor(value: unknown): Rectangle | null {
+  const { x, y, width, height } = (value ?? {}) as Rectangle
+  return [x, y, width, height].every(Number.isFinite) ? { x, y, width, height } : null
+}
+
+/** Shows what a usage gauge of the task rail means, on a small card beside it. */
+export function connectUsageCard({ bridge, frame, panels }: AppContext) {
+  const { window, rail, usageCard } = frame
+  const page = frame.pages.usageCard
+  let anchor: Rectangle | null = null
+
+  const hide = () => {
+    anchor = null
+    if (!page.isDestroyed()) usageCard.setVisible(false)
+  }
+
+  bridge.on('agent.showUsagePopover', (_event, payload) => {
+    const { anchor: place, item } = (payload ?? {}) as { anchor?: unknown; item?: never }
+    const next = readAnchor(place)
+    if (!next || !item) return
+    anchor = next
+    bridge.send(page, 'usagePopover.onShow', item)
+  })
+  // Only the drawn card knows its size.
+  bridge.on('usagePopover.resize', (_event, size) => {
+    if (!anchor || window.isDestroyed() || page.isDestroyed()) return
+    const { width, height } = (size ?? {}) as { width?: unknown; height?: unknown }
+    usageCard.setBounds(placeUsageCard({ width, height }, anchor, rail.getBounds(), window.getContentBounds()))
+    window.contentView.addChildView(usageCard)
+    usageCard.setVisible(true)
+  })
+  bridge.on('agent.hideUsagePopover', hide)
+  window.on('blur', hide)
+  window.on('resize', hide)
+  panels.onRailClosed(hide)
+}

@@ -1,0 +1,84 @@
+import type { AppContext } from '../../runtime/app-context.js'
+import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
+import { type ThemeState, themeColors } from '../../shared/theme.js'
+import type { ShellView, WindowOptions } from '../../shell/shell.js'
+import { HEADER_HEIGHT } from './geometry.js'
+
+/** The parts of the system's own title bar that lie over the app's. */
+function titleBarOptions(platform: NodeJS.Platform, colors: { background: string; foreground: string }): WindowOptions {
+  if (platform === 'darwin') return { titleBarStyle: 'hidden', trafficLightPosition: { x: 14, y: 14 } }
+  if (platform !== 'win32') return {}
+  const overlay = { color: colors.background, symbolColor: colors.foreground, height: HEADER_HEIGHT }
+  return { titleBarStyle: 'hidden', titleBarOverlay: overlay }
+}
+
+/** Makes the main window, which has no page of its own, and the three views in it that belong to no task. */
+export function createWindowFrame(
+  { shell, bridge, getTheme, pageFile, preloadFile }: AppContext,
+  { platform = process.platform, icon }: { platform?: NodeJS.Platform; icon?: string } = {},
+) {
+  const colors = themeColors(getTheme().controlsResolved)
+  const window = new shell.BaseWindow({
+    width: 1440,
+    height: 900,
+    minWidth: 960,
+    minHeight: 600,
+    title: '렌필드',
+    backgroundColor: colors.background,
+    // A menu bar would push the title bar down. Its shortcuts work all the same.
+    autoHideMenuBar: true,
+    icon,
+    ...titleBarOptions(platform, colors),
+  })
+
+  const createView = (role: 'titlebar' | 'rail' | 'usage', background: string): ShellView => {
+    const view = new shell.WebContentsView({ webPreferences: { preload: preloadFile('app') } })
+    view.setBackgroundColor(background)
+    bridge.registerPage(view.webContents, role)
+    view.webContents.on('will-navigate', (details) => details.preventDefault())
+    view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+    window.contentView.addChildView(view)
+    return view
+  }
+  const titleBar = createView('titlebar', colors.background)
+  const rail = createView('rail', colors.background)
+  const usageCard = createView('usage', '#00000000')
+  usageCard.setVisible(false)
+  // Kept here: a view forgets its page once that has gone.
+  const pages = { titleBar: titleBar.webContents, rail: rail.webContents, usageCard: usageCard.webContents }
+
+  /** To the pages that show whichever task is active. */
+  const send = <Name extends EventName>(name: Name, ...payload: EventPayload<Name>) => {
+    for (const page of [pages.titleBar, pages.rail]) bridge.send(page, name, ...payload)
+  }
+
+  return {
+    window,
+    titleBar,
+    rail,
+    usageCard,
+    pages,
+    send,
+    loadPages() {
+      return Promise.all([
+        pages.titleBar.loadFile(pageFile('titlebar'), { hash: platform }),
+        pages.rail.loadFile(pageFile('tasks')),
+        pages.usageCard.loadFile(pageFile('usage-popover')),
+      ])
+    },
+    /** The user works in the window right now. */
+    isFocused: () => !window.isDestroyed() && window.isFocused(),
+    updateTheme(theme: ThemeState) {
+      if (window.isDestroyed()) return
+      const { background, foreground } = themeColors(theme.controlsResolved)
+      for (const surface of [window, titleBar, rail]) surface.setBackgroundColor(background)
+      if (platform === 'win32') window.setTitleBarOverlay({ color: background, symbolColor: foreground })
+      send('appearance.onChanged', theme)
+    },
+    closePages() {
+      for (const page of Object.values(pages)) if (!page.isDestroyed()) page.close()
+    },
+  }
+}
+
+export type WindowFrame = ReturnType<typeof createWindowFrame>

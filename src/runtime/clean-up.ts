@@ -1,0 +1,26 @@
+type Disposer = () => unknown
+
+/** Collects what a task must give back, and gives it back in reverse order. One failure doesn't keep the others. */
+export function createCleanUp(warn: (text: string) => void = console.warn) {
+  let disposers: Disposer[] = []
+  const release = async (disposer: Disposer) => {
+    try {
+      await disposer()
+    } catch (error) {
+      warn(`[tasks] 자원 정리 실패: ${(error as Error).message}`)
+    }
+  }
+  return {
+    push(disposer: Disposer) {
+      disposers.push(disposer)
+    },
+    /** Starts every disposer before it returns; none is waited for. */
+    run() {
+      const taken = disposers.reverse()
+      disposers = []
+      for (const disposer of taken) void release(disposer)
+    },
+  }
+}
+
+export type CleanUp = ReturnType<typeof createCleanUp>

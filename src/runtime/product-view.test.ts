@@ -1,0 +1,82 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFakeShell, type FakePage, isPrevented } from '../../test/fake-shell.js'
+import { createPageBridge } from '../shell/page-bridge.js'
+import type { ShellWebContents, ShellWindow } from '../shell/shell.js'
+import type { AppContext } from './app-context.js'
+import { createProductView } from './product-view.js'
+
+const SHOP = 'http://shop.test'
+const START = `https://login.test/authorize?client_id=a&redirect_uri=${encodeURIComponent(`${SHOP}/callback`)}`
+
+let page: FakePage
+let desktop: ReturnType<typeof createFakeShell>
+let reloadWeb: () => void
+beforeEach(() => {
+  desktop = createFakeShell({ userDataDir: '' })
+  const app = {
+    shell: desktop.shell,
+    bridge: createPageBridge(desktop.shell.ipcMain),
+    config: { wrenfieldUrl: SHOP },
+    getTheme: () => ({ wrenfieldResolved: 'light' }),
+    preloadFile: String,
+    pageFile: (name: string) => `/${name}.html`,
+    frame: { window: {} as ShellWindow },
+  } as unknown as AppContext
+  const product = createProductView(app, { taskId: 'a-1' })
+  page = product.view.webContents as ShellWebContents & FakePage
+  page.mainFrame.url = `${SHOP}/coupons`
+  reloadWeb = product.reloadWeb
+})
+
+test('the view stays on the web app and on the way through a login', () => {
+  const steps = [
+    { url: 'https://news.test/', stays: false, opened: ['https://news.test/'] },
+    { url: `${SHOP}/reports`, stays: true },
+    { url: 'mailto:help@shop.test', stays: false },
+    { url: 'https://embed.test/', isMainFrame: false, stays: false },
+    { url: START, stays: true },
+    { url: 'https://login.test/password', stays: true },
+    { url: `${SHOP}/callback`, stays: true },
+    { url: 'https://login.test/password', stays: false, opened: ['https://login.test/password'] },
+  ]
+  for (const { url, isMainFrame = true, stays, opened = [] } of steps) {
+    desktop.opened.length = 0
+    const prevented = isPrevented(page, 'will-redirect', { url, isMainFrame })
+    expect({ url, stays: !prevented, opened: [...desktop.opened] }).toEqual({ url, stays, opened })
+  }
+  expect(page.openWindow({ url: 'https://help.test/' })).toEqual({ action: 'deny' })
+  page.openWindow({ url: 'file:///etc/passwd' })
+  expect(desktop.opened).toEqual(['https://login.test/password', 'https://help.test/'])
+})
+
+test.each([
+  {
+    code: -106,
+    url: `${SHOP}/coupons?id=3`,
+    shown: `file:///offline.html#${encodeURIComponent(`${SHOP}/coupons?id=3`)}`,
+  },
+  { code: -106, url: 'https://login.test/', shown: `file:///offline.html#${encodeURIComponent(SHOP)}` },
+  { code: -3, url: SHOP, shown: `${SHOP}/coupons` },
+  { code: -6, url: 'file:///offline.html', shown: `${SHOP}/coupons` },
+  { code: -106, url: SHOP, isMainFrame: false, shown: `${SHOP}/coupons` },
+])('a load of $url that fails with $code', ({ code, url, isMainFrame = true, shown }) => {
+  page.emit('did-fail-load', {}, code, '', url, isMainFrame)
+  expect(page.getURL()).toBe(shown)
+})
+
+test('only a reload of the user asks before it throws unsaved work away', async () => {
+  const staysOnUnload = () => !isPrevented(page, 'will-prevent-unload')
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 0])
+
+  reloadWeb()
+  expect(staysOnUnload()).toBe(true)
+  expect(desktop.questions.map(({ message }) => message)).toEqual(['저장하지 않은 내용이 있어요'])
+  desktop.questions[0]!.answer(0)
+  await vi.waitUntil(() => page.reloads === 2)
+  expect(staysOnUnload()).toBe(false)
+  page.emit('did-start-navigation', {})
+
+  reloadWeb()
+  page.emit('did-start-navigation', {})
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 1])
+})

@@ -1,0 +1,83 @@
+import { themeColors } from '../shared/theme.js'
+import {
+  createLoginJourney,
+  isAllowedWebUrl,
+  isWebAddress,
+  sanitizeWebContext,
+  WEB_PRELOAD_TAG,
+  type WebContext,
+} from '../shared/web-rules.js'
+import type { PageEvent } from '../shell/page-bridge.js'
+import type { AppContext } from './app-context.js'
+import { guardWebNavigation } from './product-guard.js'
+import { createUserReload } from './user-reload.js'
+
+/** A navigation that another one has replaced. */
+const ABORTED = -3
+
+/** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
+export function createProductView(app: AppContext, { taskId }: { taskId: string }) {
+  const { shell, bridge, config } = app
+  const { wrenfieldUrl } = config
+  const view = new shell.WebContentsView({
+    webPreferences: {
+      preload: app.preloadFile('product'),
+      partition: `persist:task-${taskId}`,
+      backgroundThrottling: false,
+    },
+  })
+  const page = view.webContents
+  bridge.registerPage(page, 'product')
+  view.setBackgroundColor(themeColors(app.getTheme().wrenfieldResolved).background)
+  /** Where the user is in the web app; null while the page doesn't say so in a usable way. */
+  let webContext: WebContext | null = null
+
+  const openExternal = (url: string) => void shell.shell.openExternal(url)
+  const allowNavigation = createLoginJourney(wrenfieldUrl)
+  for (const event of ['will-navigate', 'will-redirect'] as const) {
+    page.on(event, (details) => guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal }))
+  }
+  page.setWindowOpenHandler(({ url }) => {
+    if (isWebAddress(url)) openExternal(url)
+    return { action: 'deny' }
+  })
+
+  page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
+    const target = isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
+    page
+      .loadFile(app.pageFile('offline'), { hash: encodeURIComponent(target) })
+      .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
+  })
+  page.on('console-message', ({ message }) => {
+    if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
+  })
+
+  const senderUrl = (event: PageEvent) => event.senderFrame?.url ?? event.sender.getURL()
+
+  return {
+    view,
+    page,
+    reloadWeb: createUserReload(page, app.frame.window, shell.dialog),
+    load() {
+      // A failure shows the offline page.
+      page.loadURL(wrenfieldUrl).catch(() => {})
+    },
+    get webContext() {
+      return webContext
+    },
+    reportPath(event: PageEvent, context: unknown) {
+      webContext = sanitizeWebContext({
+        senderId: event.sender.id,
+        expectedSenderId: page.id,
+        senderUrl: senderUrl(event),
+        wrenfieldOrigin: wrenfieldUrl,
+        context,
+      })
+    },
+    /** The message comes from the web app itself, not from a page on the way through a login. */
+    isFromProduct: (event: PageEvent) => event.sender.id === page.id && isAllowedWebUrl(senderUrl(event), wrenfieldUrl),
+  }
+}
+
+export type ProductView = ReturnType<typeof createProductView>

@@ -1,0 +1,224 @@
+import type { WindowLayout } from '../main/window/geometry.js'
+import type { AppState } from '../shared/app-state.js'
+import type { EventName, EventPayload } from '../shared/bridge/tables.js'
+import type { ConversationRecord, TaskRuntimeState } from '../shared/tasks.js'
+import { type ThemeState, themeColors } from '../shared/theme.js'
+import { isWebAddress } from '../shared/web-rules.js'
+import type { ShellView, ShellWebContents } from '../shell/shell.js'
+import { createTaskActivity, type TaskActivity } from '../tasks/task-runtime.js'
+import type { AppContext } from './app-context.js'
+import { createAppState } from './app-state.js'
+import { type ChatView, createChatView } from './chat-view.js'
+import { createCleanUp } from './clean-up.js'
+import { createProductView, type ProductView } from './product-view.js'
+import { connectSharedLogin } from './shared-login.js'
+import { chooseVendor, initialTaskState } from './task-state.js'
+
+export interface TaskStart {
+  id: string
+  projectId: string | null
+  /** The stored conversation that the task opens, or the record that was just made for it. */
+  record: ConversationRecord | null
+}
+
+/** One open task, as the rest of the app reaches it. It can be found and disposed before it is ready. */
+export interface TaskRuntime {
+  readonly id: string
+  /** Fails when the task can't be prepared, and when it is closed meanwhile. */
+  readonly ready: Promise<void>
+  /** How far the preparation has come. */
+  readonly startStage: string
+  readonly activity: TaskActivity
+  readonly closed: boolean
+  /** Its conversation was deleted: from then on nobody takes notice of it. */
+  deleted: boolean
+  pinned: boolean
+  title: string | null
+  /** The web app; its session's cookies speak for the user towards the shop. */
+  readonly productPage: ShellWebContents | null
+  state(): TaskRuntimeState
+  busy(): boolean
+  /** The task stands in another folder from now on. */
+  setProject(projectId: string | null): void
+  place(layout: WindowLayout): void
+  activate(): void
+  hide(): void
+  /** The user may have come back to a finished turn. */
+  seen(): void
+  updateTheme(theme: ThemeState): void
+  reloadWeb(): void
+  /** To the task's own pages. */
+  send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>): void
+  /** Lets the chat page save what it holds. */
+  save(): Promise<void>
+  dispose(): void
+}
+
+/** Runs one task: its view of the web app, its chat page, and the state that they draw. */
+export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRuntime {
+  const { tasks, frame, panels, projects } = app
+  const { id, record } = initial
+  const cleanUp = createCleanUp()
+  const vendor = chooseVendor(app.config.vendor, record)
+  let projectId = initial.projectId
+  let startStage = 'init'
+  let closed = false
+  let product: ProductView | null = null
+  let chat: ChatView | null = null
+
+  const isActive = () => tasks.activeRuntime === runtime
+  const isVisible = () => isActive() && panels.drawerOpen && frame.isFocused()
+  const activity = createTaskActivity({ isVisible, onChange: tasks.scheduleTaskState })
+
+  const send: TaskRuntime['send'] = (name, ...payload) => {
+    if (!closed) chat?.send(name, ...payload)
+  }
+  /** Also to the pages that show whichever task is active. */
+  const broadcast: TaskRuntime['send'] = (name, ...payload) => {
+    if (closed) return
+    send(name, ...payload)
+    if (isActive()) frame.send(name, ...payload)
+  }
+
+  const appState = createAppState<AppState>(initialTaskState(app, { id, vendor, projectId }), (state) => {
+    broadcast('agent.onState', state)
+    tasks.scheduleTaskState()
+  })
+
+  function addView({ view, page }: { view: ShellView; page: ShellWebContents }) {
+    const { window } = frame
+    view.setVisible(false)
+    window.contentView.addChildView(view)
+    tasks.senderOwners.set(page.id, runtime)
+    cleanUp.push(() => {
+      tasks.senderOwners.delete(page.id)
+      if (!window.isDestroyed()) window.contentView.removeChildView(view)
+      if (!page.isDestroyed()) page.close()
+    })
+  }
+
+  function answerPages(productView: ProductView, chatView: ChatView) {
+    const requests = tasks.router.scope(runtime)
+    cleanUp.push(requests.dispose)
+    requests.handle('agent.getState', () => appState.get())
+    requests.on('agent.reloadWeb', productView.reloadWeb)
+    requests.handle('agent.openExternal', (_event, url) => {
+      if (typeof url !== 'string') return { ok: false }
+      if (isWebAddress(url)) void app.shell.shell.openExternal(url)
+      return { ok: true, inApp: false }
+    })
+    requests.on('agent.saved', chatView.saved)
+    requests.on('wrenfieldDesktop.reportPath', productView.reportPath)
+    requests.on('wrenfieldDesktop.openAde', (event) => {
+      if (!productView.isFromProduct(event)) return
+      if (!panels.drawerOpen) panels.setDrawer(true)
+      send('agent.onOpenAde', {})
+    })
+  }
+
+  async function prepare() {
+    startStage = 'views'
+    product = createProductView(app, { taskId: id })
+    addView(product)
+    chat = createChatView(app)
+    addView(chat)
+    answerPages(product, chat)
+    chat.onFirstLoad(() => {
+      send('agent.onState', appState.get())
+      if (record) send('agent.onRestoreConversation', record)
+    })
+    chat.load()
+    startStage = 'login-cookies'
+    const login = connectSharedLogin(app, runtime, product.page)
+    cleanUp.push(login.dispose)
+    await login.seeded
+    if (closed) throw new Error('작업을 닫았어요.')
+    product.load()
+    startStage = 'ready'
+    activity.ready()
+  }
+
+  const runtime: TaskRuntime = {
+    id,
+    ready: Promise.resolve(),
+    get startStage() {
+      return startStage
+    },
+    activity,
+    get closed() {
+      return closed
+    },
+    deleted: false,
+    pinned: record?.pinned ?? false,
+    title: null,
+    get productPage() {
+      return product?.page ?? null
+    },
+    state: () => ({
+      id,
+      title: runtime.title ?? record?.title ?? '새 작업',
+      vendor,
+      model: null,
+      projectId,
+      projectPath: (projectId ? projects.get(projectId)?.path : null) ?? null,
+      parentTaskId: record?.parentTaskId ?? null,
+      subagents: [],
+      isolated: false,
+      worktreePath: null,
+      worktreeError: null,
+      pinned: runtime.pinned,
+      ...activity.get(),
+    }),
+    busy: () => ['starting', 'running', 'waiting'].includes(activity.get().status),
+    setProject(next) {
+      projectId = next
+      appState.set({ project: { current: next ? projects.get(next) : null, list: projects.list() } })
+    },
+    place({ web, chat: place, chatVisible }) {
+      if (closed || !product || !chat) return
+      product.view.setBounds(web)
+      product.view.setVisible(true)
+      chat.place(place, chatVisible > 0)
+    },
+    activate() {
+      if (closed || !isActive() || startStage !== 'ready') return
+      panels.setDrawer(true)
+      broadcast('agent.onState', appState.get())
+      panels.tellPages()
+      runtime.seen()
+    },
+    hide() {
+      if (closed) return
+      product?.view.setVisible(false)
+      chat?.setVisible(false)
+    },
+    seen() {
+      activity.seen()
+      if (isVisible() && appState.get().turn.unseen) appState.set({ turn: { unseen: false } })
+    },
+    updateTheme(theme) {
+      if (closed) return
+      product?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
+      chat?.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
+      appState.set({ theme })
+      send('appearance.onChanged', theme)
+      if (product) app.bridge.send(product.page, 'appearance.onChanged', theme)
+    },
+    reloadWeb() {
+      if (!closed) product?.reloadWeb()
+    },
+    send,
+    save: async () => {
+      if (!closed) await chat?.save()
+    },
+    dispose() {
+      if (closed) return
+      closed = true
+      cleanUp.run()
+    },
+  }
+
+  activity.starting()
+  tasks.runtimes.add(runtime)
+  return Object.assign(runtime, { ready: prepare() })
+}

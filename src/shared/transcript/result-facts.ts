@@ -1,0 +1,91 @@
+import { shopToolTitle } from './tool-titles.js'
+
+/** The few facts that a conversation keeps of tool results; the results themselves are never stored. */
+
+const MAX_LEVEL = 10
+const MAX_VALUES = 100
+const MAX_TEXT = 65_536
+const MAX_PATHS = 6
+const MAX_KEYS = 12
+const MAX_KEY_LENGTH = 1_000
+
+const imagePath = (without: string) => String.raw`(?:/(?!/)|[a-z]:[\\/])[^\r\n${without}]*\.(?:png|jpe?g|webp|gif|svg)`
+const WHOLE_PATH = new RegExp(`^${imagePath('')}$`, 'i')
+const QUOTED_PATHS = new RegExp(`(?<=["'])${imagePath(`"'`)}(?=["'])`, 'gi')
+/** Before the structured part of a result that the link to the shop wrote as text. */
+const STRUCTURED = '구조화 결과 JSON:\n'
+const REGISTERING = new Set(['confirm_asset_upload', 'list_ad_assets', 'list_meta_ad_assets'].map(shopToolTitle))
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+interface Search {
+  /** What a text gives by itself; without an answer it is read as JSON. */
+  fromText(text: string): string[] | undefined
+  jsonIn(text: string): string
+  otherwise(text: string): string[]
+  fromObject(value: object): string[]
+  limit: number
+}
+
+/** Results can be large and of any shape, so the way through them is short at every step. */
+function search(value: unknown, rules: Search, level = 0): string[] {
+  if (level > MAX_LEVEL || value === null || value === undefined) return []
+  if (typeof value === 'string') {
+    if (value.length > MAX_TEXT) return []
+    const own = rules.fromText(value)
+    if (own) return own
+    const inner = parsed(rules.jsonIn(value))
+    return inner === undefined ? rules.otherwise(value) : search(inner, rules, level + 1)
+  }
+  if (typeof value !== 'object') return []
+  const values = (Array.isArray(value) ? value : Object.values(value)).slice(0, MAX_VALUES)
+  return [...rules.fromObject(value), ...values.flatMap((one) => search(one, rules, level + 1))].slice(-rules.limit)
+}
+
+export interface ToolResult {
+  status?: unknown
+  rawOutput?: unknown
+  content?: unknown
+}
+
+/** Pictures on this computer that a result names. */
+export const artifactPathsOf = ({ rawOutput, content }: ToolResult): string[] =>
+  search([rawOutput, content], {
+    fromText: (text) => (WHOLE_PATH.test(text) ? [text] : undefined),
+    jsonIn: (text) => text,
+    otherwise: (text) => (text.match(QUOTED_PATHS) ?? []).slice(-MAX_PATHS),
+    fromObject: () => [],
+    limit: MAX_PATHS,
+  })
+
+/** Keys of the shop's asset library that a finished call of this title has registered or listed. */
+export function registeredKeys({ status, rawOutput, content }: ToolResult, title: string): string[] {
+  if (status !== 'completed' || !REGISTERING.has(title)) return []
+  return search([rawOutput, content], {
+    fromText: () => undefined,
+    jsonIn: (text) => {
+      const marker = text.indexOf(STRUCTURED)
+      return marker < 0 ? text : text.slice(marker + STRUCTURED.length)
+    },
+    otherwise: () => [],
+    fromObject: (value) => {
+      const key = 'asset_key' in value ? value.asset_key : undefined
+      return typeof key === 'string' && key.length <= MAX_KEY_LENGTH ? [key] : []
+    },
+    limit: MAX_KEYS,
+  })
+}
+
+const newest = (kept: readonly string[] | undefined, more: readonly string[], limit: number) =>
+  [...new Set([...(kept ?? []), ...more])].slice(-limit)
+
+export const mergePaths = (kept: readonly string[] | undefined, more: readonly string[]): string[] =>
+  newest(kept, more, MAX_PATHS)
+export const mergeKeys = (kept: readonly string[] | undefined, more: readonly string[]): string[] =>
+  newest(kept, more, MAX_KEYS)

@@ -1,0 +1,84 @@
+/** The shop's own tools, as the agents know their server. */
+export const SHOP_SERVER = 'wrenfield'
+const BROWSER_SERVER = 'wrenfield-browser'
+const SERVER_LABELS = new Map([
+  [SHOP_SERVER, '렌필드'],
+  ['wrenfield-screen', '화면'],
+  [BROWSER_SERVER, '업무 브라우저'],
+])
+const BROWSER_TOOLS = new Map([
+  ['browser_tabs', '탭 확인'],
+  ['browser_open', '페이지 열기'],
+  ['browser_snapshot', '페이지 읽기'],
+  ['browser_act', '페이지 작업'],
+  ['browser_screenshot', '화면 확인'],
+  ['browser_close', '탭 닫기'],
+  ['browser_run', '페이지 작업 이어가기'],
+])
+const BROWSER_ACTIONS = new Map([
+  ['navigate', '페이지 이동'],
+  ['click', '클릭'],
+  ['fill', '입력'],
+  ['upload', '파일 올리기'],
+  ['select', '선택'],
+  ['press', '키 입력'],
+  ['scroll', '스크롤'],
+  ['back', '뒤로 이동'],
+  ['forward', '앞으로 이동'],
+  ['reload', '새로고침'],
+])
+const MAX_INPUT_TEXT = 65_536
+
+type Text = string | null | undefined
+
+/** Server and tool of a name as Claude (`mcp__server__tool`) or Codex (`mcp.server.tool`) writes it. */
+export function mcpToolOf(name: Text): { server: string; tool: string } | null {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name ?? '') ?? /^mcp\.([^.]+)\.(.+)$/s.exec(name ?? '') ?? []
+  return server && tool ? { server, tool } : null
+}
+
+const titleOf = (server: string, tool: string) => `${SERVER_LABELS.get(server) ?? server} · ${tool}`
+
+/** The name that a call of this tool of the shop has on screen. */
+export const shopToolTitle = (tool: string): string => titleOf(SHOP_SERVER, tool)
+
+/** The work browser's tool that a call runs, if it is one. */
+export function browserToolOf(title: Text, name: Text): string | undefined {
+  for (const text of [name, title]) {
+    const named = mcpToolOf(text)
+    if (named && named.server !== BROWSER_SERVER) return undefined
+    const tool = named?.tool ?? text ?? ''
+    if (BROWSER_TOOLS.has(tool)) return tool
+  }
+  return undefined
+}
+
+function actionOf(input: unknown): unknown {
+  if (typeof input !== 'string') return (input as { action?: unknown } | null | undefined)?.action
+  if (input.length > MAX_INPUT_TEXT) return undefined
+  try {
+    return actionOf(Object(JSON.parse(input)))
+  } catch {
+    return undefined
+  }
+}
+
+/** The Korean title of a tool call; agents send identifiers, commands or English words. */
+export function humanizeToolTitle(title: Text, name?: Text, input?: unknown): string {
+  const browserTool = browserToolOf(title, name)
+  if (browserTool) {
+    const action = browserTool === 'browser_act' && BROWSER_ACTIONS.get(String(actionOf(input)))
+    return titleOf(BROWSER_SERVER, action || BROWSER_TOOLS.get(browserTool) || browserTool)
+  }
+  const named = mcpToolOf(name) ?? mcpToolOf(title)
+  return named ? titleOf(named.server, named.tool) : title || name || '도구 실행'
+}
+
+/** A tool's bare name, without its server; empty when it cannot be told. */
+export function toolNameOf(title: Text, name?: Text): string {
+  for (const text of [name, title]) {
+    const tool = mcpToolOf(text)?.tool ?? / · ([\w-]+)$/.exec(text ?? '')?.[1]
+    if (tool) return tool
+  }
+  return name && /^[\w-]+$/.test(name) ? name : ''
+}

@@ -1,0 +1,333 @@
+import type { BrowserContext } from '../browser.js'
+import type { ReviewResult } from '../reviews.js'
+import type { AskRequest, PlanEntry, SessionUpdate } from '../sessions.js'
+import type {
+  AgentItem,
+  AskItem,
+  AttachedFile,
+  PlanItem,
+  ReviewItem,
+  ThoughtItem,
+  ToolsItem,
+  TranscriptItem,
+  TranscriptToolCall,
+  UserItem,
+} from '../transcript.js'
+import { browserReference } from './browser-reference.js'
+import { artifactPathsOf, mergeKeys, mergePaths, registeredKeys } from './result-facts.js'
+import { splitSystemNotice } from './system-notice.js'
+import { browserToolOf, humanizeToolTitle, toolNameOf } from './tool-titles.js'
+import { isOpenCall } from './turn-activity.js'
+import { createVideoJobs } from './video-jobs.js'
+
+/** An item, or the copy of one that has just been taken out. */
+export type TouchedItem = TranscriptItem & { removed?: true }
+
+/** What an update may carry; agents of the Agent Client Protocol send further kinds and leave fields out. */
+interface UpdateFields {
+  sessionUpdate?: string
+  type?: string
+  content?: unknown
+  original?: string
+  toolCallId?: string
+  title?: string | null
+  name?: string | null
+  kind?: string | null
+  status?: string | null
+  rawInput?: unknown
+  rawOutput?: unknown
+  entries?: unknown
+  plan?: { entries?: unknown } | null
+}
+
+export interface ReviewEnd {
+  status: string
+  result?: ReviewResult | null
+  reason?: string | null
+  message?: string | null
+}
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
+
+function textOf(content: unknown): string {
+  const block = isObject(content) ? (content as { type?: unknown; text?: unknown }) : {}
+  return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
+}
+
+/** Stored lists come from files that older versions or other programs have written. */
+function readSeed(seed: unknown): TranscriptItem[] {
+  const items = Array.isArray(seed) ? (seed as TranscriptItem[]).filter(isObject) : []
+  for (const item of items) {
+    if (item.kind === 'tools') item.calls = Array.isArray(item.calls) ? item.calls.filter(isObject) : []
+    // Nobody waits for these answers any more.
+    if (item.kind === 'ask' && item.status === 'pending') item.status = 'cancelled'
+    if (item.kind === 'review' && item.status === 'running') item.status = 'cancelled'
+  }
+  return items
+}
+
+/** Folds what one conversation's agent and user say and do into the list of items that is drawn and stored. */
+export function createTranscript(seed?: unknown, now: () => number = Date.now) {
+  const items = readSeed(seed)
+  const calls = new Map<string, { call: TranscriptToolCall; group: ToolsItem }>()
+  const videoJobs = createVideoJobs()
+  let counter = 0
+  let notice = ''
+
+  for (const item of items) {
+    const number = Number(String(item.id).replace(/^i/, ''))
+    if (Number.isFinite(number)) counter = Math.max(counter, number)
+    if (item.kind !== 'tools') continue
+    for (const call of item.calls) {
+      calls.set(call.id, { call, group: item })
+      videoJobs.restore(call)
+    }
+  }
+
+  const nextId = () => `i${++counter}`
+  const byKind = <Kind extends TranscriptItem['kind']>(kind: Kind) =>
+    items.find((item): item is Extract<TranscriptItem, { kind: Kind }> => item.kind === kind)
+
+  function push<Item extends TranscriptItem>(item: Item): Item {
+    items.push(item)
+    return item
+  }
+
+  function addAnswerText(text: string): AgentItem | null {
+    const last = items.at(-1)
+    if (last?.kind === 'agent') {
+      last.markdown += text
+      return last
+    }
+    const split = splitSystemNotice(text)
+    if (split.notice) notice = split.notice
+    return split.body ? push({ id: nextId(), kind: 'agent', markdown: split.body }) : null
+  }
+
+  function addThoughtText(text: string): ThoughtItem {
+    const last = items.at(-1)
+    if (last?.kind !== 'thought') return push({ id: nextId(), kind: 'thought', text })
+    last.text += text
+    return last
+  }
+
+  function startCall(update: UpdateFields): ToolsItem {
+    const last = items.findLast((item) => item.kind !== 'thought')
+    const group: ToolsItem =
+      last?.kind === 'tools' ? last : push({ id: nextId(), kind: 'tools', calls: [], startedAt: now(), endedAt: null })
+    const { title, name, rawInput } = update
+    const browserTool = browserToolOf(title, name)
+    const call: TranscriptToolCall = {
+      id: update.toolCallId || `c${++counter}`,
+      title: humanizeToolTitle(title, name, rawInput),
+      toolName: toolNameOf(title, name),
+      toolKind: update.kind || 'other',
+      status: update.status || 'pending',
+      rawInput: rawInput ?? null,
+      artifactPaths: mergePaths([], artifactPathsOf(update)),
+      assetKeys: mergeKeys([], registeredKeys(update, humanizeToolTitle(title, name))),
+      startedAt: now(),
+      endedAt: null,
+      ...(browserTool && { browserTool }),
+    }
+    group.calls.push(call)
+    calls.set(call.id, { call, group })
+    videoJobs.record(call, update)
+    return group
+  }
+
+  function updateCall(update: UpdateFields): ToolsItem {
+    const known = calls.get(update.toolCallId ?? '')
+    if (!known) return startCall(update)
+    const { call, group } = known
+    const { title, name, rawInput, status } = update
+    const browserTool = browserToolOf(title, name)
+    if (browserTool) call.browserTool = browserTool
+    // The input of a work-browser call, which tells what it does, may come after its start.
+    if (title || name || (call.browserTool && rawInput)) {
+      call.title = humanizeToolTitle(title || call.title, name || call.browserTool, rawInput ?? call.rawInput)
+    }
+    call.toolName = toolNameOf(title, name) || call.toolName
+    call.toolKind = update.kind || call.toolKind
+    call.status = status || call.status
+    call.rawInput = rawInput ?? call.rawInput
+    call.assetKeys = mergeKeys(call.assetKeys, registeredKeys(update, call.title))
+    call.artifactPaths = mergePaths(call.artifactPaths, artifactPathsOf(update))
+    videoJobs.record(call, update)
+    if (status === 'completed' || status === 'failed') call.endedAt = group.endedAt = now()
+    return group
+  }
+
+  function setPlan(update: UpdateFields): PlanItem | null {
+    const entries = Array.isArray(update.entries) ? update.entries : update.plan?.entries
+    if (!Array.isArray(entries)) return null
+    const plan = byKind('plan') ?? push({ id: nextId(), kind: 'plan', entries: [] })
+    plan.entries = (entries as unknown[]).filter(isObject).map((entry) => {
+      const { content = '', status = 'pending', priority = 'medium' } = entry as Partial<PlanEntry>
+      return { content, status, priority }
+    })
+    return plan
+  }
+
+  function removePlan(): TouchedItem | null {
+    const plan = byKind('plan')
+    if (!plan) return null
+    items.splice(items.indexOf(plan), 1)
+    return { ...plan, removed: true }
+  }
+
+  function replaceAnswer({ content, original }: UpdateFields): AgentItem | null {
+    const text = textOf(content)
+    const last = items.at(-1)
+    if (!text || last?.kind !== 'agent' || last.markdown !== original) return null
+    last.markdown = text
+    return last
+  }
+
+  function apply(envelope: SessionUpdate | SessionUpdate['update'] | null | undefined): TouchedItem | null {
+    if (!isObject(envelope)) return null
+    const update = (('update' in envelope && envelope.update) || envelope) as UpdateFields
+    const text = textOf(update.content)
+    switch (update.sessionUpdate ?? update.type) {
+      case 'agent_message_chunk':
+        return text ? addAnswerText(text) : null
+      case 'agent_thought_chunk':
+        return text ? addThoughtText(text) : null
+      case 'agent_message_replace':
+        return replaceAnswer(update)
+      case 'tool_call':
+        return startCall(update)
+      case 'tool_call_update':
+        return updateCall(update)
+      case 'plan':
+      case 'plan_update':
+        return setPlan(update)
+      case 'plan_removed':
+        return removePlan()
+      default:
+        return null
+    }
+  }
+
+  const findAsk = (askId: unknown) => items.find((item): item is AskItem => item.kind === 'ask' && item.askId === askId)
+  const findReview = (id: unknown) =>
+    items.find((item): item is ReviewItem => item.kind === 'review' && item.reviewId === id)
+
+  return {
+    items: items as readonly TranscriptItem[],
+    /** The conversation that this is; its page sets it once. */
+    conversationId: null as string | null,
+
+    /** Folds one update in and tells which item it touched. */
+    apply,
+
+    addUser(
+      text: string,
+      tag?: string | null,
+      files?: readonly AttachedFile[] | null,
+      context?: BrowserContext | null,
+    ): UserItem {
+      const browser = browserReference(context)
+      return push({
+        id: nextId(),
+        kind: 'user',
+        text,
+        ...(tag && { tag }),
+        ...(files?.length && {
+          files: files.map(({ name, source, screen }) => ({ name, source, ...(screen && { screen }) })),
+        }),
+        ...(browser && { browser }),
+      })
+    },
+
+    addAsk: (askId: string, request: AskRequest): AskItem =>
+      push({ id: nextId(), kind: 'ask', askId: String(askId), request, status: 'pending', answerText: null }),
+
+    /** Ends a waiting card, once. */
+    settleAsk(askId: string, status: AskItem['status'], answerText: string | null = null): AskItem | null {
+      const ask = findAsk(askId)
+      return ask?.status === 'pending' ? Object.assign(ask, { status, answerText }) : null
+    },
+
+    pendingAsk: (): AskItem | null =>
+      items.find((item): item is AskItem => item.kind === 'ask' && item.status === 'pending') ?? null,
+
+    /** Ties the recorded turn to its last answer, or to its last tool calls when it gave none. */
+    markTurn(turnId: string): AgentItem | ToolsItem | null {
+      if (typeof turnId !== 'string' || !turnId) return null
+      // A tagged message sits on top of a running turn and begins none.
+      const turn = items.slice(items.findLastIndex((item) => item.kind === 'user' && !item.tag) + 1)
+      const item = turn.findLast((one) => one.kind === 'agent') ?? turn.findLast((one) => one.kind === 'tools')
+      return item ? Object.assign(item, { turnId }) : null
+    },
+
+    /** Adds the card of a running review below the turn that it looks at. */
+    addReview({ reviewId, turnIds }: { reviewId: string; turnIds?: unknown }): ReviewItem | null {
+      if (typeof reviewId !== 'string' || !reviewId) return null
+      const known = findReview(reviewId)
+      if (known) return known
+      const reviewed = (Array.isArray(turnIds) ? turnIds : []).filter((id) => typeof id === 'string' && id !== '')
+      const turn = items.findLastIndex(
+        (item) => (item.kind === 'agent' || item.kind === 'tools') && item.turnId && item.turnId === reviewed.at(-1),
+      )
+      const review: ReviewItem = {
+        id: nextId(),
+        kind: 'review',
+        reviewId,
+        turnIds: reviewed,
+        status: 'running',
+        result: null,
+        reason: null,
+        dismissed: false,
+      }
+      items.splice(turn < 0 ? items.length : turn + 1, 0, review)
+      return review
+    },
+
+    /** Ends a running review, once: a late result never replaces what the card already says. */
+    settleReview(reviewId: string, { status, result, reason, message }: ReviewEnd): ReviewItem | null {
+      const review = findReview(reviewId)
+      if (review?.status !== 'running' || !['done', 'failed', 'cancelled'].includes(status)) return null
+      return Object.assign(review, {
+        status,
+        result: result ?? null,
+        reason: reason ?? null,
+        ...(message && { message }),
+      })
+    },
+
+    hasRunningReview: (): boolean => items.some((item) => item.kind === 'review' && item.status === 'running'),
+
+    /** Ends the calls that a stopped or lost agent will never speak of again; tells which groups have changed. */
+    closeOpenCalls(): ToolsItem[] {
+      return items.filter((item): item is ToolsItem => {
+        const open = item.kind === 'tools' ? item.calls.filter(isOpenCall) : []
+        if (item.kind !== 'tools' || open.length === 0) return false
+        item.endedAt = now()
+        for (const call of open) Object.assign(call, { status: 'cancelled', endedAt: item.endedAt })
+        return true
+      })
+    },
+
+    moveToEnd<Item extends TranscriptItem>(item: Item): Item {
+      const index = items.indexOf(item)
+      if (index >= 0) items.push(...items.splice(index, 1))
+      return item
+    },
+
+    /** A copy that later changes do not reach. */
+    snapshot: () => JSON.parse(JSON.stringify(items)) as TranscriptItem[],
+
+    /** What the agent's program said in front of the answer, once. */
+    takeNotice(): string {
+      const taken = notice
+      notice = ''
+      return taken
+    },
+
+    videoJobs: videoJobs.states,
+    takeVideoJobChanges: videoJobs.takeChanges,
+  }
+}
+
+export type Transcript = ReturnType<typeof createTranscript>

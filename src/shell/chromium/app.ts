@@ -1,0 +1,85 @@
+import { EventEmitter } from 'node:events'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ShellApp } from '../shell.js'
+import { shellEvent } from './shell-event.js'
+import type { Windows } from './windows.js'
+
+/** The app's own clean-up gets this long once the browser has gone. */
+const LAST_WORK_MS = 5_000
+
+interface AppOptions {
+  version: string
+  appPath: string
+  userDataPath: string
+}
+
+/** The app object, and the order in which everything ends. `end` closes the browser and saves what it holds. */
+export function createApp(
+  options: AppOptions,
+  windows: Pick<Windows, 'closeAll' | 'destroyAll'>,
+  { end, exitProcess }: { end(): Promise<void>; exitProcess(code: number): void },
+) {
+  const events = new EventEmitter().setMaxListeners(0)
+  const folders = {
+    userData: options.userDataPath,
+    temp: tmpdir(),
+    home: homedir(),
+    downloads: join(homedir(), 'Downloads'),
+  }
+  let quitting = false
+  let failed = false
+  let exitCode: number | null = null
+
+  async function exit(code: number) {
+    if (exitCode !== null) return
+    exitCode = code
+    try {
+      await end()
+    } finally {
+      exitProcess(exitCode)
+    }
+  }
+
+  function quit() {
+    if (quitting || exitCode !== null) return
+    quitting = true
+    const event = shellEvent()
+    events.emit('before-quit', event)
+    const goesOn = !event.defaultPrevented && windows.closeAll()
+    quitting = false
+    if (goesOn) void exit(failed ? 1 : 0)
+  }
+
+  const app: ShellApp = {
+    isPackaged: false,
+    getVersion: () => options.version,
+    getAppPath: () => options.appPath,
+    getPath: (name) => folders[name],
+    setPath: (name, path) => {
+      folders[name] = path
+    },
+    setName() {},
+    getLocale: () => Intl.DateTimeFormat().resolvedOptions().locale,
+    whenReady: async () => {},
+    focus() {},
+    quit,
+    exit: (code = 0) => void exit(code),
+    on: events.on.bind(events),
+  }
+  return {
+    app,
+    /** Without the browser nothing is left to ask or to save in: the windows close, and the app ends with an error. */
+    browserGone(details: { type: string; reason: string; exitCode: number; name: string }) {
+      events.emit('child-process-gone', shellEvent(), details)
+      failed = true
+      windows.destroyAll()
+      setTimeout(() => void exit(1), LAST_WORK_MS).unref()
+    },
+    allClosed() {
+      if (quitting) return
+      // As in Electron: without a listener the app ends with its last window.
+      if (!events.emit('window-all-closed')) quit()
+    },
+  }
+}

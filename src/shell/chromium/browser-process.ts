@@ -1,0 +1,118 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import type { Readable, Writable } from 'node:stream'
+import { childProcesses } from '../../base/child-processes.js'
+import { createBrowserProfile } from './browser-profile.js'
+import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.js'
+
+const START_MS = 30_000
+const CLOSE_MS = 3_000
+
+const NO_FEATURES = [
+  // Hidden pages for the address bar of each window, which nobody sees here.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  // A page that comes back to life would have lost its line to the app.
+  'BackForwardCache',
+  'Prerender2',
+  // Asks the user by a prompt that no one could answer.
+  'LocalNetworkAccessChecks',
+  'Translate',
+  'OptimizationHints',
+  'MediaRouter',
+]
+
+const FLAGS = [
+  '--headless=new',
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-gpu',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-breakpad',
+  // Error pages would try again by themselves, over and over.
+  '--disable-auto-reload',
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--autoplay-policy=no-user-gesture-required',
+  '--password-store=basic',
+  `--disable-features=${NO_FEATURES.join(',')}`,
+]
+
+export interface BrowserProcess {
+  readonly connection: DevToolsConnection
+  /** Resolves when the browser has gone, for whatever reason. */
+  readonly gone: Promise<{ code: number | null; signal: NodeJS.Signals | null }>
+  /** Ends the browser and removes what it has left on disk. */
+  close(): Promise<void>
+}
+
+async function checkPort(port: number) {
+  const server = createServer()
+  try {
+    await once(server.listen(port, '127.0.0.1'), 'listening')
+  } catch (cause) {
+    throw new Error(`${port}번 포트를 쓸 수 없어요. --debug-port에 다른 번호를 적어 주세요.`, { cause })
+  }
+  await new Promise((resolve) => server.close(resolve))
+}
+
+/** Starts the installed Chromium without a window of its own. It ends with the app, since its pipe ends then. */
+export async function startBrowser(options: {
+  program: string
+  userDataPath: string
+  debugPort?: number
+}): Promise<BrowserProcess> {
+  const { program, userDataPath, debugPort } = options
+  if (debugPort) await checkPort(debugPort)
+  const profile = createBrowserProfile(userDataPath)
+  const child = childProcesses.start(
+    program,
+    [
+      ...FLAGS,
+      `--user-data-dir=${profile.path}`,
+      // Chromium refuses to run its sandbox as root.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
+    ],
+    { last: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+  )
+  const gone = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
+    child.once('exit', (code, signal) => resolve({ code, signal }))
+    child.once('error', () => resolve({ code: null, signal: null }))
+  })
+  if (child.pid === undefined) {
+    await gone
+    profile.remove()
+    throw new Error(`Chromium을 시작하지 못했어요. 설치되어 있는지 확인해 주세요: ${program}`)
+  }
+  let lastWords = ''
+  child.stderr!.on('data', (text) => {
+    lastWords = (lastWords + text).slice(-2_000)
+  })
+
+  const connection = createDevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  async function close() {
+    connection.browser.call('Browser.close').catch(() => {})
+    const timer = setTimeout(() => void childProcesses.end(child, 0), CLOSE_MS)
+    await gone
+    clearTimeout(timer)
+    profile.remove()
+  }
+  const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
+  try {
+    await connection.browser.call('Browser.getVersion')
+  } catch (cause) {
+    await gone
+    profile.remove()
+    throw new Error(`Chromium이 시작하자마자 끝났어요.\n${lastWords.trim()}`, { cause })
+  } finally {
+    clearTimeout(timer)
+  }
+  return { connection, gone, close }
+}

@@ -1,0 +1,119 @@
+import type { DevToolsConnection, DevToolsSession } from './devtools-connection.js'
+
+interface TargetInfo {
+  targetId: string
+  type: string
+  title: string
+  url: string
+  openerId?: string
+  browserContextId?: string
+}
+
+export interface OpenedTarget {
+  targetId: string
+  session: DevToolsSession
+}
+
+interface Attached {
+  sessionId: string
+  targetInfo: TargetInfo
+  waitingForDebugger: boolean
+}
+
+/** The process of a page has ended; the page can be loaded again. */
+type CrashListener = (details: { reason: string; exitCode: number }) => void
+
+/** By this a page that the app has opened is told from a window that a page asks for. */
+const OWN = 'about:blank#wrenfield'
+
+/**
+ * Opens and closes pages, and stops every window that a page tries to open before it can ask the network for anything.
+ */
+export async function createBrowserTargets({ browser, session }: DevToolsConnection) {
+  const opened = new Map<string, DevToolsSession>()
+  const ownContexts = new Set<string>()
+  const crashListeners = new Map<string, CrashListener>()
+
+  /** The line to a frame or worker that one of the app's own lines has been told of. */
+  function child(sessionId: string) {
+    const line = session(sessionId)
+    if (!line) throw new Error(`No session with given id: ${sessionId}`)
+    return line
+  }
+
+  async function refuseWindow(targetId: string, popup: DevToolsSession) {
+    const closeTarget = () => void browser.call('Target.closeTarget', { targetId }).catch(() => {})
+    // A request that waits here would go out when the line to the target ends, so it has to fail first.
+    popup.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
+      popup.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(closeTarget, closeTarget)
+    })
+    const timer = setTimeout(closeTarget, 500)
+    popup.onEnd(() => clearTimeout(timer))
+    await popup.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+    await popup.call('Runtime.runIfWaitingForDebugger')
+  }
+
+  browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const line = child(sessionId)
+    const { targetId, url, browserContextId = '' } = targetInfo
+    // Only a page that is new waits; this is another line to one that is known.
+    if (!waitingForDebugger) return
+    if (url === OWN) opened.set(targetId, line)
+    else if (ownContexts.has(browserContextId)) refuseWindow(targetId, line).catch(() => {})
+    else {
+      // Another program's page, opened through the debug port.
+      line.call('Runtime.runIfWaitingForDebugger').catch(() => {})
+      browser.call('Target.detachFromTarget', { sessionId }).catch(() => {})
+    }
+  })
+  browser.on<{ targetId: string; status: string; errorCode: number }>(
+    'Target.targetCrashed',
+    ({ targetId, status, errorCode }) => crashListeners.get(targetId)?.({ reason: status, exitCode: errorCode }),
+  )
+  const filter = [{ type: 'page' }, { exclude: true }]
+  await browser.call('Target.setDiscoverTargets', { discover: true, filter })
+  await browser.call('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+
+  return {
+    call: browser.call,
+    async createContext() {
+      const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
+      ownContexts.add(browserContextId)
+      return browserContextId
+    },
+    /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
+    async open(browserContextId: string): Promise<OpenedTarget> {
+      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', {
+        url: OWN,
+        browserContextId,
+      })
+      const line = opened.get(targetId)
+      if (!line) throw new Error('The page has gone while it was opened')
+      line.onEnd(() => {
+        opened.delete(targetId)
+        crashListeners.delete(targetId)
+      })
+      return { targetId, session: line }
+    },
+    async close(targetId: string) {
+      await browser.call('Target.closeTarget', { targetId })
+    },
+    /** Another line to a page that is open already. */
+    async attach(targetId: string) {
+      const { sessionId } = await browser.call<{ sessionId: string }>('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      })
+      return child(sessionId)
+    },
+    /** Ends a line. Commands on their way fail at once. */
+    detach(line: DevToolsSession) {
+      line.end()
+      browser.call('Target.detachFromTarget', { sessionId: line.id }).catch(() => {})
+    },
+    child,
+    onCrash: (targetId: string, listener: CrashListener) => void crashListeners.set(targetId, listener),
+  }
+}
+
+export type BrowserTargets = Awaited<ReturnType<typeof createBrowserTargets>>

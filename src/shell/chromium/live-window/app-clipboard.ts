@@ -1,0 +1,98 @@
+import type { PageLine } from '../surface.js'
+
+export interface ClipboardContent {
+  text: string
+  html: string
+  /** A PNG picture in base64. */
+  picture: string
+}
+
+const BINDING = '__clipboardChanged'
+
+/** Runs in the clipboard page. */
+const SCRIPT = `
+  navigator.clipboard.addEventListener('clipboardchange', () => ${BINDING}(''))
+  globalThis.readAll = async () => {
+    try {
+      return await readNow()
+    } catch (error) {
+      // Someone copied again in between.
+      if (error.name === 'InvalidStateError') return readAll()
+      throw error
+    }
+  }
+  const readNow = async () => {
+    const content = { text: '', html: '', picture: '' }
+    const item = (await navigator.clipboard.read())[0]
+    for (const type of item?.types ?? []) {
+      const blob = await item.getType(type)
+      if (type === 'text/plain') content.text = await blob.text()
+      if (type === 'text/html') content.html = await blob.text()
+      if (type === 'image/png') content.picture = await new Promise((done) => {
+        const reader = new FileReader()
+        reader.onload = () => done(reader.result.split(',')[1])
+        reader.readAsDataURL(blob)
+      })
+    }
+    return content
+  }
+  globalThis.writeAll = ({ text, html }) => navigator.clipboard.write([new ClipboardItem({
+    'text/plain': new Blob([text], { type: 'text/plain' }),
+    ...(html && { 'text/html': new Blob([html], { type: 'text/html' }) }),
+  })])
+`
+
+/**
+ * The clipboard that all views share inside their browser, reached through a hidden page. `onCopy` gets what a view puts
+ * there, so that it can go on to the clipboard of the person's system.
+ */
+export async function createAppClipboard(
+  page: PageLine,
+  address: string,
+  onCopy: (content: ClipboardContent) => void,
+  { log = console.warn } = {},
+) {
+  const run = async <Result>(expression: string) => {
+    const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+    const { result, exceptionDetails } = await page.call<{
+      result: { value: Result }
+      exceptionDetails?: { text: string; exception?: { description?: string } }
+    }>('Runtime.evaluate', parameters)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+  const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
+  for (const name of ['clipboard-read', 'clipboard-write']) {
+    await page.call('Browser.setPermission', {
+      permission: { name },
+      setting: 'granted',
+      origin: new URL(address).origin,
+      browserContextId: targetInfo.browserContextId,
+    })
+  }
+
+  let known = ''
+  const stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
+    if (name !== BINDING) return
+    run<ClipboardContent>('readAll()')
+      .then((content) => {
+        const text = JSON.stringify(content)
+        if (text === known) return
+        known = text
+        onCopy(content)
+      })
+      .catch((error: Error) => log(`[live-window] ${error.message}`))
+  })
+  await page.call('Runtime.addBinding', { name: BINDING })
+  await run(SCRIPT)
+
+  return {
+    read: async () => (await run<ClipboardContent>('readAll()')).text,
+    /** `quiet`: the person's own clipboard has it already. */
+    async write(text: string, { html = '', quiet = false } = {}) {
+      if (quiet) known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
+      await run(`writeAll(${JSON.stringify({ text, html })})`)
+    },
+    dispose: stopListening,
+  }
+}

@@ -1,0 +1,141 @@
+import type { MenuItem } from '../../shell.js'
+import type { KeyInput, MenuLine } from './protocol.js'
+
+type Role = NonNullable<MenuItem['role']>
+export type MenuRole = Exclude<Role, 'appMenu' | 'editMenu' | 'windowMenu'>
+
+const ROLE_LABELS: Record<Role, string> = {
+  appMenu: '앱',
+  editMenu: '편집',
+  windowMenu: '창',
+  zoomIn: '확대',
+  zoomOut: '축소',
+  resetZoom: '원래 크기',
+  togglefullscreen: '전체 화면',
+  undo: '실행 취소',
+  redo: '다시 실행',
+  cut: '잘라내기',
+  copy: '복사',
+  paste: '붙여넣기',
+  selectAll: '모두 선택',
+  quit: '끝내기',
+}
+const ROLE_KEYS: Partial<Record<Role, string>> = {
+  zoomIn: 'CmdOrCtrl+Plus',
+  zoomOut: 'CmdOrCtrl+-',
+  resetZoom: 'CmdOrCtrl+0',
+  togglefullscreen: 'F11',
+  undo: 'CmdOrCtrl+Z',
+  redo: 'CmdOrCtrl+Shift+Z',
+  cut: 'CmdOrCtrl+X',
+  copy: 'CmdOrCtrl+C',
+  paste: 'CmdOrCtrl+V',
+  selectAll: 'CmdOrCtrl+A',
+  quit: 'CmdOrCtrl+Q',
+}
+const separator: MenuItem = { type: 'separator' }
+const ROLE_MENUS: Partial<Record<Role, MenuItem[]>> = {
+  appMenu: [{ role: 'quit' }],
+  editMenu: [
+    { role: 'undo' },
+    { role: 'redo' },
+    separator,
+    { role: 'cut' },
+    { role: 'copy' },
+    { role: 'paste' },
+    separator,
+    { role: 'selectAll' },
+  ],
+  windowMenu: [{ role: 'togglefullscreen' }, separator, { role: 'quit' }],
+}
+/** A page does these by itself when it gets their keys. */
+const LEFT_TO_PAGES = new Set<Role>(['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'])
+
+const KEY_NAMES: Record<string, string> = {
+  plus: '+',
+  space: ' ',
+  esc: 'escape',
+  return: 'enter',
+  up: 'arrowup',
+  down: 'arrowdown',
+  left: 'arrowleft',
+  right: 'arrowright',
+  numadd: 'num+',
+  numsub: 'num-',
+}
+
+/** Whether a key press is the one that "CmdOrCtrl+Shift+K" names. Letters go by their place, also on a Korean keyboard. */
+export function matchesShortcut(shortcut: string, { key, code, location, modifiers }: KeyInput, mac = false): boolean {
+  const parts = shortcut.toLowerCase().split('+')
+  const wanted = parts.pop() || '+'
+  const name = KEY_NAMES[wanted] ?? wanted
+  const has = (...names: string[]) => names.some((part) => parts.includes(part))
+  const command = has('cmdorctrl', 'commandorcontrol')
+  if (modifiers.ctrl !== (has('ctrl', 'control') || (command && !mac))) return false
+  if (modifiers.meta !== (has('cmd', 'command', 'super', 'meta') || (command && mac))) return false
+  if (modifiers.alt !== has('alt', 'option')) return false
+  const typed = location === 3 && /^[+-]$/.test(key) ? `num${key}` : key.toLowerCase()
+  const place = /^Key[A-Z]$/.test(code) ? code.slice(3).toLowerCase() : /^Digit\d$/.test(code) ? code.slice(5) : ''
+  // A sign may need Shift to be typed at all.
+  const isSign = name.length === 1 && !/[a-z0-9 ]/.test(name)
+  if (!isSign && modifiers.shift !== has('shift')) return false
+  return typed === name || (place !== '' && place === name)
+}
+
+const shortcutText = (shortcut: string) =>
+  shortcut.replace(/CmdOrCtrl|CommandOrControl/i, 'Ctrl').replace(/\+Plus$/i, '++')
+
+/** The application's menu: what the page draws of it, and what a choice or a shortcut does. */
+export function createAppMenu(doRole: (role: MenuRole) => void, { platform = process.platform as string } = {}) {
+  let items = new Map<number, MenuItem>()
+  let lines: MenuLine[] = []
+
+  const choose = (item: MenuItem) => {
+    if (item.enabled === false) return
+    if (item.click) item.click()
+    else if (item.role && !ROLE_MENUS[item.role]) doRole(item.role as MenuRole)
+  }
+
+  const lineOf = (item: MenuItem): MenuLine => {
+    const id = items.size + 1
+    items.set(id, item)
+    const below = item.submenu ?? (item.role && ROLE_MENUS[item.role])
+    const shortcut = item.accelerator ?? (item.role && ROLE_KEYS[item.role]) ?? ''
+    return {
+      id,
+      label: item.label ?? (item.role ? ROLE_LABELS[item.role] : ''),
+      shortcut: shortcutText(shortcut),
+      kind: below ? 'submenu' : (item.type ?? 'normal'),
+      enabled: item.enabled !== false,
+      checked: item.checked === true,
+      lines: linesOf(below ?? []),
+    }
+  }
+  const linesOf = (some: readonly MenuItem[]): MenuLine[] => {
+    const all = some.map((item) => ({ item, line: lineOf(item) }))
+    return all.filter(({ item }) => item.visible !== false).map(({ line }) => line)
+  }
+
+  return {
+    set(template: readonly MenuItem[] | null) {
+      items = new Map()
+      lines = linesOf(template ?? [])
+    },
+    lines: () => lines,
+    choose(id: number) {
+      const item = items.get(id)
+      if (item) choose(item)
+    },
+    /** Carries out the shortcut that this key is, if any: the page then doesn't get it. */
+    press(key: KeyInput): boolean {
+      for (const item of items.values()) {
+        if (item.role && LEFT_TO_PAGES.has(item.role) && !item.click) continue
+        const shortcut = item.accelerator ?? (item.role && ROLE_KEYS[item.role])
+        if (!shortcut || !matchesShortcut(shortcut, key, platform === 'darwin')) continue
+        choose(item)
+        return true
+      }
+      return false
+    },
+  }
+}

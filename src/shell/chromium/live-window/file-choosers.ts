@@ -1,0 +1,47 @@
+import type { FileFilter, OpenDialogOptions } from '../../shell.js'
+import type { PageLine } from '../surface.js'
+
+const KINDS: Record<string, string[]> = {
+  'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic'],
+  'video/*': ['mp4', 'mov', 'webm', 'mkv', 'avi', 'm4v'],
+  'audio/*': ['mp3', 'wav', 'm4a', 'aac', 'ogg', 'flac'],
+  'application/pdf': ['pdf'],
+  'text/csv': ['csv'],
+  'text/plain': ['txt'],
+  'application/json': ['json'],
+  'image/png': ['png'],
+  'image/jpeg': ['jpg', 'jpeg'],
+  'video/mp4': ['mp4'],
+}
+
+/** The file types that a field's `accept` names; none when one of them is unknown here. */
+export function fileTypes(accept: string): FileFilter[] {
+  const wanted = accept.split(',').map((part) => part.trim().toLowerCase())
+  const extensions = wanted.flatMap((part) => (part.startsWith('.') ? [part.slice(1)] : (KINDS[part] ?? [''])))
+  return extensions.includes('') ? [] : [{ name: '고를 수 있는 파일', extensions }]
+}
+
+/** Answers a page that asks for files with the window's own dialog. */
+export function answerFileChoosers(
+  page: PageLine,
+  choose: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
+  { log = console.warn } = {},
+): () => void {
+  const answer = async (mode: string, backendNodeId: number) => {
+    const { node } = await page.call<{ node: { attributes?: string[] } }>('DOM.describeNode', { backendNodeId })
+    // Names and values take turns.
+    const pairs = node.attributes ?? []
+    const attributes = new Map(pairs.flatMap((name, at) => (at % 2 === 0 ? [[name, pairs[at + 1] ?? ''] as const] : [])))
+    const several = mode === 'selectMultiple' ? (['multiSelections'] as const) : []
+    const { filePaths } = await choose({
+      properties: [attributes.has('webkitdirectory') ? 'openDirectory' : 'openFile', ...several],
+      filters: fileTypes(attributes.get('accept') ?? ''),
+    })
+    if (filePaths.length > 0) await page.call('DOM.setFileInputFiles', { files: filePaths, backendNodeId })
+  }
+  const failed = (error: Error) => log(`[live-window] ${error.message}`)
+  page.call('Page.setInterceptFileChooserDialog', { enabled: true }).catch(failed)
+  return page.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+    if (backendNodeId !== undefined) answer(mode, backendNodeId).catch(failed)
+  })
+}

@@ -1,0 +1,72 @@
+import type { ToApp, ToPage } from '../protocol.js'
+
+const FIRST_WAIT_MS = 200
+const LONGEST_WAIT_MS = 2_000
+/** A shorter break isn't worth a word. */
+const QUIET_MS = 800
+
+const LOST = '앱과 연결이 끊겼어요. 다시 연결하고 있어요…'
+const ENDED = '앱을 끝냈어요. 이 창은 닫아도 돼요.'
+
+/** Keeps the line to the app: opens it again when it breaks, and says so when that takes longer. */
+export function connect(on: {
+  open(): void
+  message(message: ToPage): void
+  picture(data: ArrayBuffer): void
+  /** Null: all is well. */
+  state(sentence: string | null): void
+}) {
+  let socket: WebSocket | null = null
+  let wait = FIRST_WAIT_MS
+  let ended = false
+  let notice: ReturnType<typeof setTimeout> | undefined
+
+  const open = () => {
+    const address = new URL('line', location.href)
+    address.protocol = 'ws:'
+    const next = new WebSocket(address)
+    next.binaryType = 'arraybuffer'
+    next.onopen = () => {
+      socket = next
+      wait = FIRST_WAIT_MS
+      clearTimeout(notice)
+      notice = undefined
+      on.state(null)
+      on.open()
+    }
+    next.onmessage = ({ data }) => {
+      if (typeof data !== 'string') return on.picture(data)
+      const message = JSON.parse(data) as ToPage
+      if (message.type !== 'ended') return on.message(message)
+      ended = true
+      on.state(ENDED)
+    }
+    next.onclose = () => {
+      socket = null
+      if (ended) return
+      notice ??= setTimeout(() => on.state(LOST), QUIET_MS)
+      setTimeout(open, wait)
+      wait = Math.min(wait * 1.5, LONGEST_WAIT_MS)
+    }
+  }
+  open()
+  // The font comes in parts, and by then there is nobody to bring them.
+  void document.fonts.load('500 15px "Pretendard Variable"', LOST + ENDED)
+
+  return {
+    tell(message: ToApp) {
+      socket?.send(JSON.stringify(message))
+    },
+  }
+}
+
+/** Brings files to the app's machine; resolves with their paths there. */
+export async function upload(files: readonly File[]): Promise<string[]> {
+  return Promise.all(
+    files.map(async (file) => {
+      const response = await fetch(`files?name=${encodeURIComponent(file.name)}`, { method: 'POST', body: file })
+      if (!response.ok) throw new Error(`${file.name}: ${response.status}`)
+      return ((await response.json()) as { path: string }).path
+    }),
+  )
+}

@@ -1,0 +1,163 @@
+import type { EditCommand, MenuLine } from '../protocol.js'
+
+/** Opens one menu at a time, with keys as on any desktop. */
+export function createMenus(onDone: () => void) {
+  let close: (refocus?: boolean) => void = () => {}
+
+  const makeLine = (line: MenuLine) => {
+    if (line.kind === 'separator') {
+      const rule = document.createElement('div')
+      rule.setAttribute('role', 'separator')
+      return rule
+    }
+    const button = document.createElement('button')
+    button.type = 'button'
+    button.disabled = !line.enabled
+    const checkable = line.kind === 'checkbox' || line.kind === 'radio'
+    button.setAttribute('role', checkable ? `menuitem${line.kind}` : 'menuitem')
+    if (checkable) button.setAttribute('aria-checked', String(line.checked))
+    const label = document.createElement('span')
+    label.textContent = line.label
+    const shortcut = document.createElement('kbd')
+    shortcut.textContent = line.shortcut
+    button.append(label, shortcut)
+    return button
+  }
+
+  const open = (
+    lines: readonly MenuLine[],
+    at: { x: number; y: number },
+    onChoose: (line: MenuLine) => void,
+    { label = '메뉴', onSide = (_step: 1 | -1) => {} } = {},
+  ) => {
+    close(false)
+    const menu = document.createElement('div')
+    menu.className = 'menu'
+    menu.setAttribute('role', 'menu')
+    menu.setAttribute('aria-label', label)
+    const end = (refocus = true) => {
+      removeEventListener('pointerdown', onPress, true)
+      removeEventListener('blur', onBlur)
+      close = () => {}
+      menu.remove()
+      if (refocus) onDone()
+    }
+    const onPress = (event: Event) => {
+      if (!menu.contains(event.target as Node)) end()
+    }
+    const onBlur = () => end()
+    close = end
+    for (const line of lines) {
+      const element = makeLine(line)
+      element.addEventListener('click', () => {
+        end()
+        onChoose(line)
+      })
+      element.addEventListener('pointerenter', () => element instanceof HTMLButtonElement && element.focus())
+      menu.append(element)
+    }
+    const buttons = () => [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
+    menu.addEventListener('keydown', (event) => {
+      const all = buttons()
+      const here = all.indexOf(document.activeElement as HTMLButtonElement)
+      const steps: Record<string, () => void> = {
+        ArrowDown: () => all[(here + 1) % all.length]?.focus(),
+        ArrowUp: () => all.at(here <= 0 ? -1 : here - 1)?.focus(),
+        Home: () => all[0]?.focus(),
+        End: () => all.at(-1)?.focus(),
+        ArrowRight: () => onSide(1),
+        ArrowLeft: () => onSide(-1),
+        Escape: () => end(),
+        Tab: () => end(),
+      }
+      if (!steps[event.key]) return
+      event.preventDefault()
+      steps[event.key]?.()
+    })
+    addEventListener('pointerdown', onPress, true)
+    addEventListener('blur', onBlur)
+    document.body.append(menu)
+    const box = menu.getBoundingClientRect()
+    menu.style.left = `${Math.max(4, Math.min(at.x, innerWidth - box.width - 4))}px`
+    menu.style.top = `${at.y + box.height > innerHeight - 4 ? Math.max(4, at.y - box.height) : at.y}px`
+    buttons()[0]?.focus()
+  }
+
+  return { open, close: () => close() }
+}
+
+export type Menus = ReturnType<typeof createMenus>
+
+const EDIT_LINES: [EditCommand, string, string][] = [
+  ['undo', '실행 취소', 'Ctrl+Z'],
+  ['redo', '다시 실행', 'Ctrl+Shift+Z'],
+  ['cut', '잘라내기', 'Ctrl+X'],
+  ['copy', '복사', 'Ctrl+C'],
+  ['paste', '붙여넣기', 'Ctrl+V'],
+  ['selectAll', '모두 선택', 'Ctrl+A'],
+]
+
+/** What the right mouse button offers in a view: only what can be done there. */
+export function editLines({ editable, selection }: { editable: boolean; selection: boolean }): (MenuLine & { command?: EditCommand })[] {
+  const can = (command: EditCommand) =>
+    command === 'copy' ? selection : command === 'cut' ? editable && selection : command === 'selectAll' || editable
+  const shown = EDIT_LINES.filter(([command]) => editable || command === 'copy' || command === 'selectAll')
+  return shown.flatMap(([command, label, shortcut], id) => {
+    const line = { id, label, shortcut, kind: 'normal' as const, enabled: can(command), checked: false, lines: [], command }
+    const rule = { ...line, kind: 'separator' as const, command: undefined }
+    return editable && (command === 'cut' || command === 'selectAll') ? [rule, line] : [line]
+  })
+}
+
+/** The application's menu lies out of sight until Alt is pressed by itself. */
+export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (id: number) => void, onDone: () => void) {
+  let lines: MenuLine[] = []
+
+  const hide = () => {
+    bar.hidden = true
+    bar.replaceChildren()
+  }
+  const openAt = (index: number) => {
+    const line = lines[(index + lines.length) % lines.length]
+    const button = bar.children[(index + lines.length) % lines.length] as HTMLElement | undefined
+    if (!line || !button) return
+    const { left, bottom } = button.getBoundingClientRect()
+    for (const one of bar.children) one.setAttribute('aria-expanded', String(one === button))
+    menus.open(line.lines, { x: left, y: bottom }, ({ id }) => choose(id), {
+      label: line.label,
+      onSide: (step) => openAt(index + step),
+    })
+  }
+
+  return {
+    set(next: MenuLine[]) {
+      lines = next
+      hide()
+    },
+    /** Called too when a menu closes, since the bar then has no more to do. */
+    hide,
+    toggle() {
+      if (!bar.hidden || lines.length === 0) {
+        hide()
+        return onDone()
+      }
+      bar.hidden = false
+      bar.replaceChildren(
+        ...lines.map(({ label }, index) => {
+          const button = document.createElement('button')
+          button.type = 'button'
+          button.textContent = label
+          button.setAttribute('role', 'menuitem')
+          button.setAttribute('aria-haspopup', 'menu')
+          button.addEventListener('pointerdown', (event) => {
+            event.preventDefault()
+            event.stopPropagation()
+            openAt(index)
+          })
+          return button
+        }),
+      )
+      openAt(0)
+    },
+  }
+}

@@ -1,0 +1,98 @@
+import type { Listing, Question } from '../protocol.js'
+import { createFileDialog } from './file-dialog.js'
+
+const TONES = { none: '', info: 'i', question: '?', warning: '!', error: '×' }
+
+function messageBox(
+  dialog: HTMLDialogElement,
+  { tone, message, detail, buttons, defaultId, cancelId }: Extract<Question, { kind: 'message' }>,
+  answer: (answer: unknown) => void,
+) {
+  dialog.className = `message ${tone}`
+  dialog.setAttribute('role', 'alertdialog')
+  const sign = document.createElement('span')
+  sign.className = 'sign'
+  sign.textContent = TONES[tone]
+  sign.setAttribute('aria-hidden', 'true')
+  const heading = document.createElement('h2')
+  heading.id = `${dialog.id}-title`
+  heading.textContent = message
+  const text = document.createElement('p')
+  text.id = `${dialog.id}-text`
+  text.textContent = detail
+  const row = document.createElement('footer')
+  const made = buttons.map((label, index) => {
+    const button = document.createElement('button')
+    button.type = 'button'
+    button.className = index === defaultId ? 'button primary' : 'button'
+    button.textContent = label
+    button.addEventListener('click', () => answer(index))
+    return button
+  })
+  row.append(...made)
+  dialog.setAttribute('aria-labelledby', heading.id)
+  if (detail) dialog.setAttribute('aria-describedby', text.id)
+  dialog.append(...(tone === 'none' ? [] : [sign]), heading, ...(detail ? [text] : []), row)
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    answer(cancelId)
+  })
+  dialog.addEventListener('keydown', (event) => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
+    if (!step) return
+    const here = made.indexOf(document.activeElement as HTMLButtonElement)
+    made.at((here + step) % made.length)?.focus()
+  })
+  return { focus: () => made[defaultId]?.focus() }
+}
+
+/** Shows the app's questions as dialogs, each until it is answered here or on another page. */
+export function createQuestions(tell: {
+  answer(id: number, answer: unknown): void
+  list(id: number, path: string): void
+  makeFolder(id: number, path: string, name: string): void
+  done(): void
+}) {
+  const open = new Map<number, { dialog: HTMLDialogElement; showListing?(listing: Listing): void }>()
+
+  const close = (id: number) => {
+    const shown = open.get(id)
+    if (!shown) return
+    open.delete(id)
+    shown.dialog.close()
+    shown.dialog.remove()
+    if (open.size === 0) tell.done()
+  }
+
+  return {
+    show(id: number, question: Question) {
+      if (open.has(id)) return
+      const dialog = document.createElement('dialog')
+      dialog.id = `question-${id}`
+      document.body.append(dialog)
+      const answer = (value: unknown) => tell.answer(id, value)
+      if (question.kind === 'message') {
+        const { focus } = messageBox(dialog, question, answer)
+        open.set(id, { dialog })
+        dialog.showModal()
+        focus()
+        return
+      }
+      const { showListing, focus } = createFileDialog(dialog, question, {
+        answer,
+        list: (path) => tell.list(id, path),
+        makeFolder: (path, name) => tell.makeFolder(id, path, name),
+      })
+      open.set(id, { dialog, showListing })
+      dialog.showModal()
+      focus()
+    },
+    showListing: (id: number, listing: Listing) => open.get(id)?.showListing?.(listing),
+    close,
+    isOpen: () => open.size > 0,
+    /** The line to the app broke: what is still asked comes again. */
+    reset() {
+      for (const id of [...open.keys()]) close(id)
+    },
+  }
+}

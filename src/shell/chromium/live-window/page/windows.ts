@@ -1,0 +1,154 @@
+import { PICTURE_HEADER, type SceneView, type SceneWindow } from '../protocol.js'
+
+interface DrawnView {
+  element: HTMLElement
+  canvas: HTMLCanvasElement
+  view: SceneView
+  number: number
+}
+
+interface DrawnWindow {
+  element: HTMLElement
+  content: HTMLElement
+  title: HTMLElement | null
+}
+
+const pixels = (value: number) => `${value}px`
+
+/** Draws the app's windows and the pictures of their views. */
+export function createWindows(root: HTMLElement, onClose: (window: number) => void) {
+  const windows = new Map<number, DrawnWindow>()
+  const views = new Map<number, DrawnView>()
+  let scale = 1
+
+  const makeWindow = ({ id, parentId }: SceneWindow): DrawnWindow => {
+    const element = document.createElement('section')
+    const content = document.createElement('div')
+    content.className = 'content'
+    if (parentId === null) {
+      element.className = 'window'
+      element.append(content)
+      root.append(element)
+      return { element, content, title: null }
+    }
+    element.className = 'window sheet'
+    const bar = document.createElement('header')
+    const title = document.createElement('h1')
+    const close = document.createElement('button')
+    close.type = 'button'
+    close.className = 'button icon-only close'
+    close.setAttribute('aria-label', '창 닫기')
+    close.title = '창 닫기'
+    close.addEventListener('click', () => onClose(id))
+    bar.append(title, close)
+    const frame = document.createElement('div')
+    frame.className = 'frame'
+    frame.append(bar, content)
+    element.append(frame)
+    root.append(element)
+    return { element, content, title }
+  }
+
+  const makeView = (view: SceneView): DrawnView => {
+    const element = document.createElement('div')
+    element.className = 'view'
+    element.dataset.view = String(view.id)
+    const canvas = document.createElement('canvas')
+    canvas.setAttribute('aria-hidden', 'true')
+    element.append(canvas)
+    return { element, canvas, view, number: 0 }
+  }
+
+  const placeView = (drawn: DrawnView, view: SceneView) => {
+    drawn.view = view
+    const { style } = drawn.element
+    style.transform = `translate(${view.x}px, ${view.y}px)`
+    style.width = pixels(view.width)
+    style.height = pixels(view.height)
+    style.background = view.background
+    drawn.element.hidden = !view.visible
+  }
+
+  /**
+   * A view that is being resized still sends pictures of its former size, and Chromium squeezes some of them. They are
+   * drawn in the proportions they were taken in: a page may be cut off for a moment, but never looks stretched.
+   */
+  const sizeCanvas = ({ canvas, view }: DrawnView, width: number, height: number) => {
+    const ratio = height / view.height
+    const density = Math.abs(ratio - 1) < Math.abs(ratio - scale) ? 1 : scale
+    const squeezed = ratio / density
+    const factor = squeezed > 0.8 && squeezed < 1.25 ? 1 / (density * squeezed) : 1 / density
+    canvas.style.width = pixels(width * factor)
+    canvas.style.height = pixels(height * factor)
+  }
+
+  return {
+    draw(scene: readonly SceneWindow[], nextScale: number) {
+      scale = nextScale
+      const kept = new Set<number>()
+      for (const window of scene) {
+        const drawn = windows.get(window.id) ?? makeWindow(window)
+        windows.set(window.id, drawn)
+        drawn.content.style.background = window.background
+        if (drawn.title) {
+          drawn.title.textContent = window.title
+          drawn.element.setAttribute('aria-label', window.title)
+          drawn.content.style.width = pixels(window.width)
+          drawn.content.style.height = pixels(window.height)
+        } else if (document.title !== window.title) {
+          document.title = window.title || '렌필드'
+        }
+        window.views.forEach((view, index) => {
+          kept.add(view.id)
+          const drawnView = views.get(view.id) ?? makeView(view)
+          views.set(view.id, drawnView)
+          placeView(drawnView, view)
+          const before = drawn.content.children[index]
+          if (before !== drawnView.element) drawn.content.insertBefore(drawnView.element, before ?? null)
+        })
+      }
+      for (const [id, { element }] of views) {
+        if (kept.has(id)) continue
+        element.remove()
+        views.delete(id)
+      }
+      for (const [id, { element }] of windows) {
+        if (scene.some((window) => window.id === id)) continue
+        element.remove()
+        windows.delete(id)
+      }
+      // Only the last window is open to the person; those behind it stand dimmed.
+      const front = scene.findLast(({ parentId }) => parentId !== null)?.id ?? scene[0]?.id
+      for (const [id, { element }] of windows) element.inert = id !== front
+    },
+    /** Draws a picture; resolves with what it was of once it stands there. */
+    async show(
+      message: ArrayBuffer,
+      finish = (_view: number, picture: ImageBitmap, _density: number) => picture,
+    ): Promise<{ view: number; number: number }> {
+      const header = new DataView(message)
+      const [view, number] = [header.getUint32(0, true), header.getUint32(4, true)]
+      const taken = await createImageBitmap(new Blob([new Uint8Array(message, PICTURE_HEADER)]))
+      const drawn = views.get(view)
+      const picture = drawn ? finish(view, taken, taken.height / drawn.view.height) : taken
+      if (drawn && number > drawn.number) {
+        drawn.number = number
+        sizeCanvas(drawn, picture.width, picture.height)
+        drawn.canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture)
+      }
+      picture.close()
+      return { view, number }
+    },
+    place(view: number) {
+      return views.get(view)?.element.getBoundingClientRect()
+    },
+    setCursor(view: number, cursor: string, title: string) {
+      const element = views.get(view)?.element
+      if (!element) return
+      element.style.cursor = cursor
+      element.title = title
+    },
+  }
+}
+
+export type Windows = ReturnType<typeof createWindows>

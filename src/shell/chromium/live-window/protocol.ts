@@ -1,0 +1,181 @@
+/**
+ * What the live window's two halves tell each other: the server in the app, and the page that draws the window.
+ * Records travel as JSON texts, pictures as binary messages: the view and a running number (two 32-bit whole numbers),
+ * then the picture file.
+ */
+export const PICTURE_HEADER = 8
+
+export interface Place {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface SceneView extends Place {
+  id: number
+  visible: boolean
+  background: string
+}
+
+export interface SceneWindow {
+  id: number
+  parentId: number | null
+  title: string
+  background: string
+  width: number
+  height: number
+  views: SceneView[]
+}
+
+export interface Modifiers {
+  alt: boolean
+  ctrl: boolean
+  meta: boolean
+  shift: boolean
+}
+
+export type MouseButton = 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
+
+export interface PointerInput {
+  kind: 'moved' | 'pressed' | 'released'
+  /** Within the view, in window pixels; a drag may lead outside. */
+  x: number
+  y: number
+  button: MouseButton
+  buttons: number
+  clicks: number
+  modifiers: Modifiers
+}
+
+export interface KeyInput {
+  down: boolean
+  key: string
+  code: string
+  keyCode: number
+  location: number
+  repeat: boolean
+  /** The text that this key types, if any. */
+  text: string
+  modifiers: Modifiers
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+
+/** A line of a menu as the page draws it; the server keeps what happens on a choice. */
+export interface MenuLine {
+  id: number
+  label: string
+  shortcut: string
+  kind: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  enabled: boolean
+  checked: boolean
+  lines: MenuLine[]
+}
+
+export interface FolderEntry {
+  name: string
+  folder: boolean
+}
+
+export interface Listing {
+  path: string
+  parent: string | null
+  entries: FolderEntry[]
+  error: string
+}
+
+export interface FileType {
+  name: string
+  extensions: string[]
+}
+
+export type Question =
+  | {
+      kind: 'message'
+      tone: 'none' | 'info' | 'error' | 'question' | 'warning'
+      message: string
+      detail: string
+      buttons: string[]
+      defaultId: number
+      cancelId: number
+    }
+  | {
+      kind: 'open'
+      title: string
+      button: string
+      folders: boolean
+      files: boolean
+      several: boolean
+      newFolder: boolean
+      hidden: boolean
+      types: FileType[]
+      /** Where to begin. */
+      listing: Listing
+      selected: string
+    }
+  | { kind: 'save'; title: string; button: string; types: FileType[]; listing: Listing; name: string }
+
+/** A field whose list or calendar opens outside its page: the browser that draws the window opens its own. */
+export type Picker =
+  | {
+      kind: 'select'
+      groups: { label: string | null; options: { label: string; disabled: boolean }[] }[]
+      selected: number
+    }
+  | { kind: 'value'; type: string; value: string; min: string; max: string; step: string }
+
+/** What a script in each view tells of its page; places in window pixels of the view. */
+export type ViewReport =
+  | { about: 'pointer'; cursor: string; title: string }
+  /** Where text goes in; null when nothing can be typed. */
+  | { about: 'caret'; place: Place | null; field: Place | null; color: string }
+  | { about: 'picker'; id: number; place: Place | null; picker: Picker }
+  | { about: 'menu'; editable: boolean; selection: boolean }
+
+export type ToPage =
+  | { type: 'scene'; windows: SceneWindow[]; scale: number; focused: number | null }
+  | { type: 'view'; view: number; report: ViewReport }
+  | { type: 'menu'; lines: MenuLine[] }
+  | { type: 'question'; id: number; window: number | null; question: Question }
+  | { type: 'listing'; id: number; listing: Listing }
+  | { type: 'settled'; id: number }
+  | { type: 'notice'; id: number; title: string; body: string }
+  | { type: 'notice-gone'; id: number }
+  | { type: 'clipboard'; text: string; html: string; picture: string }
+  | { type: 'fullscreen' }
+  | { type: 'ended' }
+
+export type ToApp =
+  | {
+      type: 'surroundings'
+      width: number
+      height: number
+      scale: number
+      dark: boolean
+      reducedMotion: boolean
+      /** The page can be seen. */
+      visible: boolean
+      /** The person works in it. */
+      active: boolean
+    }
+  | { type: 'drawn'; view: number; number: number }
+  | { type: 'cursor'; x: number; y: number }
+  | { type: 'pointer'; view: number; input: PointerInput }
+  | { type: 'leave'; view: number }
+  | { type: 'wheel'; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: Modifiers }
+  | { type: 'key'; input: KeyInput }
+  /** Text that is still being put together, as it stands now; empty when it was given up. */
+  | { type: 'compose'; text: string }
+  | { type: 'commit'; text: string }
+  | { type: 'edit'; command: EditCommand }
+  | { type: 'paste'; text: string; html: string; files: string[] }
+  | { type: 'drag'; view: number; kind: 'enter' | 'over' | 'leave'; x: number; y: number; files: boolean }
+  | { type: 'drop'; view: number; x: number; y: number; text: string; files: string[] }
+  | { type: 'picked'; view: number; id: number; value: number | string }
+  | { type: 'menu'; id: number }
+  | { type: 'answer'; id: number; answer: unknown }
+  | { type: 'list'; id: number; path: string }
+  | { type: 'new-folder'; id: number; path: string; name: string }
+  | { type: 'notice'; id: number; clicked: boolean }
+  | { type: 'close'; window: number }

@@ -1,0 +1,75 @@
+import type { PageLine } from '../surface.js'
+import type { ViewReport } from './protocol.js'
+
+const WORLD = 'live-window'
+const BINDING = '__liveWindow'
+
+/** Speaks with the script that runs beside a view's page, in a world that the page can't see. */
+export function createViewCompanion(
+  page: PageLine,
+  script: string,
+  onReport: (report: ViewReport) => void,
+  { log = console.warn } = {},
+) {
+  const failed = (error: Error) => log(`[live-window] ${error.message}`)
+  /** The frame that has spoken last, which is the one that the person works in. */
+  let context: number | undefined
+
+  const forget = (gone?: number) => {
+    if (gone === undefined || gone === context) context = undefined
+  }
+  const stopListening = [
+    page.on('Runtime.executionContextsCleared', () => forget()),
+    page.on<{ executionContextId: number }>('Runtime.executionContextDestroyed', (event) =>
+      forget(event.executionContextId),
+    ),
+    page.on<{ name: string; payload: string; executionContextId: number }>(
+      'Runtime.bindingCalled',
+      ({ name, payload, executionContextId }) => {
+        if (name !== BINDING) return
+        const report = JSON.parse(payload) as ViewReport
+        if (report.about !== 'pointer') context = executionContextId
+        onReport(report)
+      },
+    ),
+  ]
+  Promise.all([
+    page.call('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+    page.call('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true }),
+  ]).catch(failed)
+
+  const currentContext = async () => {
+    if (context !== undefined) return context
+    const { frameTree } = await page.call<{ frameTree: { frame: { id: string } } }>('Page.getFrameTree')
+    const world = { frameId: frameTree.frame.id, worldName: WORLD }
+    return (await page.call<{ executionContextId: number }>('Page.createIsolatedWorld', world)).executionContextId
+  }
+
+  return {
+    answerPicker(id: number, value: number | string) {
+      const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
+      page.call('Runtime.evaluate', { contextId: context, expression, userGesture: true }).catch(failed)
+    },
+    /** Files can't be put on Chromium's clipboard, so the page gets them with a paste event made for it. False: it has no use for them. */
+    async pasteFiles(files: string[], text: string, html: string): Promise<boolean> {
+      const { result } = await page.call<{ result: { objectId: string } }>('Runtime.evaluate', {
+        contextId: await currentContext(),
+        expression: `Object.assign(document.createElement('input'), { type: 'file', multiple: true })`,
+      })
+      const { objectId } = result
+      await page.call('DOM.setFileInputFiles', { files, objectId })
+      const taken = await page.call<{ result: { value: boolean } }>('Runtime.callFunctionOn', {
+        objectId,
+        functionDeclaration: 'function (text, html) { return pasteFiles(this, text, html) }',
+        arguments: [{ value: text }, { value: html }],
+        returnByValue: true,
+        userGesture: true,
+      })
+      await page.call('Runtime.releaseObject', { objectId })
+      return taken.result.value
+    },
+    dispose() {
+      for (const end of stopListening) end()
+    },
+  }
+}

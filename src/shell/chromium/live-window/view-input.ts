@@ -1,0 +1,148 @@
+import type { PageLine } from '../surface.js'
+import type { EditCommand, KeyInput, Modifiers, MouseButton, PointerInput } from './protocol.js'
+
+/** Editing goes by the keys that every page knows; macOS also wants the command's name. */
+const EDIT_KEYS: Record<EditCommand, { letter: string; shift?: boolean }> = {
+  undo: { letter: 'z' },
+  redo: { letter: 'z', shift: true },
+  cut: { letter: 'x' },
+  copy: { letter: 'c' },
+  paste: { letter: 'v' },
+  selectAll: { letter: 'a' },
+}
+
+interface DragData {
+  items: { mimeType: string; data: string }[]
+  files?: string[]
+  dragOperationsMask: number
+}
+
+const modifierBits = ({ alt, ctrl, meta, shift }: Modifiers) =>
+  (alt ? 1 : 0) | (ctrl ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
+
+/** What of this the page has done, it has done in this order; moves between are dropped when it can't keep up. */
+export function createViewInput(
+  page: PageLine,
+  zoom: () => number,
+  { log = console.warn, platform = process.platform as string } = {},
+) {
+  const failed = (error: Error) => log(`[live-window] ${error.message}`)
+  const send = (method: string, parameters: object) => page.call(method, parameters).catch(failed)
+
+  // Of moves and wheel turns only the latest waits while the page is still busy with one.
+  let busy = false
+  let waiting: { type: string; deltaX?: number; deltaY?: number; [name: string]: unknown } | null = null
+  const sendWaiting = () => {
+    if (!waiting) return
+    const event = waiting
+    waiting = null
+    busy = true
+    void send('Input.dispatchMouseEvent', event).then(() => {
+      busy = false
+      sendWaiting()
+    })
+  }
+  const follow = (event: NonNullable<typeof waiting>) => {
+    if (waiting && waiting.type !== event.type) sendWaiting()
+    if (waiting && event.type === 'mouseWheel') {
+      event.deltaX = (event.deltaX ?? 0) + (waiting.deltaX ?? 0)
+      event.deltaY = (event.deltaY ?? 0) + (waiting.deltaY ?? 0)
+    }
+    waiting = event
+    if (!busy) sendWaiting()
+  }
+
+  // A drag that began in the page: Chromium hands it over, and the moves go on as a drag.
+  let dragged: DragData | null = null
+  void send('Input.setInterceptDrags', { enabled: true })
+  const stopListening = page.on<{ data: DragData }>('Input.dragIntercepted', ({ data }) => {
+    dragged = data
+    void send('Input.dispatchDragEvent', { type: 'dragEnter', x: 0, y: 0, data })
+  })
+  const place = (x: number, y: number) => ({ x: x / zoom(), y: y / zoom() })
+  const fileDrag = (files: string[], text = ''): DragData => ({
+    items: text ? [{ mimeType: 'text/plain', data: text }] : [],
+    files,
+    dragOperationsMask: 1,
+  })
+
+  return {
+    pointer({ kind, x, y, button, buttons, clicks, modifiers }: PointerInput) {
+      const at = place(x, y)
+      if (dragged && kind === 'moved') {
+        void send('Input.dispatchDragEvent', { type: 'dragOver', ...at, data: dragged })
+        return
+      }
+      if (dragged && kind === 'released') {
+        void send('Input.dispatchDragEvent', { type: 'drop', ...at, data: dragged })
+        dragged = null
+      }
+      const event = {
+        type: { moved: 'mouseMoved', pressed: 'mousePressed', released: 'mouseReleased' }[kind],
+        ...at,
+        button: kind === 'moved' ? heldButton(buttons) : button,
+        buttons,
+        clickCount: clicks,
+        modifiers: modifierBits(modifiers),
+        pointerType: 'mouse',
+      }
+      if (kind === 'moved') return follow(event)
+      sendWaiting()
+      void send('Input.dispatchMouseEvent', event)
+    },
+    /** The pointer is no longer over the view: nothing in it stays highlighted. */
+    leave() {
+      follow({ type: 'mouseMoved', x: -1, y: -1, button: 'none', buttons: 0 })
+    },
+    wheel(x: number, y: number, deltaX: number, deltaY: number, modifiers: Modifiers) {
+      follow({ type: 'mouseWheel', ...place(x, y), deltaX, deltaY, modifiers: modifierBits(modifiers) })
+    },
+    key({ down, key, code, keyCode, location, repeat, text, modifiers }: KeyInput) {
+      void send('Input.dispatchKeyEvent', {
+        type: down ? (text ? 'keyDown' : 'rawKeyDown') : 'keyUp',
+        key,
+        code,
+        windowsVirtualKeyCode: keyCode,
+        text: down ? text : '',
+        unmodifiedText: down ? text : '',
+        autoRepeat: repeat,
+        isKeypad: location === 3,
+        location: location === 3 ? 0 : location,
+        modifiers: modifierBits(modifiers),
+      })
+    },
+    /** Text that is still being put together stands at the caret, underlined, until it is committed or given up. */
+    compose(text: string) {
+      void send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    },
+    commit(text: string) {
+      void send('Input.insertText', { text })
+    },
+    async edit(command: EditCommand) {
+      const { letter, shift = false } = EDIT_KEYS[command]
+      const mac = platform === 'darwin'
+      const key = {
+        key: letter,
+        code: `Key${letter.toUpperCase()}`,
+        windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0),
+        modifiers: modifierBits({ alt: false, ctrl: !mac, meta: mac, shift }),
+      }
+      await Promise.all([
+        send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, ...(mac && { commands: [command] }) }),
+        send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
+      ])
+    },
+    /** Files on their way over the view. The page learns their kind, and reads them only after the drop. */
+    drag(kind: 'enter' | 'over' | 'leave', x: number, y: number, files: string[]) {
+      const type = { enter: 'dragEnter', over: 'dragOver', leave: 'dragCancel' }[kind]
+      void send('Input.dispatchDragEvent', { type, ...place(x, y), data: fileDrag(files) })
+    },
+    drop(x: number, y: number, files: string[], text: string) {
+      void send('Input.dispatchDragEvent', { type: 'drop', ...place(x, y), data: fileDrag(files, text) })
+    },
+    dispose: stopListening,
+  }
+}
+
+const heldButton = (buttons: number): MouseButton =>
+  buttons & 1 ? 'left' : buttons & 2 ? 'right' : buttons & 4 ? 'middle' : 'none'

@@ -1,0 +1,52 @@
+import { EventEmitter } from 'node:events'
+import type { ShellDebugger } from '../shell.js'
+import type { BrowserTargets } from './browser-targets.js'
+import type { DevToolsSession } from './devtools-connection.js'
+import type { PageTarget } from './page-target.js'
+import { shellEvent } from './shell-event.js'
+
+/** A DevTools line to a page for the app's tools, apart from the one by which the view itself is run. */
+export function createPageDebugger(page: PageTarget, targets: BrowserTargets): ShellDebugger {
+  const events = new EventEmitter().setMaxListeners(0)
+  let line: Promise<DevToolsSession> | null = null
+
+  function ended(which: Promise<DevToolsSession>) {
+    if (line !== which) return
+    line = null
+    events.emit('detach', shellEvent(), 'target closed')
+  }
+
+  return {
+    attach() {
+      if (line) throw new Error('Debugger is already attached to the target')
+      if (page.ended) throw new Error('No target available')
+      const attached: Promise<DevToolsSession> = page.opened.then(async ({ targetId }) => {
+        const session = await targets.attach(targetId)
+        session.onAny((method, parameters, sessionId) => {
+          if (line === attached) events.emit('message', shellEvent(), method, parameters, sessionId)
+        })
+        session.onEnd(() => ended(attached))
+        return session
+      })
+      line = attached
+      attached.catch(() => ended(attached))
+    },
+    detach() {
+      const attached = line
+      if (!attached) return
+      ended(attached)
+      attached.then((session) => targets.detach(session)).catch(() => {})
+    },
+    isAttached: () => line !== null,
+    async sendCommand(method, parameters = {}, sessionId) {
+      const attached = line
+      if (!attached) throw new Error('No target available')
+      const session = await attached
+      if (line !== attached) throw new Error('target closed while handling command')
+      if (sessionId) return targets.child(sessionId).call(method, parameters as object)
+      return session.call(method, page.scaled(method, parameters as object))
+    },
+    on: events.on.bind(events),
+    removeListener: events.removeListener.bind(events),
+  } as ShellDebugger
+}

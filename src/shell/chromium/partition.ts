@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import type { ShellSession } from '../shell.js'
+import type { BrowserTargets } from './browser-targets.js'
+import { type BrowserCookie, createCookies } from './cookies.js'
+import { createKeptRecords, type RecordsCipher } from './kept-records.js'
+import type { SchemeHandler } from './page-requests.js'
+import { createPageStorage } from './page-storage.js'
+import type { PageTarget } from './page-target.js'
+
+export interface PartitionParts {
+  targets: BrowserTargets
+  userDataPath: string
+  cipher: RecordsCipher
+  log(text: string): void
+}
+
+/**
+ * What the pages of one partition share, in a browser context of its own. The default partition (without a name) and
+ * those named "persist:…" are kept for the next run.
+ */
+export function createPartition(name: string, { targets, userDataPath, cipher, log }: PartitionParts) {
+  const isKept = name === '' || name.startsWith('persist:')
+  const folder = join(userDataPath, 'partitions', encodeURIComponent(name.replace(/^persist:/, '') || 'default'))
+  const keptCookies = isKept ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log) : null
+  const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
+  const storage = keptStorage && createPageStorage(keptStorage)
+  const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
+  const schemes = new Map<string, SchemeHandler>()
+  const schemeListeners = new Set<() => void>()
+
+  const session: ShellSession = {
+    cookies,
+    protocol: {
+      handle(scheme, handler) {
+        schemes.set(scheme, handler)
+        for (const listener of schemeListeners) listener()
+      },
+    },
+    setPermissionRequestHandler() {},
+  }
+
+  return {
+    session,
+    contextId,
+    schemes: schemes as ReadonlyMap<string, SchemeHandler>,
+    onSchemes(listener: () => void) {
+      schemeListeners.add(listener)
+      return () => void schemeListeners.delete(listener)
+    },
+    follow(page: PageTarget) {
+      storage?.follow(page)
+      // A sign-in usually ends in a new document.
+      page.on('Page.frameNavigated', look)
+    },
+    beforeDocument: (page: PageTarget, url: string) => storage?.restore(page, url),
+    /** Writes down what the browser holds. */
+    async save() {
+      dispose()
+      await cookies.flushStore().catch(() => keptCookies?.flush())
+      keptStorage?.flush()
+    },
+  }
+}
+
+export type Partition = ReturnType<typeof createPartition>

@@ -1,0 +1,172 @@
+import { type Base64, createValueCodec, type ValueCodec } from './value-codec.js'
+
+/*
+ * These functions run in pages and go there as text, so they use nothing from outside themselves.
+ *
+ * A page process has two sides. The relay lives in a world of its own that no script of the page can look into, and
+ * holds the line to the main process. The preload script runs in the page's world, before any script of the page; the
+ * two meet through an event with a secret name and go on through a node that is in no document.
+ */
+
+/** The world of the relay, and of the line that only exists there. */
+export const RELAY_WORLD = 'wrenfield-relay'
+export const RELAY_LINE = 'wrenfieldRelay'
+
+type PageEvent = { detail: string; relatedTarget: Meeting; preventDefault(): void }
+interface Meeting {
+  addEventListener(name: string, listener: (event: PageEvent) => void, options?: object): void
+  dispatchEvent(event: unknown): boolean
+}
+interface RelayScope {
+  document: Meeting
+  CustomEvent: new (name: string, options: { detail: string }) => unknown
+  deliver?: (text: string) => void
+  [line: string]: unknown
+}
+
+function relay(scope: RelayScope, line: string, secret: string, opening: string) {
+  // A newer opening for a document that an older one has begun already.
+  if (scope.deliver) return scope.deliver(opening)
+  const send = scope[line] as (text: string) => void
+  scope.document.addEventListener(
+    secret,
+    (event) => {
+      const meeting = event.relatedTarget
+      event.preventDefault()
+      meeting.addEventListener('out', ({ detail }) => send(detail))
+      scope.deliver = (text) => void meeting.dispatchEvent(new scope.CustomEvent('in', { detail: text }))
+      scope.deliver(opening)
+    },
+    { once: true },
+  )
+}
+
+interface PageScope {
+  document: Meeting & { createElement(name: string): Meeting }
+  CustomEvent: (new (name: string, options: { detail: string }) => unknown) & { prototype: object }
+  FocusEvent: new (name: string, options: { relatedTarget: Meeting; cancelable: boolean }) => unknown
+  Uint8Array: { fromBase64(text: string): Uint8Array }
+  console: { error(...values: unknown[]): void }
+  [name: string]: unknown
+}
+interface KnownFile {
+  name: string
+  size: number
+  lastModified: number
+  path: string
+}
+type Listener = (event: object, ...values: unknown[]) => void
+type Preload = (require: (name: string) => unknown, module: { exports: object }, exports: object) => void
+
+function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base64) => ValueCodec, preload: Preload) {
+  const { CustomEvent, FocusEvent, document, console } = scope
+  // Taken now: what the page's scripts put in their place later must not see the app's messages.
+  const { apply } = Reflect
+  const { defineProperty, entries, freeze, fromEntries, getOwnPropertyDescriptor } = Object
+  const detailOf = getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!
+  const meeting = document.createElement('i')
+  const { dispatchEvent } = meeting
+  const codec = makeCodec({
+    encode: (bytes) => (bytes as Uint8Array & { toBase64(): string }).toBase64(),
+    decode: (text) => scope.Uint8Array.fromBase64(text),
+  })
+
+  const listeners = new Map<string, Listener[]>()
+  let answers: Record<string, unknown> = {}
+  let files: KnownFile[] = []
+  const take: Record<string, (...values: never[]) => void> = {
+    message(channel: string, ...values: unknown[]) {
+      for (const listener of listeners.get(channel) ?? []) {
+        try {
+          listener({}, ...values)
+        } catch (error) {
+          console.error(error)
+        }
+      }
+    },
+    answers(latest: Record<string, unknown>) {
+      answers = latest
+    },
+    files(latest: KnownFile[]) {
+      files = latest
+    },
+  }
+  meeting.addEventListener('in', (event) => {
+    for (const [kind, ...values] of codec.decode(apply(detailOf, event, [])) as [string, ...never[]][]) {
+      take[kind]!(...values)
+    }
+  })
+
+  let waiting: string[] = []
+  function flush() {
+    const detail = `[${waiting.join()}]`
+    waiting = []
+    apply(dispatchEvent, meeting, [new CustomEvent('out', { detail })])
+  }
+  const ipcRenderer = {
+    send(...message: unknown[]) {
+      // All that a page sends in one go travels together.
+      if (waiting.push(codec.encode(message)) === 1) Promise.resolve().then(flush)
+    },
+    sendSync(channel: string) {
+      if (!(channel in answers)) throw new Error(`No answer is kept ready for "${channel}"`)
+      return codec.decode(codec.encode(answers[channel]))
+    },
+    on(channel: string, listener: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
+      return ipcRenderer
+    },
+    removeListener(channel: string, listener: Listener) {
+      const left = (listeners.get(channel) ?? []).filter((other) => other !== listener)
+      listeners.set(channel, left)
+      return ipcRenderer
+    },
+  }
+
+  function exposed(value: unknown): unknown {
+    if (typeof value === 'function') return (...values: unknown[]) => apply(value, undefined, values)
+    if (Array.isArray(value)) return freeze(value.map(exposed))
+    if (typeof value !== 'object' || value === null) return value
+    return freeze(fromEntries(entries(value).map(([name, inside]) => [name, exposed(inside)])))
+  }
+  const electron = {
+    ipcRenderer,
+    contextBridge: {
+      exposeInMainWorld(name: string, api: unknown) {
+        if (name in scope) throw new Error('Cannot bind an API on top of an existing property on the window object')
+        defineProperty(scope, name, { value: exposed(api), enumerable: true })
+      },
+    },
+    webUtils: {
+      getPathForFile({ name, size, lastModified }: KnownFile) {
+        const known = files.find((file) => file.name === name && file.size === size)
+        return known && Math.abs(known.lastModified - lastModified) < 2_000 ? known.path : ''
+      },
+    },
+  }
+  const require = (name: string) => {
+    if (name === 'electron') return electron
+    throw new Error(`module not found: ${name}`)
+  }
+
+  // Nobody at the meeting place: an older start of the same document has the line already.
+  if (document.dispatchEvent(new FocusEvent(secret, { relatedTarget: meeting, cancelable: true }))) return
+  const module = { exports: {} }
+  try {
+    preload(require, module, module.exports)
+  } catch (error) {
+    console.error('Unable to load preload script', error)
+  }
+}
+
+const inMainFrame = (call: string) => `if (window === top) { ${call} }`
+
+export function relayScript(secret: string, opening: string) {
+  const values = [RELAY_LINE, secret, opening].map((value) => JSON.stringify(value))
+  return inMainFrame(`(${relay})(globalThis, ${values.join()})`)
+}
+
+export function preloadScript(secret: string, preload: string) {
+  const run = `function (require, module, exports) {\n${preload}\n}`
+  return inMainFrame(`(${startPreload})(globalThis, ${JSON.stringify(secret)}, ${createValueCodec}, ${run})`)
+}

@@ -1,0 +1,16 @@
+import type { ShellEvent } from '../shell.js'
+
+export type PreventableEvent<Details = object> = ShellEvent & { readonly defaultPrevented: boolean } & Details
+
+/** An event as Electron hands it to listeners, with its details on it. */
+export function shellEvent<Details extends object = object>(details?: Details): PreventableEvent<Details> {
+  let prevented = false
+  return Object.defineProperties({ ...details } as PreventableEvent<Details>, {
+    preventDefault: {
+      value: () => {
+        prevented = true
+      },
+    },
+    defaultPrevented: { get: () => prevented },
+  })
+}

@@ -1,0 +1,36 @@
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { childProcesses } from '../../base/child-processes.js'
+import type { Shell } from '../shell.js'
+
+/** Opens addresses and files with the system's own programs. Without a desktop it prints what would have opened. */
+export function createSystemOpener(log: (text: string) => void): Shell['shell'] {
+  async function open(target: string): Promise<string> {
+    const hasDesktop = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+    if (!hasDesktop) {
+      log(`열기: ${target}`)
+      return ''
+    }
+    const child = childProcesses.startForUser(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
+    try {
+      await once(child, 'spawn')
+      return ''
+    } catch (error) {
+      log(`열기: ${target}`)
+      return (error as Error).message
+    }
+  }
+
+  return {
+    async openExternal(url) {
+      // The address comes from pages; no other scheme may reach a program of the system.
+      const { protocol, href } = new URL(url)
+      if (protocol === 'http:' || protocol === 'https:') await open(href)
+    },
+    async openPath(path) {
+      return existsSync(path) ? open(path) : `No such file or directory: ${path}`
+    },
+    showItemInFolder: (path) => void open(dirname(path)),
+  }
+}

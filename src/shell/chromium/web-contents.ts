@@ -1,0 +1,189 @@
+import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences } from '../shell.js'
+import type { BrowserTargets } from './browser-targets.js'
+import { createImage } from './image.js'
+import type { IpcMain } from './ipc-main.js'
+import { createNavigation } from './navigation.js'
+import { createPageDebugger } from './page-debugger.js'
+import { createPageDialogs } from './page-dialogs.js'
+import { createPageHealth } from './page-health.js'
+import { createPageMessages } from './page-messages.js'
+import { createPageRequests } from './page-requests.js'
+import { createPageTarget, type PageLook } from './page-target.js'
+import { followTitle } from './page-title.js'
+import type { Partition } from './partition.js'
+import { createPopupRequests } from './popup-requests.js'
+import { shellEvent } from './shell-event.js'
+
+interface History {
+  currentIndex: number
+  entries: { id: number }[]
+}
+
+export interface WebContentsParts {
+  targets: BrowserTargets
+  partition: Partition
+  ipc: IpcMain
+  look: PageLook
+  /** Gives the page the keyboard. */
+  focus(id: number): void
+  isFocused(id: number): boolean
+  showMessageBox(id: number, options: MessageBoxOptions): Promise<{ response: number }>
+}
+
+let lastId = 0
+
+/** One page of the app, with Electron's names on a page of the browser. */
+export function createWebContents(parts: WebContentsParts, { preload }: WebPreferences) {
+  const { targets, partition, ipc, look } = parts
+  const id = ++lastId
+  const events = new EventEmitter().setMaxListeners(0)
+  const page = createPageTarget(targets, partition.contextId, look)
+  const mainFrame: ShellFrame = {
+    get url() {
+      return navigation.url
+    },
+  }
+  let title = ''
+  let history: History = { currentIndex: 0, entries: [] }
+  let destroyed = false
+
+  const messages =
+    preload === undefined
+      ? null
+      : createPageMessages(page, readFileSync(preload, 'utf8'), {
+          receive: (message) => ipc.receive(contents, message),
+          answers: () => ipc.answers(contents),
+        })
+  const navigation = createNavigation(page, events, {
+    beforeDocument: async (url) => {
+      await Promise.all([messages?.ready(), partition.beforeDocument(page, url)])
+    },
+  })
+  const requests = createPageRequests(page, partition.schemes, navigation.mayLoad)
+  const dialogs = createPageDialogs(page, events, (options) => parts.showMessageBox(id, options))
+  const popups = createPopupRequests(page)
+  const health = createPageHealth(events, dialogs)
+
+  page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
+    'Runtime.consoleAPICalled',
+    ({ type, args }) => {
+      const message = args.map(({ value, description }) => String(value ?? description ?? value)).join(' ')
+      events.emit(
+        'console-message',
+        shellEvent({ message, level: type === 'warning' || type === 'error' ? type : 'info' }),
+      )
+    },
+  )
+
+  function destroy() {
+    if (destroyed) return
+    destroyed = true
+    stopSchemes()
+    events.emit('destroyed')
+  }
+  const stopSchemes = partition.onSchemes(() => requests.start())
+  page.onEnd(destroy)
+
+  async function readHistory() {
+    history = await page.call<History>('Page.getNavigationHistory')
+  }
+  events.prependListener('did-navigate', () => {
+    title = ''
+  })
+  for (const event of ['did-navigate', 'did-navigate-in-page'])
+    events.on(event, () => void readHistory().catch(() => {}))
+  function go(step: number) {
+    const entry = history.entries[history.currentIndex + step]
+    if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  const opened = page.opened.then(({ targetId }) => {
+    targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
+    for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
+    page.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
+    page.applyColours()
+    followTitle(page, (latest) => {
+      title = latest
+      events.emit('page-title-updated', shellEvent(), title)
+    })
+    partition.follow(page)
+    messages?.start()
+    requests.start()
+    page.tell('Runtime.runIfWaitingForDebugger')
+  })
+  opened.catch(destroy)
+
+  async function evaluate(code: string, userGesture: boolean) {
+    if (navigation.isLoading) await new Promise<void>((resolve) => events.once('did-stop-loading', resolve))
+    const { result, exceptionDetails } = await page.call<{
+      result: { value?: unknown }
+      exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
+    }>('Runtime.evaluate', { expression: code, userGesture, awaitPromise: true, returnByValue: true })
+    if (!exceptionDetails) return result.value
+    const { text, exception } = exceptionDetails
+    const firstLine = exception?.description?.split('\n')[0]?.replace(/^\w*Error: /, '')
+    throw new Error(firstLine ?? String(exception?.value ?? text))
+  }
+
+  const contents: ShellWebContents = {
+    id,
+    session: partition.session,
+    mainFrame,
+    debugger: createPageDebugger(page, targets),
+    isDestroyed: () => destroyed,
+    close() {
+      if (destroyed) return
+      destroy()
+      page.close().catch(() => {})
+    },
+    getURL: () => navigation.url,
+    getTitle: () => title,
+    loadURL: (url) => navigation.load(url),
+    loadFile(path, { hash } = {}) {
+      const url = pathToFileURL(path)
+      if (hash) url.hash = hash
+      return navigation.load(url.href)
+    },
+    reload: () => page.tell('Page.reload'),
+    stop: () => page.tell('Page.stopLoading'),
+    isLoading: () => navigation.isLoading,
+    focus: () => parts.focus(id),
+    isFocused: () => parts.isFocused(id),
+    send: (channel, ...values) => messages?.send(channel, ...values),
+    executeJavaScript: (code, userGesture = false) => opened.then(() => evaluate(code, userGesture)),
+    async capturePage(area) {
+      const clip = area && { ...area, scale: 1 }
+      const { data } = await page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip })
+      return createImage(Buffer.from(data, 'base64'))
+    },
+    async insertText(text) {
+      await page.call('Input.insertText', { text })
+    },
+    setZoomLevel: (level) => page.setLook({ zoom: 1.2 ** level }),
+    getZoomLevel: () => Math.log(page.zoom) / Math.log(1.2),
+    navigationHistory: {
+      canGoBack: () => history.currentIndex > 0,
+      canGoForward: () => history.currentIndex < history.entries.length - 1,
+      goBack: () => go(-1),
+      goForward: () => go(1),
+    },
+    setWindowOpenHandler: (handler) => popups.setHandler(handler),
+    on: events.on.bind(events),
+    removeListener: events.removeListener.bind(events),
+  }
+
+  return {
+    contents,
+    page,
+    /** Like the page's own call, and notices when the page doesn't answer a person's input any more. */
+    call: <Result = unknown>(method: string, parameters?: object) =>
+      health.watch(method, page.call<Result>(method, parameters)),
+    tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
+    knowFiles: messages?.knowFiles,
+  }
+}
+
+export type WebContents = ReturnType<typeof createWebContents>

@@ -1,0 +1,232 @@
+import { EventEmitter } from 'node:events'
+import type { MessageBoxOptions, Rectangle, ShellArea, ShellView, ShellWindow, WindowOptions } from '../shell.js'
+import { shellEvent } from './shell-event.js'
+import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './surface.js'
+import type { WebContents } from './web-contents.js'
+
+const DEFAULT_SIZE = { width: 800, height: 600 }
+
+interface ViewState {
+  drawn: DrawnView
+  page: WebContents
+}
+interface WindowState {
+  window: ShellWindow
+  events: EventEmitter
+  views: ViewState[]
+  drawn(): DrawnWindow
+  resize(size: { width: number; height: number }): void
+  close(): boolean
+}
+
+/** The app's windows and the views on them, drawn by the live window. */
+export function createWindows({ allClosed }: { allClosed(): void }) {
+  const windows: WindowState[] = []
+  const views = new Map<ShellArea, ViewState>()
+  const pages = new Map<number, WebContents>()
+  let live: LiveWindow | null = null
+  let focusedWindow: number | null = null
+  let focusedView: number | null = null
+  let drawing = false
+  let lastWindow = 0
+
+  /** One picture of all changes that are made in one go. */
+  function draw() {
+    if (drawing) return
+    drawing = true
+    queueMicrotask(() => {
+      drawing = false
+      live?.draw(windows.map((window) => window.drawn()))
+    })
+  }
+
+  function focusWindow(id: number | null) {
+    if (id === focusedWindow) return
+    const before = windows.find(({ window }) => window.id === focusedWindow)
+    focusedWindow = id
+    before?.events.emit('blur')
+    windows.find(({ window }) => window.id === id)?.events.emit('focus')
+  }
+
+  function focusView(id: number | null) {
+    if (id === focusedView) return
+    const before = focusedView === null ? undefined : pages.get(focusedView)
+    focusedView = id
+    before?.tellFocus(false)
+    if (id !== null) pages.get(id)?.tellFocus(true)
+  }
+
+  function createView(page: WebContents): ShellView {
+    const { id } = page.contents
+    let bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+    let visible = true
+    let background = '#ffffff'
+    const drawn: DrawnView = {
+      id,
+      get bounds() {
+        return bounds
+      },
+      get visible() {
+        return visible
+      },
+      get background() {
+        return background
+      },
+      get zoom() {
+        return page.page.zoom
+      },
+      call: page.call,
+      on: page.page.on,
+    }
+    const view: ShellView = {
+      webContents: page.contents,
+      setBounds(next) {
+        bounds = { ...next }
+        page.page.setSize(next)
+        draw()
+      },
+      getBounds: () => ({ ...bounds }),
+      setVisible(next) {
+        visible = next
+        draw()
+      },
+      getVisible: () => visible,
+      setBackgroundColor(color) {
+        background = color
+        draw()
+      },
+    }
+    views.set(view, { drawn, page })
+    pages.set(id, page)
+    page.contents.on('destroyed', () => {
+      pages.delete(id)
+      views.delete(view)
+      for (const window of windows) window.views = window.views.filter((state) => state.page !== page)
+      if (focusedView === id) focusedView = null
+      draw()
+    })
+    return view
+  }
+
+  function createWindow(options: WindowOptions = {}): ShellWindow {
+    const id = ++lastWindow
+    const events = new EventEmitter().setMaxListeners(0)
+    const { title = '', parent = null } = options
+    let { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options
+    let background = options.backgroundColor ?? '#ffffff'
+    let destroyed = false
+
+    function destroy() {
+      if (destroyed) return
+      destroyed = true
+      for (const child of [...windows]) if (child.drawn().parentId === id) child.window.destroy()
+      windows.splice(windows.indexOf(state), 1)
+      if (focusedWindow === id) focusedWindow = windows.at(-1)?.window.id ?? null
+      draw()
+      events.emit('closed')
+      if (windows.length === 0) allClosed()
+    }
+
+    const window: ShellWindow = {
+      id,
+      contentView: {
+        addChildView(area) {
+          const view = views.get(area)
+          if (!view) return
+          state.views = [...state.views.filter((other) => other !== view), view]
+          draw()
+        },
+        removeChildView(area) {
+          state.views = state.views.filter((other) => other !== views.get(area))
+          draw()
+        },
+      },
+      isDestroyed: () => destroyed,
+      isFocused: () => focusedWindow === id,
+      isMinimized: () => false,
+      restore() {},
+      show: () => focusWindow(id),
+      focus: () => focusWindow(id),
+      close: () => void state.close(),
+      destroy,
+      getContentBounds: () => ({ x: 0, y: 0, width, height }),
+      setBackgroundColor(color) {
+        background = color
+        draw()
+      },
+      setTitleBarOverlay() {},
+      on: events.on.bind(events),
+      removeListener: events.removeListener.bind(events),
+    }
+    const state: WindowState = {
+      window,
+      events,
+      views: [],
+      drawn: () => ({
+        id,
+        parentId: parent?.id ?? null,
+        title,
+        background,
+        width,
+        height,
+        views: state.views.map(({ drawn }) => drawn),
+      }),
+      resize(size) {
+        if (size.width === width && size.height === height) return
+        width = size.width
+        height = size.height
+        draw()
+        events.emit('resize')
+      },
+      close() {
+        if (destroyed) return true
+        const event = shellEvent()
+        events.emit('close', event)
+        if (!event.defaultPrevented) destroy()
+        return destroyed
+      },
+    }
+    windows.push(state)
+    if (options.show !== false) focusedWindow = id
+    draw()
+    return window
+  }
+
+  const liveEvents: Pick<LiveWindowEvents, 'resize' | 'focus' | 'focusView' | 'close'> = {
+    // The first window fills the page that draws it.
+    resize: (size) => windows[0]?.resize(size),
+    focus: focusWindow,
+    focusView,
+    close: (id) => void windows.find(({ window }) => window.id === id)?.close(),
+  }
+
+  return {
+    createWindow,
+    createView,
+    liveEvents,
+    drawOn(next: LiveWindow) {
+      live = next
+      draw()
+    },
+    focusPage(id: number) {
+      live?.focusView(id)
+      focusView(id)
+    },
+    isPageFocused: (id: number) => focusedView === id && focusedWindow !== null,
+    pages: () => [...pages.values()],
+    /** The window that a page stands on. */
+    windowOf: (pageId: number) =>
+      windows.find(({ views }) => views.some(({ drawn }) => drawn.id === pageId))?.window.id ?? null,
+    /** Asks every window to close; stops at the first that stays. */
+    closeAll: () => [...windows].reverse().every((window) => window.close()),
+    destroyAll() {
+      for (const { window } of [...windows].reverse()) window.destroy()
+    },
+    get count() {
+      return windows.length
+    },
+  }
+}
+
+export type Windows = ReturnType<typeof createWindows>
+export type PageMessageBox = (pageId: number, options: MessageBoxOptions) => Promise<{ response: number }>

@@ -1,0 +1,18 @@
+import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
+import type { AgentColumn } from './harness.js'
+
+const program = resolveVendorBinary('codex', { forceBundled: true })
+
+export const codex: AgentColumn = {
+  vendor: 'codex',
+  options: ({ env, codexHome }) => ({
+    env: { ...env, WRENFIELD_CODEX_HOME: codexHome, ...(program.ok && { CODEX_PATH: program.command }) },
+  }),
+  setting: { id: 'model', value: 'sample-mini', model: 'sample-mini' },
+  features: ['question card', 'steering', 'subagents'],
+  afterRefusal: '허용되지 않았어요',
+  failures: [
+    ['한도 초과', { message: '사용량 한도에 닿았어요', code: 'rate_limit' }],
+    ['로그인 오류', { message: '(login required)' }],
+  ],
+}
