@@ -14,6 +14,8 @@ export interface PageOptions extends BrowserContextOptions {
   theme?: 'light' | 'dark'
   /** Answers by "object.operation"; a missing one is undefined. Notices need none. */
   answers?: Record<string, Answer>
+  /** Paths of the files that a page gets from the disk, by name. Others are pasted ones. */
+  disk?: Record<string, string>
   /** The page runs without the app's bridge, as web content does. */
   bare?: boolean
 }
@@ -28,7 +30,7 @@ export interface OpenPage {
 }
 
 /** Runs in the page before its own scripts: objects like those of the real bridge, answered by the test. */
-function installBridge(theme: string) {
+function installBridge({ theme, disk }: { theme: string; disk: Record<string, string> }) {
   const scope = globalThis as unknown as Record<string, unknown> & {
     answerCall(name: string, values: unknown[]): unknown
   }
@@ -40,6 +42,7 @@ function installBridge(theme: string) {
         get: (_target, operation: string) => {
           const name = `${object}.${operation}`
           if (name === 'appearance.get') return () => ({ controlsResolved: theme })
+          if (name === 'agent.filePath') return (file: { name: string }) => disk[file.name] ?? ''
           if (!/^on[A-Z]/.test(operation)) return (...values: unknown[]) => scope.answerCall(name, values)
           return (callback: (payload: unknown) => void) => {
             listeners.set(name, [...(listeners.get(name) ?? []), callback])
@@ -64,7 +67,7 @@ export async function createPageBench() {
   return {
     async open(
       name: string,
-      { hash = '', theme = 'light', answers = {}, bare, ...options }: PageOptions = {},
+      { hash = '', theme = 'light', answers = {}, disk = {}, bare, ...options }: PageOptions = {},
     ): Promise<OpenPage> {
       const context = await browser.newContext({ viewport: { width: 960, height: 600 }, ...options })
       const page = await context.newPage()
@@ -81,7 +84,7 @@ export async function createPageBench() {
           else fresh.push(call)
           return answers[called]?.(...values)
         })
-        await page.addInitScript(installBridge, theme)
+        await page.addInitScript(installBridge, { theme, disk })
       }
       await page.goto(`${pathToFileURL(join(folder, 'renderer', name, 'index.html'))}${hash && `#${hash}`}`, {
         waitUntil: 'domcontentloaded',

@@ -14,6 +14,11 @@ export const claude: AgentColumn = {
     }
     return options
   },
+  review: {
+    options: { strictMcp: true },
+    file: '.claude/settings.json',
+    settings: { permissions: { allow: ['Bash'] } },
+  },
   setting: { id: 'model', value: 'sonnet', model: 'claude-sonnet' },
   features: ['question card', 'plan card', 'steering', 'subagents'],
   afterRefusal: '허용되지 않았어요',

@@ -4,17 +4,21 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { vi } from 'vitest'
 import { prepareAgentHomes } from '../../sample/model/agent-homes.js'
+import { SCENARIOS } from '../../sample/model/scenarios.js'
 import { startSampleModel } from '../../sample/model/server.js'
 import { childProcesses } from '../../src/base/child-processes.js'
 import { createAgentSession } from '../../src/drivers/create-agent-session.js'
 import type { AgentSessionOptions, SessionExit } from '../../src/sessions/agent-session-options.js'
 import type { AgentUpdate, AskRequest, AskResponse, PermissionRequest, VendorId } from '../../src/shared/sessions.js'
+import { COUPON_SCENARIO, startCouponServer } from './coupon-server.js'
 
 /** What the shared scenarios need to know of one agent. */
 export interface AgentColumn {
   vendor: VendorId
   /** Session options that lead the agent to the sample model in its own home. */
   options(homes: { home: string; env: Record<string, string>; codexHome: string }): Partial<AgentSessionOptions>
+  /** Session options of a review, and what lets the agent run commands unasked in the user's own settings. */
+  review?: { options: Partial<AgentSessionOptions>; file: string; settings: Record<string, unknown> }
   /** A setting to change, and the model that the next request names then. */
   setting: { id: string; value: string; model: string }
   /** What not every agent has. */
@@ -35,7 +39,8 @@ const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENAI_
 /** A real agent program with a home of its own, on a sample model. Sessions are made one after the other. */
 export async function startAgentRig({ vendor, options }: AgentColumn) {
   for (const name of FOREIGN_VARIABLES) vi.stubEnv(name, FOREIGN_KEY)
-  const model = await startSampleModel()
+  const model = await startSampleModel({ scenarios: [COUPON_SCENARIO, ...SCENARIOS] })
+  const coupons = await startCouponServer()
   mkdirSync(HOMES, { recursive: true })
   const home = mkdtempSync(join(HOMES, `${vendor}-`))
   const folder = join(home, 'shop')
@@ -62,7 +67,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
     const session = createAgentSession({
       vendor,
       cwd: folder,
-      mcpServers: [],
+      mcpServers: [coupons.entry],
       decidePermission: (request) => {
         permissions.push(request)
         return control.allow ? request.options.find(({ kind }) => kind === 'allow_once')?.optionId : null
@@ -71,6 +76,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
         asked.push(request)
         return control.answer?.(request) ?? null
       },
+      requestElicitation: () => ({ action: 'accept', content: {} }),
       onExit: (exit) => exits.push(exit),
       ...agentOptions,
       ...more,
@@ -110,6 +116,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
 
   return {
     model,
+    home,
     folder,
     open,
     /** The agent's processes that run now. */
@@ -118,6 +125,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
       await Promise.all(living().map((child) => childProcesses.end(child, 500)))
       starts.mockRestore()
       vi.unstubAllEnvs()
+      coupons.close()
       await model.close()
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
     },

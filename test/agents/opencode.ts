@@ -9,9 +9,21 @@ const packageFolder = dirname(require.resolve(`opencode-${platform}-${process.ar
 export const opencode: AgentColumn = {
   vendor: 'opencode',
   options: ({ env }) => ({
-    env: { ...env, OPENCODE_CONFIG_CONTENT: JSON.stringify({ permission: { bash: 'ask' } }) },
+    env: {
+      ...env,
+      OPENCODE_CONFIG_CONTENT: JSON.stringify({
+        permission: { bash: 'ask' },
+        // No test reaches out to Figma.
+        mcp: { figma: { type: 'remote', url: 'http://127.0.0.1/', enabled: false } },
+      }),
+    },
     binPath: join(packageFolder, 'bin', process.platform === 'win32' ? 'opencode.exe' : 'opencode'),
   }),
+  review: {
+    options: { reviewReadOnly: true },
+    file: '.config/opencode/opencode.json',
+    settings: { agent: { build: { permission: { bash: 'allow' } } } },
+  },
   setting: { id: 'model', value: 'sample/sample-mini', model: 'sample-mini' },
   features: [],
   afterRefusal: '명령을 실행해 볼게요.',

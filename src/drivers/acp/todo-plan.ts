@@ -1,0 +1,9 @@
+import type { AgentUpdate } from '../../shared/sessions.js'
+import { planEntries } from '../claude/tool-info.js'
+
+/** OpenCode keeps its to-do list with a tool and sends no plans. Gives the plan that such a finished call has set. */
+export function planOfTodos(update: AgentUpdate): AgentUpdate | null {
+  if (update.sessionUpdate !== 'tool_call_update' || update.status !== 'completed') return null
+  const { metadata } = (update.rawOutput ?? {}) as { metadata?: { todos?: unknown } }
+  return Array.isArray(metadata?.todos) ? { sessionUpdate: 'plan', entries: planEntries(metadata.todos) } : null
+}

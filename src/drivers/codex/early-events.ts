@@ -1,0 +1,57 @@
+import type { NotificationFields } from './protocol.js'
+
+const MOST_EVENTS = 100
+const MOST_BYTES = 2 * 1024 * 1024
+const LARGEST_EVENT = 256 * 1024
+
+export interface EarlyEvent {
+  method: string
+  params: NotificationFields
+}
+
+/**
+ * Keeps what a turn reports before its id is known, within limits. Beyond them nothing is kept: half an answer would
+ * look like a whole one.
+ */
+export function createEarlyEvents(timeoutMs: number) {
+  let held: EarlyEvent[] = []
+  let bytes = 0
+  let overflowed = false
+  let timer: NodeJS.Timeout | undefined
+
+  const clear = () => {
+    held = []
+    bytes = 0
+    clearTimeout(timer)
+    timer = undefined
+  }
+  const overflow = () => {
+    overflowed = true
+    clear()
+  }
+
+  return {
+    get overflowed() {
+      return overflowed
+    },
+    overflow,
+    clear,
+    reset() {
+      overflowed = false
+      clear()
+    },
+    add(event: EarlyEvent) {
+      if (overflowed) return
+      const size = Buffer.byteLength(JSON.stringify(event.params))
+      if (size > LARGEST_EVENT || held.length >= MOST_EVENTS || bytes + size > MOST_BYTES) return overflow()
+      held.push(event)
+      bytes += size
+      timer ??= setTimeout(overflow, timeoutMs).unref()
+    },
+    take(): EarlyEvent[] {
+      const events = held
+      clear()
+      return events
+    },
+  }
+}

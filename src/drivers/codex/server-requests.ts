@@ -1,0 +1,132 @@
+import type { ElicitationAnswer } from '../../sessions/agent-session-options.js'
+import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
+import type { RequestFields } from './protocol.js'
+import { toQuestions } from './questions.js'
+import type { TurnLock } from './turn-lock.js'
+
+const ELICITATION_TIMEOUT_MS = 5 * 60_000
+const FORM_MODES: ReadonlySet<unknown> = new Set(['form', 'openai/form', 'openaiForm'])
+const ACTIONS: ReadonlySet<unknown> = new Set(['accept', 'decline', 'cancel'])
+
+interface Owner {
+  threadId(): string | null
+  /** The policy for tool calls. */
+  requestPermission(toolCall: PendingToolCall): Promise<boolean>
+  askUser(request: AskRequest): Promise<AskResponse | null>
+  /** Answers the confirmations that MCP servers ask for. */
+  requestElicitation?(request: unknown, values: { signal: AbortSignal }): Promise<ElicitationAnswer> | ElicitationAnswer
+  notice(text: string): void
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+/**
+ * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs: whatever is decided
+ * after its end, or after the user's stop, becomes the refusal.
+ */
+export function createServerRequests(
+  owner: Owner,
+  turns: TurnLock,
+  { elicitationTimeoutMs = ELICITATION_TIMEOUT_MS } = {},
+) {
+  /** Null when the request doesn't belong to the running turn, or no longer does. */
+  async function decide<Answer>(params: RequestFields, ask: () => Promise<Answer>): Promise<Answer | null> {
+    const turn = turns.current
+    if (!(await turns.waitFor(params, turn))) return null
+    const answer = await ask()
+    return turns.isCurrent(params, turn) ? answer : null
+  }
+
+  async function approve(params: RequestFields, call: Pick<PendingToolCall, 'title' | 'kind' | 'rawInput'>) {
+    const toolCall: PendingToolCall = { toolCallId: params.itemId ?? '', status: 'pending', ...call }
+    const allowed = await decide(params, () => owner.requestPermission(toolCall))
+    if (allowed === null) return 'cancel'
+    return allowed ? 'accept' : 'decline'
+  }
+
+  async function confirm(params: RequestFields): Promise<ElicitationAnswer> {
+    const refusal: ElicitationAnswer = { action: 'cancel', content: null }
+    const refuse = (reason: string) => {
+      owner.notice(reason)
+      return refusal
+    }
+    const turn = turns.current
+    // A server may ask on its own account. Such a request belongs to the turn that it meets.
+    const isStandalone = params.turnId === null
+    if (!turn || turn.over.signal.aborted || params.threadId !== owner.threadId()) return refusal
+    if (!isStandalone && !(isText(params.turnId) && (turn.id ?? params.turnId) === params.turnId)) return refusal
+    if (!FORM_MODES.has(params.mode)) return refuse('이 앱은 URL 방식의 MCP 확인 요청을 지원하지 않아 취소했어요.')
+    if (!owner.requestElicitation) return refuse('확인 창을 사용할 수 없어 MCP 요청을 취소했어요.')
+
+    const answered = new AbortController()
+    const { signal: turnOver } = turn.over
+    const signal = AbortSignal.any([turnOver, answered.signal])
+    const closed = new Promise<null>((resolve) => signal.addEventListener('abort', () => resolve(null), { once: true }))
+    const timer = setTimeout(
+      () => answered.abort('5분 동안 응답이 없어 확인 요청이 취소됐어요.'),
+      elicitationTimeoutMs,
+    ).unref()
+    const ask = async () => {
+      await turn.locked
+      const isCurrent = turns.isCurrent(isStandalone ? { ...params, turnId: turn.id } : params, turn)
+      return isCurrent ? owner.requestElicitation!(params, { signal }) : refusal
+    }
+    try {
+      const answer = await Promise.race([ask(), closed])
+      if (signal.aborted) return refuse(String(signal.reason))
+      if (!answer || !ACTIONS.has(answer.action)) throw new Error('The answer has no known action.')
+      return { action: answer.action, content: answer.action === 'accept' ? (answer.content ?? null) : null }
+    } catch {
+      if (signal.aborted) return refuse(String(signal.reason))
+      return refuse('확인 창 처리 중 오류가 발생해 MCP 요청을 취소했어요.')
+    } finally {
+      clearTimeout(timer)
+      answered.abort()
+    }
+  }
+
+  const handlers = new Map<string, (params: RequestFields) => Promise<object>>([
+    [
+      'item/commandExecution/requestApproval',
+      async (params) => {
+        const { command, cwd } = params
+        const title = Array.isArray(command) ? command.join(' ') : command || '명령 실행'
+        return { decision: await approve(params, { title, kind: 'execute', rawInput: { command, cwd } }) }
+      },
+    ],
+    [
+      'item/fileChange/requestApproval',
+      async (params) => {
+        const rawInput = { reason: params.reason ?? null }
+        return { decision: await approve(params, { title: '파일 변경', kind: 'edit', rawInput }) }
+      },
+    ],
+    [
+      'item/permissions/requestApproval',
+      async (params) => {
+        const { permissions = {}, reason } = params
+        const title = reason ?? '추가 권한 요청'
+        const decision = await approve(params, { title, kind: 'other', rawInput: permissions })
+        return { permissions: decision === 'accept' ? permissions : {}, scope: 'turn' }
+      },
+    ],
+    [
+      'item/tool/requestUserInput',
+      async (params) => {
+        const questions = toQuestions(params.questions)
+        if (questions.length === 0) return { answers: {} }
+        const answer = await decide(params, () => owner.askUser({ kind: 'question', questions }))
+        if (!answer || !('answers' in answer)) return { answers: {} }
+        const answers = Object.entries(answer.answers).map(([id, texts]) => [id, { answers: texts }])
+        return { answers: Object.fromEntries(answers) }
+      },
+    ],
+    ['mcpServer/elicitation/request', async (params) => ({ ...(await confirm(params)), _meta: null })],
+  ])
+
+  return async (method: string, params: RequestFields): Promise<object> => {
+    const handle = handlers.get(method)
+    if (!handle) throw new Error(`지원하지 않는 요청: ${method}`)
+    return handle(params)
+  }
+}

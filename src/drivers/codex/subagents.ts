@@ -1,0 +1,167 @@
+import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
+import type { SubagentItem, ThreadItem } from './protocol.js'
+
+const MOST_SUBAGENTS = 100
+const MOST_RESUMES = 512
+const LONGEST_ID = 256
+const LONGEST_NAME = 200
+const LONGEST_PATH = 1024
+const LONGEST_WORD = 32
+
+type Fields = Record<string, unknown>
+
+const ACTIVITIES = new Map<unknown, SubagentStatus | null>([
+  ['started', 'running'],
+  ['interrupted', 'stopped'],
+  ['completed', 'completed'],
+  // Only says that it goes on.
+  ['interacted', null],
+])
+const STATES = new Map<unknown, SubagentStatus>([
+  ['pendingInit', 'running'],
+  ['running', 'running'],
+  ['interrupted', 'stopped'],
+  ['completed', 'completed'],
+  ['errored', 'failed'],
+  ['shutdown', 'stopped'],
+  ['notFound', 'failed'],
+])
+const TURN_ENDS = new Map<unknown, SubagentStatus>([
+  ['completed', 'completed'],
+  ['failed', 'failed'],
+  ['interrupted', 'stopped'],
+])
+/** Tools that set a finished subagent to work again. */
+const RESUMING_TOOLS: ReadonlySet<unknown> = new Set(['resumeAgent', 'followupTask'])
+
+const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
+const isId = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
+const cut = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : null)
+
+export const isSubagentItem = (item: ThreadItem | undefined): item is ThreadItem & SubagentItem =>
+  item?.type === 'subAgentActivity' || item?.type === 'collabAgentToolCall'
+
+/** What counts of an item: no prompt and no message of a subagent is kept, and everything has a length. */
+export function reduceSubagentItem(item: SubagentItem): SubagentItem {
+  if (item.type === 'subAgentActivity') {
+    const model = item.kind === 'started' ? cut(item.model, LONGEST_NAME) : null
+    return {
+      type: item.type,
+      kind: cut(item.kind, LONGEST_WORD),
+      agentThreadId: isId(item.agentThreadId) ? item.agentThreadId : null,
+      agentPath: cut(item.agentPath, LONGEST_PATH),
+      ...(model && { model }),
+    }
+  }
+  const receivers = Array.isArray(item.receiverThreadIds) ? item.receiverThreadIds : []
+  const ids = receivers.filter(isId).slice(0, MOST_SUBAGENTS)
+  const states = isRecord(item.agentsStates) ? item.agentsStates : {}
+  const statusOf = (id: string) => (Object.hasOwn(states, id) && isRecord(states[id]) ? states[id].status : null)
+  return {
+    type: item.type,
+    id: cut(item.id, LONGEST_ID),
+    tool: cut(item.tool, LONGEST_WORD),
+    model: cut(item.model, LONGEST_NAME),
+    receiverThreadIds: ids,
+    agentsStates: Object.fromEntries(ids.map((id) => [id, { status: cut(statusOf(id), LONGEST_WORD) }])),
+  }
+}
+
+interface Subagent {
+  record: SubagentRecord
+  /** When the last event that counted happened. */
+  time?: number
+  /** The turn that started it, or last set it to work again. */
+  turnId: string
+  turnEnded: boolean
+}
+type Change = Partial<Pick<SubagentRecord, 'name' | 'model' | 'status'>>
+interface Occasion {
+  time?: number
+  turnId: string
+  /** The turn isn't the one that runs. */
+  late: boolean
+}
+
+const isFinished = (status: SubagentStatus | undefined) => status !== undefined && status !== 'running'
+const someText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
+
+/**
+ * Follows the subagents of one session. They may outlive the turn that started them, and reports come late, twice or
+ * out of order: a finished one runs again only when it was asked to, and each report counts once.
+ */
+export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
+  const subagents = new Map<string, Subagent>()
+  /** Requests to go on that were followed, and whom they were for. */
+  const resumes = new Map<string, string>()
+
+  /** Forgets a finished subagent for a new one. While all run there is no room. */
+  function makeRoom(): boolean {
+    if (subagents.size < MOST_SUBAGENTS) return true
+    const gone = [...subagents].find(([, { record }]) => isFinished(record.status))?.[0]
+    if (gone === undefined) return false
+    subagents.delete(gone)
+    for (const [key, id] of resumes) if (id === gone) resumes.delete(key)
+    return true
+  }
+
+  function apply(id: unknown, change: Change, { time, turnId, late }: Occasion, resumeKey?: string) {
+    if (!isId(id)) return
+    const known = subagents.get(id)
+    if (late && !(known?.turnEnded && known.turnId === turnId && isFinished(change.status))) return
+    if (!known && !makeRoom()) return
+    if (time !== undefined && known?.time !== undefined && time < known.time) return
+    const restarted = isFinished(known?.record.status) && change.status === 'running'
+    if (restarted && (!resumeKey || resumes.has(resumeKey))) return
+    if (resumeKey) {
+      resumes.set(resumeKey, id)
+      if (resumes.size > MOST_RESUMES) resumes.delete(resumes.keys().next().value!)
+    }
+
+    const before: SubagentRecord = known?.record ?? { id, name: id, status: 'running' }
+    const record = { ...before, ...change }
+    const origin = known && !restarted ? known : { turnId, turnEnded: false }
+    subagents.set(id, { record, time: time ?? known?.time, turnId: origin.turnId, turnEnded: origin.turnEnded })
+    const isSame = record.name === before.name && record.status === before.status && record.model === before.model
+    if (known && isSame) return
+    emit({ sessionUpdate: 'subagent_activity', subagent: { ...record, ...(restarted && { restarted }) } })
+  }
+
+  return {
+    /** Takes an item that speaks of subagents. */
+    report(item: SubagentItem, occasion: Occasion) {
+      const reduced = reduceSubagentItem(item)
+      const model = someText(reduced.model)
+      if (reduced.type === 'subAgentActivity') {
+        const { kind, agentThreadId: id, agentPath } = reduced
+        if (!ACTIVITIES.has(kind)) return
+        const isKnown = isId(id) && subagents.has(id)
+        const status = ACTIVITIES.get(kind) ?? (isKnown ? undefined : 'running')
+        const name = someText(agentPath)?.split('/').findLast(Boolean)?.slice(0, LONGEST_NAME)
+        return apply(id, { ...(name && { name }), ...(model && { model }), ...(status && { status }) }, occasion)
+      }
+      const { id: callId, tool, receiverThreadIds, agentsStates } = reduced
+      for (const id of receiverThreadIds as string[]) {
+        const status = STATES.get((agentsStates as Record<string, { status: unknown }>)[id]!.status)
+        if (!status) continue
+        const resumeKey = RESUMING_TOOLS.has(tool) && callId ? JSON.stringify([callId, id]) : undefined
+        apply(id, { status, ...(tool === 'spawnAgent' && model && { model }) }, occasion, resumeKey)
+      }
+    },
+
+    /** Subagents of this turn may still report how they ended. */
+    turnCompleted(turnId: string) {
+      for (const subagent of subagents.values()) if (subagent.turnId === turnId) subagent.turnEnded = true
+    },
+
+    /** Some models' subagents tell of their end in their own conversation only. */
+    conversationEnded(threadId: unknown, turnStatus: unknown) {
+      const known = isId(threadId) ? subagents.get(threadId) : undefined
+      const status = TURN_ENDS.get(turnStatus)
+      if (known?.record.status === 'running' && status) {
+        apply(threadId, { status }, { turnId: known.turnId, late: false })
+      }
+    },
+  }
+}

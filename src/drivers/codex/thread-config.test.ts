@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import type { McpServerEntry } from '../../shared/sessions.js'
+import { buildThreadConfig } from './thread-config.js'
+
+const mcpServers: McpServerEntry[] = [
+  { name: 'taken', type: 'http', url: 'http://127.0.0.1/1', headers: [] },
+  { name: 'screen', type: 'http', url: 'http://127.0.0.1/2', headers: [{ name: 'Authorization', value: 'Bearer x' }] },
+  { name: 'local', command: 'tool', args: ['--mcp'], env: [{ name: 'A', value: '1' }] },
+]
+const input = { cwd: '/shop', mcpServers, configured: new Set(['taken']), asksUser: true }
+const extra = JSON.stringify({
+  skills: { a: 1 },
+  sandbox_mode: 'read-only',
+  projects: { '/other': { trust_level: 'untrusted' } },
+  mcp_servers: { screen: { url: 'old' }, more: { url: 'more' } },
+})
+const screen = { url: 'http://127.0.0.1/2', http_headers: { Authorization: 'Bearer x' } }
+const local = { command: 'tool', args: ['--mcp'], env: { A: '1' } }
+
+it('lays the servers of the task over further settings, and trusts the folder', () => {
+  expect(buildThreadConfig({ ...input, extra })).toEqual({
+    usedMcpNames: ['screen', 'local'],
+    config: {
+      skills: { a: 1 },
+      sandbox_mode: 'read-only',
+      tools: { update_plan: { enabled: true } },
+      features: { default_mode_request_user_input: true },
+      projects: { '/other': { trust_level: 'untrusted' }, '/shop': { trust_level: 'trusted' } },
+      mcp_servers: { screen, local, more: { url: 'more' } },
+    },
+  })
+})
+
+it('never trusts the folder of a review, whatever the settings say', () => {
+  const { config } = buildThreadConfig({ ...input, extra, sandbox: 'read-only', asksUser: false })
+  expect(Object.keys(config)).toEqual(['skills', 'sandbox_mode', 'mcp_servers', 'tools'])
+})
+
+it.each([undefined, '{broken', 'null', '[1]', '"text"'])('takes %s for no further settings', (text) => {
+  const { config } = buildThreadConfig({ ...input, mcpServers: [], extra: text })
+  expect(Object.keys(config)).toEqual(['tools', 'features', 'projects'])
+})

@@ -1,0 +1,72 @@
+import type { McpServerEntry } from '../../shared/sessions.js'
+
+type Fields = Record<string, unknown>
+
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** A later entry of the same name wins. Whatever the name is, it becomes an ordinary field. */
+const toObject = (entries: readonly { name: string; value: string }[] | undefined) =>
+  Object.fromEntries((entries ?? []).map(({ name, value }) => [name, value]))
+
+/** An MCP server in the form of Codex's settings. */
+export function toCodexMcpConfig(entry: McpServerEntry): Fields {
+  if ('url' in entry) return { url: entry.url, http_headers: toObject(entry.headers) }
+  return { command: entry.command, args: entry.args ?? [], env: toObject(entry.env) }
+}
+
+function parseExtra(text: string | undefined): Fields {
+  try {
+    const value: unknown = JSON.parse(text ?? '')
+    return isRecord(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+/** Adds a setting that the table doesn't hold yet. */
+const withDefault = (table: unknown, name: string, value: unknown) => ({
+  [name]: value,
+  ...(isRecord(table) ? table : {}),
+})
+
+/**
+ * The settings of one thread. They stand in no file and end with the thread. A session with a sandbox of its own, as
+ * reviews have, never trusts its folder.
+ */
+export function buildThreadConfig({
+  cwd,
+  sandbox,
+  mcpServers,
+  configured,
+  extra: extraText,
+  asksUser,
+}: {
+  cwd: string
+  sandbox?: string
+  mcpServers: readonly McpServerEntry[]
+  /** Names that the user's own settings have taken. */
+  configured: ReadonlySet<string>
+  /** More settings as JSON, from `CODEX_CONFIG`. */
+  extra?: string
+  asksUser: boolean
+}): { config: Fields; usedMcpNames: string[] } {
+  const { projects, ...extra } = parseExtra(extraText)
+  const servers = new Map(
+    mcpServers.flatMap((entry) =>
+      entry.name && !configured.has(entry.name) ? [[entry.name, toCodexMcpConfig(entry)] as const] : [],
+    ),
+  )
+  const trusted = { ...(isRecord(projects) ? projects : {}), [cwd]: { trust_level: 'trusted' } }
+  const config = {
+    ...extra,
+    // Codex leaves both out of an ordinary turn unless it is told otherwise: the to-do list, and questions to the user.
+    tools: withDefault(extra.tools, 'update_plan', { enabled: true }),
+    ...(asksUser && { features: withDefault(extra.features, 'default_mode_request_user_input', true) }),
+    ...(!sandbox && { projects: trusted }),
+    ...(servers.size > 0 && {
+      mcp_servers: { ...(isRecord(extra.mcp_servers) ? extra.mcp_servers : {}), ...Object.fromEntries(servers) },
+    }),
+  }
+  return { config, usedMcpNames: [...servers.keys()] }
+}

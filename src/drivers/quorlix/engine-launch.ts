@@ -1,0 +1,207 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { SessionUpdate } from '../../shared/sessions.js'
+import {
+  ENGINE_MODELS,
+  type EngineStatus,
+  enginePath,
+  MODEL,
+  MODELS,
+  modelIdOf,
+  modelValue,
+  providerRetryError,
+} from '../quorlix-engine.js'
+import { IDENTITY_POLICY, RESPONSE_STYLE } from './agent-prompts.js'
+
+const USER_NAME = 'quorlix'
+const LOOKUP_LIMIT_MS = 10_000
+const STATUS_EVERY_MS = 1_000
+const NO_STATUS = '무료 엔진 상태를 확인하지 못했어요.'
+const NO_FREE_MODEL = '현재 사용할 수 있는 무료 모델이 없어요. 잠시 후 다시 시도해 주세요.'
+
+/** One start of the free engine: how to start its program, and what its local service tells while it runs. */
+export interface QuorlixLaunch {
+  command: string
+  args: string[]
+  /** All of it: nothing of the app's own environment reaches the engine. */
+  env: Record<string, string>
+  url: string
+  /** Whether an update is meant for the user. */
+  isPublicUpdate(record: SessionUpdate): Promise<boolean>
+  /** Fails with the first used-up limit or outage of that session; runs until the signal. */
+  watchQuota(sessionId: string, signal: AbortSignal): Promise<never>
+  /** Succeeds while the model may be used and costs nothing. */
+  checkFreeModel(value?: string): Promise<void>
+}
+
+interface MessageInfo {
+  role?: string
+  summary?: unknown
+  agent?: string
+}
+interface EngineProviders {
+  all?: { id?: string; models?: Record<string, { cost?: { input?: number; output?: number }; status?: string }> }[]
+}
+
+/** Leaves out what the engine writes for itself: titles, and summaries of a long conversation. */
+export const isUserFacingMessage = (info: MessageInfo | null | undefined): boolean =>
+  info?.role === 'assistant' && info.summary !== true && !['compaction', 'title', 'summary'].includes(info.agent ?? '')
+
+/** Prepares the free engine in a folder of its own below the working folder. Starts nothing. */
+export async function prepareQuorlixEngine(
+  cwd: string,
+  preferred?: string | null,
+  command = enginePath(),
+): Promise<QuorlixLaunch> {
+  const model = modelValue(modelIdOf(preferred, MODELS) ?? MODEL)
+  const folders = makeFolders(cwd)
+  refuseForeignLogins(join(folders.data, 'opencode', 'auth.json'))
+  const port = await findFreePort()
+  const password = randomUUID()
+  const url = `http://127.0.0.1:${port}`
+  const authorization = `Basic ${Buffer.from(`${USER_NAME}:${password}`).toString('base64')}`
+
+  async function read<Answer>(path: string, failure: string, signal: AbortSignal): Promise<Answer> {
+    const response = await fetch(url + path, { headers: { authorization }, signal })
+    if (response.ok) return (await response.json()) as Answer
+    await response.body?.cancel()
+    throw new Error(failure)
+  }
+  const inFolder = `directory=${encodeURIComponent(cwd)}`
+
+  async function isForUser(sessionId: string, messageId: string): Promise<boolean> {
+    const path = `/session/${encodeURIComponent(sessionId)}/message/${encodeURIComponent(messageId)}?${inFolder}`
+    try {
+      const { info } = await read<{ info?: MessageInfo }>(path, NO_STATUS, AbortSignal.timeout(LOOKUP_LIMIT_MS))
+      return isUserFacingMessage(info)
+    } catch {
+      // Rather a missing answer than an internal one. The engine's own texts may name its models: nothing is logged.
+      return false
+    }
+  }
+  /** One lookup a message, however many pieces it comes in. */
+  const verdicts = new Map<string, Promise<boolean>>()
+
+  return {
+    command,
+    args: ['acp', '--hostname', '127.0.0.1', '--port', String(port)],
+    env: engineEnvironment(folders, password, engineConfig(cwd, model)),
+    url,
+
+    async isPublicUpdate({ sessionId, update }) {
+      const { sessionUpdate } = update
+      if (sessionUpdate === 'agent_thought_chunk' || sessionUpdate === 'user_message_chunk') return false
+      if (sessionUpdate !== 'agent_message_chunk') return true
+      if (!update.messageId) return false
+      const key = `${sessionId}/${update.messageId}`
+      const verdict = verdicts.get(key) ?? isForUser(String(sessionId), update.messageId)
+      verdicts.set(key, verdict)
+      return verdict
+    },
+
+    async watchQuota(sessionId, signal) {
+      for (;;) {
+        await wait(STATUS_EVERY_MS, undefined, { signal })
+        const sessions = await read<Record<string, EngineStatus>>(`/session/status?${inFolder}`, NO_STATUS, signal)
+        const error = providerRetryError(sessions[sessionId])
+        if (error) throw error
+      }
+    },
+
+    async checkFreeModel(value = model) {
+      const id = modelIdOf(value, ENGINE_MODELS)
+      if (!id) throw new Error('허용되지 않은 무료 모델이에요.')
+      const limit = AbortSignal.timeout(LOOKUP_LIMIT_MS)
+      const { all } = await read<EngineProviders>('/provider', '무료 모델 정보를 확인하지 못했어요.', limit)
+      const found = all?.find((provider) => provider.id === 'opencode')?.models?.[id]
+      // One that has become paid is refused, never used.
+      if (found?.cost?.input !== 0 || found.cost.output !== 0 || found.status === 'deprecated') {
+        throw new Error(NO_FREE_MODEL)
+      }
+    },
+  }
+}
+
+function makeFolders(cwd: string) {
+  const root = join(cwd, '.quorlix-engine')
+  const inRoot = (name: string) => {
+    const folder = join(root, name)
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    return folder
+  }
+  const folders = {
+    home: inRoot('home'),
+    data: inRoot('data'),
+    config: inRoot('config'),
+    cache: inRoot('cache'),
+    state: inRoot('state'),
+    tmp: inRoot('tmp'),
+  }
+  // The engine keeps whole conversations here, which must not get into the user's repository.
+  writeFileSync(join(root, '.gitignore'), '*\n')
+  return folders
+}
+
+/** Keeps the user's paid keys away from the free engine. */
+function refuseForeignLogins(path: string) {
+  let text: string
+  try {
+    text = readFileSync(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
+    throw error
+  }
+  if (Object.keys(JSON.parse(text)).length > 0) {
+    throw new Error('무료 모델 저장 경로에 외부 인증 정보가 있어 시작하지 못했어요.')
+  }
+}
+
+/** The engine takes the port a moment later. */
+async function findFreePort(): Promise<number> {
+  const server = createServer()
+  const port = await new Promise<number>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as { port: number }).port))
+  })
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+const engineEnvironment = (folders: ReturnType<typeof makeFolders>, password: string, config: object) => ({
+  PATH: '/usr/bin:/bin:/usr/sbin:/sbin',
+  LANG: 'en_US.UTF-8',
+  TMPDIR: folders.tmp,
+  XDG_DATA_HOME: folders.data,
+  XDG_CONFIG_HOME: folders.config,
+  XDG_CACHE_HOME: folders.cache,
+  XDG_STATE_HOME: folders.state,
+  OPENCODE_TEST_HOME: folders.home,
+  OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+  OPENCODE_DISABLE_CLAUDE_CODE: '1',
+  OPENCODE_DISABLE_DEFAULT_PLUGINS: '1',
+  OPENCODE_DISABLE_AUTOUPDATE: '1',
+  OPENCODE_DISABLE_LSP_DOWNLOAD: '1',
+  OPENCODE_EXPERIMENTAL_DISABLE_FILEWATCHER: '1',
+  OPENCODE_SERVER_USERNAME: USER_NAME,
+  OPENCODE_SERVER_PASSWORD: password,
+  OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+})
+
+const engineConfig = (cwd: string, model: string) => ({
+  model,
+  small_model: model,
+  enabled_providers: ['opencode'],
+  provider: { opencode: { whitelist: ENGINE_MODELS } },
+  share: 'disabled',
+  snapshot: false,
+  plugin: [],
+  // The product's tools alone take most of what the model reads; the engine's own reserve would make it summarise
+  // the conversation after every short answer.
+  compaction: { reserved: 4096 },
+  instructions: [join(cwd, 'AGENTS.md')],
+  default_agent: 'build',
+  agent: { build: { prompt: `${IDENTITY_POLICY}\n\n${RESPONSE_STYLE}` } },
+})

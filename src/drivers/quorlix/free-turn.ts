@@ -1,0 +1,77 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { PromptResult } from '../../shared/sessions.js'
+import { canRetryWithAnotherModel, FALLBACK_MODELS, modelValue } from '../quorlix-engine.js'
+
+export interface FreeTurn {
+  /** The model that the user sees. */
+  selected: string
+  attempt(model: string): Promise<PromptResult>
+  switchTo(model: string): Promise<void>
+  /** Nothing was shown or done yet, and nobody has stopped the turn. */
+  isUntouched(): boolean
+  onFallback(): void
+}
+
+/** Runs a turn on the selected model and, when it failed before anything was shown, once more on the hidden one. */
+export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> {
+  const { selected } = turn
+  let failure: unknown
+  for (const model of new Set([selected, ...FALLBACK_MODELS.map(modelValue)])) {
+    const isFallback = model !== selected
+    try {
+      if (isFallback) await turn.switchTo(model)
+      // Something may have come while the model changed.
+      if (isFallback && !turn.isUntouched()) break
+      if (isFallback) turn.onFallback()
+      return await turn.attempt(model)
+    } catch (error) {
+      failure = error
+      if (!turn.isUntouched() || !canRetryWithAnotherModel(error)) break
+    }
+  }
+  throw failure
+}
+
+export interface AttemptLimits {
+  /** From the request to its end, whether or not something streams. */
+  attemptMs: number
+  /** Until a failed attempt has really ended. */
+  settleMs: number
+}
+
+/**
+ * Waits for a free model's answer, but no longer than its time limit and only while its provider can answer. Of an
+ * attempt that failed, the agent must have let go before another model may be tried: when it doesn't, `onStuck` is called.
+ */
+export async function boundAttempt(
+  answer: Promise<PromptResult>,
+  { attemptMs, settleMs }: AttemptLimits,
+  watchQuota: (signal: AbortSignal) => Promise<never>,
+  stop: () => Promise<void>,
+  onStuck: () => void,
+): Promise<PromptResult> {
+  const over = new AbortController()
+  const { signal } = over
+  const expire = async (ms: number, message: string, until?: AbortSignal): Promise<never> => {
+    await wait(ms, undefined, { signal: until })
+    throw new Error(message)
+  }
+  try {
+    return await Promise.race([answer, watchQuota(signal), expire(attemptMs, '무료 모델 응답 시간 초과', signal)])
+  } catch (error) {
+    over.abort()
+    const settled = new AbortController()
+    try {
+      const ended = Promise.all([stop(), answer.catch(() => {})])
+      await Promise.race([ended, expire(settleMs, '요청 취소 시간 초과', settled.signal)])
+    } catch (stuck) {
+      onStuck()
+      throw stuck
+    } finally {
+      settled.abort()
+    }
+    throw error
+  } finally {
+    over.abort()
+  }
+}
