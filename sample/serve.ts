@@ -12,6 +12,8 @@ const PORTS = { shop: 47_310, model: 47_320 }
 export interface SampleAddresses {
   shopUrl: string
   modelUrl: string
+  /** The key of the certificate that the outside login service has made for itself. */
+  trustedKey: string
   agentEnv: Record<string, string>
 }
 
@@ -40,7 +42,12 @@ const [shop, model] = await Promise.all([
   atPort(PORTS.model, (port) => startSampleModel({ port })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
-const addresses: SampleAddresses = { shopUrl: shop.url, modelUrl: model.url, agentEnv: env }
+const addresses: SampleAddresses = {
+  shopUrl: shop.url,
+  modelUrl: model.url,
+  trustedKey: shop.provider.fingerprint,
+  agentEnv: env,
+}
 console.log(JSON.stringify(addresses))
 
 // The sample lives as long as the one who started it.

@@ -17,7 +17,8 @@ const isScript = (path) => path.endsWith('.ts') && !path.endsWith('.test.ts') &&
 
 // Main process and sample: dist mirrors the source tree, so that a stack line names its file.
 // Sample pages and everything a browser runs are bundled below.
-const isPage = (path) => /^src[\\/](renderer|preload)[\\/]|[\\/](pages|live-window[\\/]page)[\\/]/.test(relative(root, path))
+const isPage = (path) =>
+  /^src[\\/](renderer|preload)[\\/]|[\\/](pages|live-window[\\/]page)[\\/]/.test(relative(root, path))
 const programs = [...files('src'), ...files('sample')].filter((path) => isScript(path) && !isPage(path))
 
 // A page is a folder with an index.html; its script is the .ts file named after the folder.

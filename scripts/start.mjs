@@ -14,6 +14,7 @@ const { childProcesses } = await import('../dist/base/child-processes.js')
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 const env = { ...process.env }
+const values = process.argv.slice(2)
 
 /** The sample gets a folder and a home of its own; the user's files, logins and keys stay out of it. */
 async function startSample() {
@@ -28,7 +29,8 @@ async function startSample() {
       .once('close', () => resolve(null))
   })
   if (!first) giveUp('샘플 쇼핑몰을 열지 못했어요.')
-  const { shopUrl, agentEnv } = JSON.parse(first)
+  const { shopUrl, trustedKey, agentEnv } = JSON.parse(first)
+  values.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
   const kept = [
     'DISPLAY',
     'WAYLAND_DISPLAY',
@@ -50,7 +52,6 @@ async function startSample() {
 
 if (!env.WRENFIELD_URL) await startSample()
 
-const values = process.argv.slice(2)
 if (electron) {
   const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))

@@ -24,7 +24,10 @@ afterEach(async () => {
 })
 
 async function start(env: Record<string, string> = {}) {
-  const app = await runApp(folder.folder, { env: { WRENFIELD_URL: shop.url, ...env } })
+  const app = await runApp(folder.folder, {
+    env: { WRENFIELD_URL: shop.url, ...env },
+    values: [`--ignore-certificate-errors-spki-list=${shop.provider.fingerprint}`],
+  })
   running.push(app)
   return app
 }
@@ -149,7 +152,8 @@ describe('the shop on the left', () => {
       .or(product.getByRole('link', { name: /이음 계정/ }))
       .click()
     await product.waitForURL((url) => url.origin === shop.provider.url)
-    await product.getByRole('button').first().click()
+    await product.getByRole('link').first().click()
+    await product.getByRole('button', { name: '동의하고 계속' }).click()
     await product.waitForURL(/dashboard/)
     await product.evaluate("location.href = 'https://elsewhere.example/notice'")
     await expect.poll(() => app.output.join('\n')).toContain('https://elsewhere.example/notice')

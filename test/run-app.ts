@@ -92,7 +92,10 @@ export async function runApp(userData: string, { env = {}, values = [] as string
     async view(name) {
       for (;;) {
         const page = views(name).at(-1)
-        if (page) return page
+        if (page) {
+          await page.waitForLoadState()
+          return page
+        }
         const contexts = browser.contexts()
         await Promise.race([
           ...contexts.map((context) => context.waitForEvent('page', { timeout: 0 })),

@@ -65,6 +65,12 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
       },
     }),
   )
+  // Without these, OpenCode asks the package registry for its plugin package before every session.
+  write(
+    '.config/opencode/package-lock.json',
+    JSON.stringify({ packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }),
+  )
+  mkdirSync(join(home, '.config/opencode/node_modules'), { recursive: true })
   const env = {
     PATH: process.env.PATH ?? '',
     HOME: home,

@@ -1,33 +1,45 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Shell } from '../shell/shell.js'
+import { loadConfig } from './config.js'
 import { openPlatform, readStartOptions } from './open-platform.js'
 import { startApp } from './start-app.js'
 
 const builtFolder = join(dirname(fileURLToPath(import.meta.url)), '..')
 let shell: Shell | null = null
+let endAsked = false
 
 // A terminal that has gone must not end the app in the middle of saving.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 // The first request ends everything in order; whoever asks again doesn't want to wait.
-let asked = false
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
-    if (asked || !shell) process.exit(1)
-    asked = true
-    shell.app.quit()
+    if (endAsked) process.exit(1)
+    endAsked = true
+    shell?.app.quit()
   })
 }
 
+function giveUp(error: Error) {
+  // A sentence is for the user; a mistake in the code is found by its place.
+  const message = error instanceof TypeError ? String(error.stack) : error.message
+  if (!shell) {
+    console.error(message)
+    process.exit(1)
+  }
+  shell.dialog.showErrorBox('렌필드를 시작하지 못했어요', message)
+  shell.app.exit(1)
+}
+
 try {
-  shell = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  const platform = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  shell = platform.shell
   await shell.app.whenReady()
-  await startApp(shell, { builtFolder })
+  const config = loadConfig(shell.app.getPath('userData'))
+  if (platform.windowUrl) console.log(`window ${platform.windowUrl}`)
+  if (endAsked) shell.app.exit()
+  else await startApp(shell, { config, builtFolder })
 } catch (error) {
-  const message = (error as Error).message
-  console.error(message)
-  shell?.dialog.showErrorBox('렌필드를 시작하지 못했어요', message)
-  if (shell) shell.app.exit(1)
-  else process.exit(1)
+  giveUp(error as Error)
 }

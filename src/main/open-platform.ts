@@ -8,7 +8,11 @@ export interface StartOptions {
   open: boolean
   /** Lets other programs on this computer look into every view over the DevTools protocol. */
   debugPort?: number
+  /** Public keys whose self-made certificates the pages accept; the same switch as Chromium's own. */
+  trustedKeys?: string
 }
+
+const TRUSTED_KEYS = '--ignore-certificate-errors-spki-list='
 
 export function readStartOptions(values: readonly string[]): StartOptions {
   const port = values.indexOf('--debug-port')
@@ -16,7 +20,8 @@ export function readStartOptions(values: readonly string[]): StartOptions {
   if (debugPort !== undefined && !(Number.isInteger(debugPort) && debugPort >= 0 && debugPort < 65_536)) {
     throw new Error('--debug-port 뒤에 포트 번호를 적어 주세요. 예: --debug-port 9222')
   }
-  return { open: !values.includes('--no-open'), debugPort }
+  const trustedKeys = values.find((value) => value.startsWith(TRUSTED_KEYS))?.slice(TRUSTED_KEYS.length)
+  return { open: !values.includes('--no-open'), debugPort, trustedKeys }
 }
 
 /** Where an app of this computer keeps its user's data. */
@@ -48,16 +53,22 @@ function findChromium(env: NodeJS.ProcessEnv) {
   return found
 }
 
+export interface Platform {
+  shell: Shell
+  /** Where a browser shows the window; null where the system does. */
+  windowUrl: string | null
+}
+
 /** Gives the app its desktop: Electron where the app runs in it, else an installed Chromium. */
 export async function openPlatform(
-  { open, debugPort }: StartOptions,
+  { open, debugPort, trustedKeys }: StartOptions,
   { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
-): Promise<Shell> {
+): Promise<Platform> {
   const override = env.WRENFIELD_USER_DATA_DIR
   if (process.versions.electron) {
     const { shell } = await import('../shell/electron.js')
     if (override) shell.app.setPath('userData', prepareUserDataDir(override))
-    return shell
+    return { shell, windowUrl: null }
   }
   const userDataPath = prepareUserDataDir(override || defaultUserDataDir(env))
   const { createChromiumShell } = await import('../shell/chromium/chromium-shell.js')
@@ -68,6 +79,7 @@ export async function openPlatform(
     userDataPath,
     chromium: findChromium(env),
     debugPort,
+    trustedKeys,
     open,
     log: console.warn,
   })
@@ -76,6 +88,5 @@ export async function openPlatform(
     console.error(error)
     shell.dialog.showErrorBox('예상하지 못한 오류가 생겼어요', error.message)
   })
-  console.log(`window ${shell.windowUrl}`)
-  return shell
+  return { shell, windowUrl: shell.windowUrl }
 }

@@ -5,22 +5,23 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createFakeShell, type FakePage, type FakeView, type FakeWindow } from '../../test/fake-shell.js'
 import type { AppState } from '../shared/app-state.js'
 import type { TaskView } from '../shared/tasks.js'
+import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
+
+const options = { config: loadConfig('/', { WRENFIELD_URL: 'http://shop.test' }), builtFolder: '/built' }
 
 let userDataDir: string
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'start-app-'))
-  vi.stubEnv('WRENFIELD_URL', 'http://shop.test')
 })
 afterEach(() => {
-  vi.unstubAllEnvs()
   vi.useRealTimers()
   rmSync(userDataDir, { recursive: true, maxRetries: 3 })
 })
 
 const start = async () => {
   const desktop = createFakeShell({ userDataDir })
-  await startApp(desktop.shell, { builtFolder: '/built' })
+  await startApp(desktop.shell, options)
   return { ...desktop, window: desktop.windows[0]!, ...viewsOf(desktop.windows[0]!) }
 }
 const pageOf = (view: FakeView) => view.webContents.getURL().replace(/^file:.*renderer\/([^/]+)\/.*/, '$1')
@@ -64,7 +65,7 @@ test('a failed first task leaves a window to work in, and another try', async ()
       }
     },
   })
-  const started = startApp(shell, { builtFolder: '/built' })
+  const started = startApp(shell, options)
   await vi.waitUntil(() => desktop.questions.length > 0)
   expect(desktop.questions[0]!.detail).toBe('브라우저가 응답하지 않아요.')
   const { titleBar, rail } = viewsOf(desktop.windows[0]!)

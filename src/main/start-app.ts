@@ -10,7 +10,7 @@ import { createPageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
-import { loadConfig } from './config.js'
+import type { Config } from './config.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
 import { makeUiState } from './ui-state.js'
@@ -19,10 +19,9 @@ import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame } from './window/window-frame.js'
 
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
-export async function startApp(shell: Shell, { builtFolder }: { builtFolder: string }) {
+export async function startApp(shell: Shell, { config, builtFolder }: { config: Config; builtFolder: string }) {
   if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
   const userDataDir = shell.app.getPath('userData')
-  const config = loadConfig(userDataDir)
   const uiState = makeUiState(userDataDir)
 
   // Never forced to light or dark: a choice for one surface must not change what "system" means for the other.

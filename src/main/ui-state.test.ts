@@ -13,7 +13,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 const settings = () => {
-  const state = makeUiState(folder)
+  const state = makeUiState(folder, { warn: () => {} })
   return {
     panel: state.panelWidth(),
     railOpen: state.taskRailOpen(),
@@ -101,7 +101,10 @@ test('a change that fails leaves the old choice', () => {
 
 test('what a damaged file held is kept beside the new one', () => {
   writeFileSync(file, '{"pinOrder":["a","b"')
-  makeUiState(folder).setTaskRailOpen(false)
+  const warnings: string[] = []
+  const state = makeUiState(folder, { warn: (text) => warnings.push(text) })
+  expect([state.taskRailOpen(), state.autoReview(), warnings.length]).toEqual([true, true, 1])
+  state.setTaskRailOpen(false)
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ taskRailOpen: false })
   expect(readFileSync(`${file}.damaged-1`, 'utf8')).toBe('{"pinOrder":["a","b"')
 })

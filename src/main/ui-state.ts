@@ -41,23 +41,27 @@ const isPlainObject = (value: unknown): value is Record<string, unknown> =>
 const isPreference = (value: unknown): value is ThemePreference => THEME_PREFERENCES.some((theme) => theme === value)
 
 /** Keeps what the user adjusts by hand in the windows, in ui.json. */
-export function makeUiState(userDataDir: string) {
+export function makeUiState(userDataDir: string, { warn = console.warn as (text: string) => void } = {}) {
   const path = join(userDataDir, 'ui.json')
   let pinOrder: { file: string | null; ids: string[] } | null = null
 
-  const read = (): Record<string, unknown> => {
+  let warned = false
+
+  /** The stored record; null when something stands there that is none. */
+  const readRecord = (): Record<string, unknown> | null => {
     const file = readJsonFile(path)
-    return file.state === 'read' && isPlainObject(file.value) ? file.value : {}
+    if (file.state === 'missing') return {}
+    if (file.state === 'read' && isPlainObject(file.value)) return file.value
+    if (!warned) warn(`[ui] 화면 설정을 읽지 못해 기본 설정으로 시작해요. 원래 파일은 남겨 둘게요: ${path}`)
+    warned = true
+    return null
   }
+  const read = () => readRecord() ?? {}
 
   const write = (field: string, value: unknown) => {
-    const file = readJsonFile(path)
-    const usable = file.state === 'read' && isPlainObject(file.value)
-    if (!usable && file.state !== 'missing') {
-      const kept = keepDamagedFile(path)
-      console.warn(`[ui] 화면 설정 파일을 읽지 못해 새로 만들어요. 원래 내용은 여기에 있어요: ${kept}`)
-    }
-    writeFileAtomically(path, `${JSON.stringify({ ...(usable ? (file.value as object) : {}), [field]: value })}\n`)
+    const record = readRecord()
+    if (!record) keepDamagedFile(path)
+    writeFileAtomically(path, `${JSON.stringify({ ...record, [field]: value })}\n`)
   }
 
   const themes = (): ThemePreferences => {

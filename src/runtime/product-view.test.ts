@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell, type FakePage, isPrevented } from '../../test/fake-shell.js'
+import { createFakeShell, FakePage, isPrevented } from '../../test/fake-shell.js'
 import { createPageBridge } from '../shell/page-bridge.js'
 import type { ShellWebContents, ShellWindow } from '../shell/shell.js'
 import type { AppContext } from './app-context.js'
+import { connectOfflinePage } from './offline-page.js'
 import { createProductView } from './product-view.js'
 
 const SHOP = 'http://shop.test'
@@ -62,6 +63,33 @@ test.each([
 ])('a load of $url that fails with $code', ({ code, url, isMainFrame = true, shown }) => {
   page.emit('did-fail-load', {}, code, '', url, isMainFrame)
   expect(page.getURL()).toBe(shown)
+})
+
+test('the web app comes back by itself once its server answers, unless the user has gone on', async () => {
+  vi.useFakeTimers()
+  const page = new FakePage()
+  let isBack = false
+  const dispose = connectOfflinePage(
+    page as unknown as ShellWebContents,
+    { wrenfieldUrl: SHOP, offlineFile: '/offline.html' },
+    async () => isBack,
+  )
+  const shownAfter = async (seconds: number) => {
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    return page.getURL()
+  }
+  const fail = () => page.emit('did-fail-load', {}, -102, '', `${SHOP}/reports`, true)
+  fail()
+  expect(await shownAfter(30)).toContain('/offline.html')
+  isBack = true
+  expect(await shownAfter(3)).toBe(`${SHOP}/reports`)
+  fail()
+  page.mainFrame.url = `${SHOP}/coupons`
+  expect(await shownAfter(30)).toBe(`${SHOP}/coupons`)
+  fail()
+  dispose()
+  expect(await shownAfter(30)).toContain('/offline.html')
+  vi.useRealTimers()
 })
 
 test('only a reload of the user asks before it throws unsaved work away', async () => {

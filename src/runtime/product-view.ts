@@ -9,11 +9,9 @@ import {
 } from '../shared/web-rules.js'
 import type { PageEvent } from '../shell/page-bridge.js'
 import type { AppContext } from './app-context.js'
+import { connectOfflinePage } from './offline-page.js'
 import { guardWebNavigation } from './product-guard.js'
 import { createUserReload } from './user-reload.js'
-
-/** A navigation that another one has replaced. */
-const ABORTED = -3
 
 /** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
 export function createProductView(app: AppContext, { taskId }: { taskId: string }) {
@@ -42,13 +40,7 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
     return { action: 'deny' }
   })
 
-  page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
-    if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
-    const target = isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
-    page
-      .loadFile(app.pageFile('offline'), { hash: encodeURIComponent(target) })
-      .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
-  })
+  const dispose = connectOfflinePage(page, { wrenfieldUrl, offlineFile: app.pageFile('offline') })
   page.on('console-message', ({ message }) => {
     if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
   })
@@ -58,6 +50,7 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
   return {
     view,
     page,
+    dispose,
     reloadWeb: createUserReload(page, app.frame.window, shell.dialog),
     load() {
       // A failure shows the offline page.

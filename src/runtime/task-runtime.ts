@@ -119,6 +119,7 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
   async function prepare() {
     startStage = 'views'
     product = createProductView(app, { taskId: id })
+    cleanUp.push(product.dispose)
     addView(product)
     chat = createChatView(app)
     addView(chat)

@@ -23,6 +23,15 @@ export interface UpdateStatus {
   store?: boolean
 }
 
+/** One setting that a vendor's sessions offer, with the value in force. */
+export interface SessionOption {
+  id: string
+  name: string
+  category: string | null
+  current: string | null
+  options: ConfigOption['options']
+}
+
 /** The connection to the shop's tools. */
 export interface WrenfieldState {
   status: 'checking' | 'connected' | 'disconnected' | 'error'
@@ -58,7 +67,7 @@ export interface AppState {
     worktreeError: string | null
   }
   models?: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
-  sessionOptions?: Partial<Record<VendorId, ConfigOption[]>>
+  sessionOptions?: Partial<Record<VendorId, SessionOption[]>>
   wrenfield?: WrenfieldState
   accountUsage?: Partial<AccountUsage>
   agentAccounts?: AgentAccountsState

@@ -1,6 +1,10 @@
 /** Which pictures, videos and sounds the chat may show, and how they are addressed. */
 
 export const MEDIA_SCHEME = 'wfmedia'
+/** Of one message. */
+export const MAX_ATTACHMENTS = 10
+/** The largest file that travels inside a message; a larger one must lie on the disk. */
+export const MAX_INLINE_BYTES = 5 * 1024 * 1024
 
 export type MediaKind = 'image' | 'video' | 'audio'
 

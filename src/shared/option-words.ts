@@ -8,7 +8,7 @@ export interface OptionChoice {
 export interface OptionWithChoices {
   id?: string
   name?: string
-  category?: string
+  category?: string | null
   /** The value in force. */
   current?: string | null
   options?: readonly OptionChoice[]

@@ -2,7 +2,7 @@ import type { BrowserContext } from './browser.js'
 import type { TaskCardEvent } from './task-cards.js'
 
 /** A file on disk, or a pasted picture in base64. */
-export type ChatAttachment = FileAttachment | { kind: 'data'; data: string; name: string }
+export type ChatAttachment = FileAttachment | { kind: 'data'; data: string; name: string; mime?: string }
 export interface FileAttachment {
   kind: 'path'
   path: string

@@ -132,6 +132,19 @@ export interface ShellImage {
   getSize(): { width: number; height: number }
 }
 
+/**
+ * Refuses a window that a page wants to open, or makes a view of it and answers its page. The options' `webContents` is
+ * what the page has opened, for the view's constructor; without it the view has to load the address itself.
+ */
+export type WindowOpenHandler = (details: { url: string }) =>
+  | { action: 'deny' }
+  | {
+      action: 'allow'
+      outlivesOpener: true
+      // biome-ignore lint/suspicious/noExplicitAny: both are a ShellWebContents; see "parent" of a window
+      createWindow(options: { webContents?: any; title?: string }): any
+    }
+
 export interface ShellWebContents {
   /** Stable for the life of the page; never reused. */
   readonly id: number
@@ -161,8 +174,8 @@ export interface ShellWebContents {
     goBack(): void
     goForward(): void
   }
-  /** Answers every request for a new window. The app never lets a page make one. */
-  setWindowOpenHandler(handler: (details: { url: string }) => { action: 'deny' }): void
+  /** Answers every request of the page for a new window. */
+  setWindowOpenHandler(handler: WindowOpenHandler): void
   on(
     event: 'will-navigate' | 'will-frame-navigate' | 'will-redirect',
     listener: (details: NavigationDetails) => void,
@@ -200,6 +213,9 @@ export interface ShellWebContents {
 export interface WebPreferences {
   preload?: string
   partition?: string
+  /** Instead of a partition's name. */
+  // biome-ignore lint/suspicious/noExplicitAny: a ShellSession; see "parent" of a window
+  session?: any
   sandbox?: boolean
   contextIsolation?: boolean
   nodeIntegration?: boolean
@@ -349,7 +365,11 @@ export interface ShellTray {
 export interface Shell {
   readonly app: ShellApp
   readonly BaseWindow: new (options?: WindowOptions) => ShellWindow
-  readonly WebContentsView: new (options?: { webPreferences?: WebPreferences }) => ShellView
+  readonly WebContentsView: new (options?: {
+    webPreferences?: WebPreferences
+    // biome-ignore lint/suspicious/noExplicitAny: a ShellWebContents that a page has opened; see "parent" of a window
+    webContents?: any
+  }) => ShellView
   readonly session: { readonly defaultSession: ShellSession; fromPartition(partition: string): ShellSession }
   readonly protocol: {
     registerSchemesAsPrivileged(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { usePageBench } from '../../../test/page-bench.js'
+import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
 import type { AppState } from '../../shared/app-state.js'
 import { agentStatusText } from '../shared/agent-status.js'
 
@@ -40,4 +40,176 @@ test('the panel is dragged with the main button, until release or lost focus', a
   await called('agent.resizeDrawer')
   await page.mouse.up()
   expect(drags()).toEqual(['start', 'end', 'start', 'end'])
+})
+
+const choice = (value: string, name: string) => ({ value, name, description: null })
+const models = [choice('opus', 'Opus 5.5'), choice('sonnet', 'Sonnet 5.5')]
+const effort = {
+  id: 'effort',
+  name: 'Effort',
+  category: 'thought_level',
+  current: 'high',
+  options: [choice('low', 'Low'), choice('high', 'High')],
+}
+const ready = {
+  vendor: 'claude',
+  vendorLabel: 'Claude',
+  conversationId: 'a-1',
+  agent: { status: 'ready', mcpConnected: true, error: null },
+  turn: { running: false, unseen: false },
+  models: { claude: { current: 'opus', options: models }, codex: { current: null, options: [] } },
+  sessionOptions: { claude: [effort] },
+}
+/** A chat page whose agent never ends a turn by itself. */
+async function openChat(options: PageOptions = {}) {
+  const chat = await bench.open('chat', {
+    viewport: { width: 400, height: 700 },
+    ...options,
+    answers: {
+      'agent.getState': () => ready,
+      'agent.send': () => new Promise(() => {}),
+      'agent.steer': () => ({ outcome: 'steered' }),
+      ...options.answers,
+    },
+  })
+  const { page } = chat
+  await page.locator('#input:focus').waitFor()
+  return {
+    ...chat,
+    input: page.locator('#input'),
+    messages: async () => (await page.locator('.msg.user').allInnerTexts()).map((text) => text.split(/\s+/).join(' ')),
+  }
+}
+
+test('Enter while composing Korean ends the syllable and sends nothing', async () => {
+  const { page, calls, called, input, messages } = await openChat()
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: '안녕', selectionStart: 2, selectionEnd: 2 })
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 })
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Enter', windowsVirtualKeyCode: 13 })
+  await keyboard.send('Input.insertText', { text: '안녕' })
+  expect([await input.inputValue(), calls.filter(([name]) => name === 'agent.send')]).toEqual(['안녕', []])
+
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('하세요')
+  await page.keyboard.press('Enter')
+  expect(await called('agent.send')).toEqual(['agent.send', '안녕\n하세요', [], { screen: false, browser: null }])
+  expect([await input.inputValue(), await messages()]).toEqual(['', ['안녕 하세요']])
+})
+
+test('a running turn is steered, followed by what waits, and stopped', async () => {
+  let endTurn: (answer: object) => void = () => {}
+  const { page, send, called, messages } = await openChat({
+    answers: { 'agent.send': () => new Promise((done) => (endTurn = done)) },
+  })
+  const write = async (text: string, key: string) => {
+    await page.keyboard.type(text)
+    await page.keyboard.press(key)
+  }
+  await write('쿠폰 현황', 'Enter')
+  await write('표로 정리해 줘', 'Enter')
+  expect(await called('agent.steer')).toEqual(['agent.steer', '표로 정리해 줘'])
+  await write('지난주도', 'Control+Enter')
+  expect(await messages()).toEqual(['쿠폰 현황', '표로 정리해 줘 끼어들기', '지난주도 대기'])
+  await called('agent.send')
+  endTurn({ stopReason: 'end_turn' })
+  expect((await called('agent.send'))[1]).toBe('지난주도')
+
+  await write('그리고', 'Control+Enter')
+  await page.keyboard.type('다음 말')
+  // The first Esc is for the menu, the second one for the turn.
+  await page.click('#historyBtn')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await called('agent.cancel')
+  endTurn({ stopReason: 'cancelled' })
+  await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
+  expect((await messages()).at(-1)).toBe('그리고 취소')
+  expect(await page.locator('#notices').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
+
+  await send('agent.onAsk', { askId: 'q', request: { kind: 'plan', plan: '먼저 쿠폰을 봐요.' } })
+  await page.locator('#input:focus').press('Enter')
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { approved: false, feedback: '다음 말' }])
+})
+
+test('files come by paste and by drop, and leave by keyboard', async () => {
+  const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
+  /** Hands files to the page as the browser does. */
+  const give = (type: 'paste' | 'drop', names: string[]) =>
+    input.evaluate(
+      (element, [event, list]) => {
+        const data = new DataTransfer()
+        for (const name of list) data.items.add(new File(['abc'], name, { type: 'image/png' }))
+        const about = { bubbles: true, cancelable: true }
+        element.dispatchEvent(
+          event === 'paste'
+            ? new ClipboardEvent(event, { ...about, clipboardData: data })
+            : new DragEvent(event, { ...about, dataTransfer: data }),
+        )
+      },
+      [type, names] as const,
+    )
+  await give('paste', ['화면.png'])
+  await give('drop', ['재고.xlsx', '필요 없음.png'])
+  await page.locator('.chip').nth(2).waitFor()
+  await page.getByRole('button', { name: '첨부 빼기: 필요 없음.png' }).press('Enter')
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('첨부 빼기: 재고.xlsx')
+  await input.press('Enter')
+  expect(await called('agent.send')).toEqual([
+    'agent.send',
+    '',
+    [
+      { kind: 'data', data: 'YWJj', name: '화면.png', mime: 'image/png' },
+      { kind: 'path', path: '/shop/재고.xlsx', name: '재고.xlsx' },
+    ],
+    { screen: false, browser: null },
+  ])
+  expect(await page.locator('#attachments').isHidden()).toBe(true)
+})
+
+test('agent, model and settings are chosen by keyboard', async () => {
+  const { page, called } = await openChat({
+    answers: Object.fromEntries(
+      ['setModel', 'setVendor', 'setOption'].map((name) => [`agent.${name}`, () => ({ ok: true })]),
+    ),
+  })
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  const focused = () => page.locator(':focus')
+  await page.locator('#modelBtn').press('Enter')
+  await page.keyboard.type('SONN')
+  await press('ArrowDown', 'Enter')
+  expect(await called('agent.setModel')).toEqual(['agent.setModel', 'claude', 'sonnet'])
+
+  await page.locator('#modelBtn').press('Enter')
+  await page.getByRole('button', { name: '추론 강도: 높음' }).press('Enter')
+  await press('ArrowUp', 'Enter')
+  expect(await called('agent.setOption')).toEqual(['agent.setOption', 'claude', 'effort', 'low'])
+  await page.getByRole('button', { name: '추론 강도: 낮음' }).press('Enter')
+  // One Esc for the values, one for the picker, and the keyboard is where it came from.
+  await press('Escape')
+  expect(await focused().getAttribute('aria-label')).toBe('추론 강도: 낮음')
+  await press('Escape')
+  expect(await focused().getAttribute('id')).toBe('modelBtn')
+
+  await press('Enter', 'Shift+Tab', 'ArrowDown', 'Tab', 'ArrowDown', 'Enter')
+  expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
+})
+
+test('a page that loads again keeps the running turn, and what was being written', async () => {
+  const { page, send, called, input, messages } = await openChat()
+  await page.keyboard.type('쿠폰 현황')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('이어서 쓸 말')
+  const text = '이번 주에는'
+  await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } })
+  await page.reload({ waitUntil: 'domcontentloaded' })
+  const [, saved] = await called('agent.saveConversation')
+  await send('agent.onState', { ...ready, turn: { running: true } })
+  await send('agent.onRestoreConversation', saved)
+  expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황']])
+  expect(await page.locator('.msg.agent').innerText()).toBe(text)
+  await page.click('#sendBtn[aria-label="중지"]')
+  await called('agent.cancel')
 })

@@ -1,39 +1,74 @@
-import type { AppState, WrenfieldState } from '../../shared/app-state.js'
-import { agentStatusText, statusTone } from '../shared/agent-status.js'
+import type { AppState } from '../../shared/app-state.js'
 import { byId, el } from '../shared/elements.js'
+import { placeIcons } from '../shared/icons.js'
 import { bindResizeHandle } from '../shared/resize-handle.js'
+import { createComposer } from './composer/composer.js'
+import { isComposing } from './composer-action.js'
+import { createConversation } from './conversation.js'
+import { connectCard, createConnectCard } from './header/connect-card.js'
+import { createHeader } from './header/header.js'
+import { createUsageBar } from './header/usage-bar.js'
+import { createHistoryMenu } from './menus/history-menu.js'
+import { ask, type MenuTools } from './menus/menu-tools.js'
+import { createModelPicker } from './menus/model-picker.js'
+import { createProjectMenu } from './menus/project-menu.js'
+import { pageFeatures } from './page-features.js'
 
 const { agent } = window
-
-/** The shop's data as the empty screen speaks of it; nothing while there is no such connection to speak of. */
-function describeConnection(wrenfield: WrenfieldState | undefined): string {
-  if (!wrenfield) return ''
-  if (wrenfield.status === 'connected') return '렌필드가 연결됐어요.'
-  if (wrenfield.status === 'checking') return '렌필드 연결을 확인하는 중이에요.'
-  return '렌필드를 연결하면 쇼핑몰 데이터로 답해요.'
-}
-
-function renderState(state: AppState) {
-  byId('status').hidden = false
-  byId('statusDot').className = `dot ${statusTone(state.agent?.status)}`
-  byId('statusText').textContent = agentStatusText(state)
-  byId('status').title = agentStatusText(state)
-  byId('emptySub').textContent = state.agent?.error || describeConnection(state.wrenfield)
-}
+let state: AppState | null = null
 
 /** Shows one line above the conversation until the next one takes its place. */
-function notice(text: string) {
-  byId('notices').replaceChildren(el('p', 'notice', text))
+function notice(text: string, warn = false) {
+  byId('notices').replaceChildren(el('p', warn ? 'notice warn' : 'notice', text))
+}
+
+placeIcons()
+const conversation = createConversation(agent, {
+  notice,
+  askChanged: () => composer.askChanged(),
+  openReference: (reference) => composer.selectBrowserReference(reference),
+})
+const composer = createComposer(conversation, notice, agent)
+const menuTools: MenuTools = { getState: () => state, notice, save: conversation.save, ask }
+createModelPicker(menuTools, agent)
+createProjectMenu(menuTools, agent)
+createHistoryMenu(menuTools, agent)
+const header = createHeader({ openNewChat, notice }, agent)
+const connection = createConnectCard(notice, agent)
+const usageBar = createUsageBar(byId('usageBar'), agent)
+
+/** The new conversation opens as a task of its own; this one goes on. */
+async function openNewChat() {
+  await conversation.save()
+  const answer = await ask(agent.newConversation())
+  if (!answer.ok) notice(answer.error || '새 작업을 시작하지 못했어요.', true)
+}
+
+function renderState(next: AppState) {
+  state = next
+  const features = pageFeatures(next)
+  conversation.setId(next.conversationId)
+  header.draw(next, features)
+  composer.draw(next, features)
+  connection.draw(connectCard(next, features))
+  usageBar.draw(next)
 }
 
 bindResizeHandle(byId('resizeHandle'), (phase) => agent.resizeDrawer(phase))
-agent.onNotice(notice)
+document.addEventListener('keydown', (event) => {
+  if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !conversation.busy) return
+  // An open menu or picture takes this Esc for itself.
+  if (!document.querySelector(':popover-open, dialog[open]')) composer.cancelTurn()
+})
+// The later of the two misses nothing, but not everywhere does it still reach the main process.
+for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
+agent.onNotice((text) => notice(text))
 agent.onState(renderState)
-// Nothing here waits to be written, so the app may close at once.
-agent.onSaveRequest(() => agent.saved())
 
 // A first answer that fails is made good by the next push.
 agent.getState().then(
-  (state) => state && !('ok' in state) && renderState(state),
+  (first) => {
+    if (first && !('ok' in first)) renderState(first)
+  },
   () => {},
 )

@@ -52,7 +52,14 @@ export const agentChat = {
   onReady: event<ReadyMessage>(),
   onAuthRequired: event<object>(),
 
-  saveConversation: taskRequest<[payload: { id: string; items: TranscriptItem[] }], { saved: boolean }>(),
+  /**
+   * `items` is the whole list, or the part of it from position `from` on: what comes before is as it was last saved. Only an
+   * answer with `count`, the length of the list that is held now, asks for parts.
+   */
+  saveConversation: taskRequest<
+    [payload: { id: string; items: readonly TranscriptItem[]; from?: number }],
+    { saved: boolean; count?: number }
+  >(),
   listConversations: taskRequest<[], ConversationMeta[]>(),
   loadConversation: taskRequest<[id: string], ConversationRecord | null>(),
   newConversation: taskRequest<[], Result<{ id: string }>>(),

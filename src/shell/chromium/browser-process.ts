@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childProcesses } from '../../base/child-processes.js'
 import { createBrowserProfile } from './browser-profile.js'
@@ -39,6 +40,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
+  // The app itself answers every window that a page wants to open.
+  '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
   '--password-store=basic',
   `--disable-features=${NO_FEATURES.join(',')}`,
@@ -46,6 +49,8 @@ const FLAGS = [
 
 export interface BrowserProcess {
   readonly connection: DevToolsConnection
+  /** A folder that goes with the browser. */
+  readonly downloadsPath: string
   /** Resolves when the browser has gone, for whatever reason. */
   readonly gone: Promise<{ code: number | null; signal: NodeJS.Signals | null }>
   /** Ends the browser and removes what it has left on disk. */
@@ -67,8 +72,10 @@ export async function startBrowser(options: {
   program: string
   userDataPath: string
   debugPort?: number
+  /** Public keys whose self-made certificates pages accept. */
+  trustedKeys?: string
 }): Promise<BrowserProcess> {
-  const { program, userDataPath, debugPort } = options
+  const { program, userDataPath, debugPort, trustedKeys } = options
   if (debugPort) await checkPort(debugPort)
   const profile = createBrowserProfile(userDataPath)
   const child = childProcesses.start(
@@ -76,11 +83,12 @@ export async function startBrowser(options: {
     [
       ...FLAGS,
       `--user-data-dir=${profile.path}`,
+      ...(trustedKeys ? [`--ignore-certificate-errors-spki-list=${trustedKeys}`] : []),
       // Chromium refuses to run its sandbox as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
     ],
-    { last: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    { last: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, ...profile.env } },
   )
   const gone = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.once('exit', (code, signal) => resolve({ code, signal }))
@@ -114,5 +122,5 @@ export async function startBrowser(options: {
   } finally {
     clearTimeout(timer)
   }
-  return { connection, gone, close }
+  return { connection, downloadsPath: join(profile.path, 'downloads'), gone, close }
 }

@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path'
 
 const PREFIX = 'browser-'
+/** Chromium makes a socket in its temporary folder, and the system takes no longer path for one. */
+const LONGEST_TEMPORARY = 107 - '/org.chromium.Chromium.XXXXXX/SingletonSocket'.length
 
 /** What a person would set in the browser so that it behaves like the inside of an app. */
 const PREFERENCES = {
@@ -35,5 +37,9 @@ export function createBrowserProfile(userDataPath: string) {
   const path = mkdtempSync(join(userDataPath, `${PREFIX}${process.pid}-`))
   mkdirSync(join(path, 'Default'))
   writeFileSync(join(path, 'Default', 'Preferences'), JSON.stringify(PREFERENCES))
-  return { path, remove: () => remove(path) }
+  // What a killed browser leaves behind then goes with its profile.
+  const temporary = join(path, 'tmp')
+  const fits = Buffer.byteLength(temporary) <= LONGEST_TEMPORARY
+  if (fits) mkdirSync(temporary)
+  return { path, env: fits ? { TMPDIR: temporary } : {}, remove: () => remove(path) }
 }

@@ -1,4 +1,5 @@
 import type { DevToolsConnection, DevToolsSession } from './devtools-connection.js'
+import type { Popup } from './popups.js'
 
 interface TargetInfo {
   targetId: string
@@ -26,10 +27,8 @@ type CrashListener = (details: { reason: string; exitCode: number }) => void
 /** By this a page that the app has opened is told from a window that a page asks for. */
 const OWN = 'about:blank#wrenfield'
 
-/**
- * Opens and closes pages, and stops every window that a page tries to open before it can ask the network for anything.
- */
-export async function createBrowserTargets({ browser, session }: DevToolsConnection) {
+/** Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. */
+export async function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
@@ -41,25 +40,13 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     return line
   }
 
-  async function refuseWindow(targetId: string, popup: DevToolsSession) {
-    const closeTarget = () => void browser.call('Target.closeTarget', { targetId }).catch(() => {})
-    // A request that waits here would go out when the line to the target ends, so it has to fail first.
-    popup.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
-      popup.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(closeTarget, closeTarget)
-    })
-    const timer = setTimeout(closeTarget, 500)
-    popup.onEnd(() => clearTimeout(timer))
-    await popup.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
-    await popup.call('Runtime.runIfWaitingForDebugger')
-  }
-
   browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const line = child(sessionId)
-    const { targetId, url, browserContextId = '' } = targetInfo
+    const { targetId, url, openerId, browserContextId = '' } = targetInfo
     // Only a page that is new waits; this is another line to one that is known.
     if (!waitingForDebugger) return
     if (url === OWN) opened.set(targetId, line)
-    else if (ownContexts.has(browserContextId)) refuseWindow(targetId, line).catch(() => {})
+    else if (ownContexts.has(browserContextId)) onPopup({ targetId, session: line, openerId })
     else {
       // Another program's page, opened through the debug port.
       line.call('Runtime.runIfWaitingForDebugger').catch(() => {})
@@ -76,17 +63,16 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
 
   return {
     call: browser.call,
+    on: browser.on,
     async createContext() {
       const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
       ownContexts.add(browserContextId)
       return browserContextId
     },
     /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
-    async open(browserContextId: string): Promise<OpenedTarget> {
-      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', {
-        url: OWN,
-        browserContextId,
-      })
+    async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
+      const asked = { url: OWN, browserContextId, ...(hidden && { hidden }) }
+      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
       const line = opened.get(targetId)
       if (!line) throw new Error('The page has gone while it was opened')
       line.onEnd(() => {

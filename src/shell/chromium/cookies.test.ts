@@ -31,9 +31,9 @@ test('cookies with a date and page storage outlive the app, and two copies of it
 }, 60_000)
 
 test('a change of a cookie is told, whoever makes it', async () => {
-  const address = await openServer((_request, response) =>
-    response.writeHead(200, { 'set-cookie': 'from=server' }).end(),
-  )
+  const address = await openServer((request, response) => {
+    response.writeHead(200, request.url === '/' ? { 'set-cookie': 'from=server' } : {}).end()
+  })
   const { shell } = await openShell()
   const page = new shell.WebContentsView({ webPreferences: { partition: 'shop' } }).webContents
   const { cookies } = page.session

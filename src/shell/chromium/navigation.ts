@@ -33,7 +33,15 @@ const ABORTED = failureNamed('ERR_ABORTED')
 export function createNavigation(
   page: PageTarget,
   events: EventEmitter,
-  { beforeDocument }: { beforeDocument(url: string): Promise<void> },
+  {
+    beforeLoad,
+    beforeDocument,
+  }: {
+    /** Before a load that the app starts. */
+    beforeLoad(url: string): Promise<void>
+    /** While a document is held. The page answers no command until it has arrived, so none may be waited for. */
+    beforeDocument(url: string): Promise<void>
+  },
 ) {
   /** Frames that their page sends somewhere. The app's own loads are not among them. */
   const sentByPage = new Set<string>()
@@ -166,7 +174,7 @@ export function createNavigation(
   }
 
   async function load(to: string) {
-    await beforeDocument(to)
+    await beforeLoad(to)
     sentByPage.delete(page.mainFrameId)
     const { loaderId, errorText } = await page.call<{ loaderId?: string; errorText?: string }>('Page.navigate', {
       url: to,

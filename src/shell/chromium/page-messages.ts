@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { GivenFile } from './given-files.js'
 import type { PageTarget } from './page-target.js'
 import { preloadScript, RELAY_LINE, RELAY_WORLD, relayScript } from './preload/page-scripts.js'
 import { valueCodec } from './preload/value-codec.js'
@@ -28,8 +29,9 @@ export function createPageMessages(
   page.on<{ context: ExecutionContext }>('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
     if (name !== RELAY_WORLD || auxData?.frameId !== page.mainFrameId) return
     context = id
-    // What was meant for the document before this one.
-    waiting = []
+    // What waits was meant for the document before this one.
+    waiting = known ? [known] : []
+    void flush()
   })
   const forget = (id: number | null) => {
     if (id === null || id === context) context = null
@@ -100,9 +102,9 @@ export function createPageMessages(
       waiting.push(valueCodec.encode(['message', ...message]))
       void flush()
     },
-    /** Tells the page where the files lie that are dropped on it next. */
-    knowFiles(files: readonly { name: string; size: number; lastModified: number; path: string }[]) {
-      if (context === null) return
+    /** Tells the page where the files lie that it gets next. */
+    knowFiles(files: readonly GivenFile[]) {
+      if (context === null || files.length === 0) return
       waiting.push(valueCodec.encode(['files', files]))
       void flush()
     },

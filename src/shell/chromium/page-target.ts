@@ -1,5 +1,5 @@
 import type { Rectangle } from '../shell.js'
-import type { BrowserTargets } from './browser-targets.js'
+import type { OpenedTarget } from './browser-targets.js'
 import type { DevToolsSession } from './devtools-connection.js'
 import type { Surroundings } from './surface.js'
 
@@ -16,7 +16,11 @@ export interface PageLook extends Surroundings {
 }
 
 /** One page of the browser with its size, zoom and colours. Commands may be given before the page is there. */
-export function createPageTarget(targets: BrowserTargets, contextId: Promise<string>, look: PageLook) {
+export function createPageTarget(
+  target: Promise<OpenedTarget>,
+  close: (targetId: string) => Promise<void>,
+  look: PageLook,
+) {
   let session: DevToolsSession | null = null
   let size = { width: 0, height: 0 }
   let mainFrameId = ''
@@ -36,15 +40,14 @@ export function createPageTarget(targets: BrowserTargets, contextId: Promise<str
     return { ...grown(given), ...(given.touchPoints && { touchPoints: given.touchPoints.map(grown) }) }
   }
 
-  const opened = contextId.then(async (browserContextId) => {
-    const target = await targets.open(browserContextId)
-    session = target.session
-    mainFrameId = target.targetId
+  const opened = target.then((there) => {
+    session = there.session
+    mainFrameId = there.targetId
     session.onEnd(() => {
       ended = true
       for (const listener of endListeners) listener()
     })
-    return target
+    return there
   })
   opened.catch(() => {
     ended = true
@@ -136,7 +139,7 @@ export function createPageTarget(targets: BrowserTargets, contextId: Promise<str
     },
     async close() {
       const { targetId } = await opened
-      await targets.close(targetId)
+      await close(targetId)
     },
   }
 }

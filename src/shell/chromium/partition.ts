@@ -6,6 +6,7 @@ import { createKeptRecords, type RecordsCipher } from './kept-records.js'
 import type { SchemeHandler } from './page-requests.js'
 import { createPageStorage } from './page-storage.js'
 import type { PageTarget } from './page-target.js'
+import { createPermissions } from './permissions.js'
 
 export interface PartitionParts {
   targets: BrowserTargets
@@ -20,11 +21,16 @@ export interface PartitionParts {
  */
 export function createPartition(name: string, { targets, userDataPath, cipher, log }: PartitionParts) {
   const isKept = name === '' || name.startsWith('persist:')
-  const folder = join(userDataPath, 'partitions', encodeURIComponent(name.replace(/^persist:/, '') || 'default'))
+  const folder = join(
+    userDataPath,
+    'partitions',
+    name === '' ? '@default' : encodeURIComponent(name.replace(/^persist:/, '')),
+  )
   const keptCookies = isKept ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log) : null
   const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
-  const storage = keptStorage && createPageStorage(keptStorage)
   const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
+  const storage = keptStorage && createPageStorage(keptStorage, targets, contextId)
+  const permissions = createPermissions(targets.call, contextId)
   const schemes = new Map<string, SchemeHandler>()
   const schemeListeners = new Set<() => void>()
 
@@ -36,7 +42,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
         for (const listener of schemeListeners) listener()
       },
     },
-    setPermissionRequestHandler() {},
+    setPermissionRequestHandler: permissions.setHandler,
   }
 
   return {
@@ -47,12 +53,13 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
       schemeListeners.add(listener)
       return () => void schemeListeners.delete(listener)
     },
+    permit: permissions.beforeDocument,
+    /** Looks after what a page leaves behind. */
     follow(page: PageTarget) {
-      storage?.follow(page)
       // A sign-in usually ends in a new document.
       page.on('Page.frameNavigated', look)
+      return storage?.follow(page)
     },
-    beforeDocument: (page: PageTarget, url: string) => storage?.restore(page, url),
     /** Writes down what the browser holds. */
     async save() {
       dispose()

@@ -4,11 +4,13 @@ import { dirname } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
 import type { Shell } from '../shell.js'
 
+export const hasDesktop = () =>
+  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
 /** Opens addresses and files with the system's own programs. Without a desktop it prints what would have opened. */
 export function createSystemOpener(log: (text: string) => void): Shell['shell'] {
   async function open(target: string): Promise<string> {
-    const hasDesktop = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
-    if (!hasDesktop) {
+    if (!hasDesktop()) {
       log(`열기: ${target}`)
       return ''
     }

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
-import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences } from '../shell.js'
+import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences, WindowOpenHandler } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
+import { filesIn } from './given-files.js'
 import { createImage } from './image.js'
 import type { IpcMain } from './ipc-main.js'
 import { createNavigation } from './navigation.js'
@@ -10,11 +11,11 @@ import { createPageDebugger } from './page-debugger.js'
 import { createPageDialogs } from './page-dialogs.js'
 import { createPageHealth } from './page-health.js'
 import { createPageMessages } from './page-messages.js'
+import { observePage } from './page-observer.js'
 import { createPageRequests } from './page-requests.js'
 import { createPageTarget, type PageLook } from './page-target.js'
-import { followTitle } from './page-title.js'
 import type { Partition } from './partition.js'
-import { createPopupRequests } from './popup-requests.js'
+import type { Popup } from './popups.js'
 import { shellEvent } from './shell-event.js'
 
 interface History {
@@ -36,11 +37,15 @@ export interface WebContentsParts {
 let lastId = 0
 
 /** One page of the app, with Electron's names on a page of the browser. */
-export function createWebContents(parts: WebContentsParts, { preload }: WebPreferences) {
+export function createWebContents(parts: WebContentsParts, { preload }: WebPreferences, popup?: Popup) {
   const { targets, partition, ipc, look } = parts
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
-  const page = createPageTarget(targets, partition.contextId, look)
+  const page = createPageTarget(
+    popup ? Promise.resolve(popup) : partition.contextId.then((id) => targets.open(id)),
+    targets.close,
+    look,
+  )
   const mainFrame: ShellFrame = {
     get url() {
       return navigation.url
@@ -49,7 +54,9 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   let title = ''
   let history: History = { currentIndex: 0, entries: [] }
   let destroyed = false
+  let askWindow: WindowOpenHandler = () => ({ action: 'deny' })
 
+  const storage = partition.follow(page)
   const messages =
     preload === undefined
       ? null
@@ -58,13 +65,16 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
           answers: () => ipc.answers(contents),
         })
   const navigation = createNavigation(page, events, {
-    beforeDocument: async (url) => {
-      await Promise.all([messages?.ready(), partition.beforeDocument(page, url)])
+    async beforeLoad(url) {
+      await opened
+      await Promise.all([messages?.ready(), storage?.beforeLoad(url), partition.permit(contents, url)])
+    },
+    async beforeDocument(url) {
+      await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
     },
   })
   const requests = createPageRequests(page, partition.schemes, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, (options) => parts.showMessageBox(id, options))
-  const popups = createPopupRequests(page)
   const health = createPageHealth(events, dialogs)
 
   page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
@@ -100,19 +110,25 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
-  const opened = page.opened.then(({ targetId }) => {
+  const opened = page.opened.then(async ({ targetId }) => {
     targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
     for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
     page.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     page.applyColours()
-    followTitle(page, (latest) => {
-      title = latest
-      events.emit('page-title-updated', shellEvent(), title)
+    observePage(page, {
+      title(latest) {
+        title = latest
+        events.emit('page-title-updated', shellEvent(), title)
+      },
+      link(url) {
+        const answer = askWindow({ url })
+        if (answer.action === 'allow') answer.createWindow({})
+      },
     })
-    partition.follow(page)
     messages?.start()
     requests.start()
-    page.tell('Runtime.runIfWaitingForDebugger')
+    // Its first, empty document only begins now, and would end any other load on the way.
+    await page.call('Runtime.runIfWaitingForDebugger')
   })
   opened.catch(destroy)
 
@@ -170,7 +186,9 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
       goBack: () => go(-1),
       goForward: () => go(1),
     },
-    setWindowOpenHandler: (handler) => popups.setHandler(handler),
+    setWindowOpenHandler(handler) {
+      askWindow = handler
+    },
     on: events.on.bind(events),
     removeListener: events.removeListener.bind(events),
   }
@@ -178,11 +196,14 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   return {
     contents,
     page,
-    /** Like the page's own call, and notices when the page doesn't answer a person's input any more. */
-    call: <Result = unknown>(method: string, parameters?: object) =>
-      health.watch(method, page.call<Result>(method, parameters)),
+    /** What a person does to the page: notices when it doesn't answer any more, and where its files come from. */
+    call<Result = unknown>(method: string, parameters?: object) {
+      messages?.knowFiles(filesIn(parameters))
+      return health.watch(method, page.call<Result>(method, parameters))
+    },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
-    knowFiles: messages?.knowFiles,
+    partition,
+    askWindow: ((details) => askWindow(details)) as WindowOpenHandler,
   }
 }
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { MessageBoxOptions, Rectangle, ShellArea, ShellView, ShellWindow, WindowOptions } from '../shell.js'
+import type { Rectangle, ShellArea, ShellView, ShellWindow, WindowOptions } from '../shell.js'
 import { shellEvent } from './shell-event.js'
 import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './surface.js'
 import type { WebContents } from './web-contents.js'
@@ -23,12 +23,13 @@ interface WindowState {
 export function createWindows({ allClosed }: { allClosed(): void }) {
   const windows: WindowState[] = []
   const views = new Map<ShellArea, ViewState>()
-  const pages = new Map<number, WebContents>()
   let live: LiveWindow | null = null
   let focusedWindow: number | null = null
   let focusedView: number | null = null
   let drawing = false
   let lastWindow = 0
+
+  const pageWithId = (id: number | null) => [...views.values()].find(({ drawn }) => drawn.id === id)?.page
 
   /** One picture of all changes that are made in one go. */
   function draw() {
@@ -50,10 +51,10 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
 
   function focusView(id: number | null) {
     if (id === focusedView) return
-    const before = focusedView === null ? undefined : pages.get(focusedView)
+    const before = pageWithId(focusedView)
     focusedView = id
     before?.tellFocus(false)
-    if (id !== null) pages.get(id)?.tellFocus(true)
+    pageWithId(id)?.tellFocus(true)
   }
 
   function createView(page: WebContents): ShellView {
@@ -97,9 +98,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       },
     }
     views.set(view, { drawn, page })
-    pages.set(id, page)
     page.contents.on('destroyed', () => {
-      pages.delete(id)
       views.delete(view)
       for (const window of windows) window.views = window.views.filter((state) => state.page !== page)
       if (focusedView === id) focusedView = null
@@ -213,20 +212,15 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       focusView(id)
     },
     isPageFocused: (id: number) => focusedView === id && focusedWindow !== null,
-    pages: () => [...pages.values()],
     /** The window that a page stands on. */
-    windowOf: (pageId: number) =>
+    windowOf: (pageId: number | null) =>
       windows.find(({ views }) => views.some(({ drawn }) => drawn.id === pageId))?.window.id ?? null,
     /** Asks every window to close; stops at the first that stays. */
     closeAll: () => [...windows].reverse().every((window) => window.close()),
     destroyAll() {
       for (const { window } of [...windows].reverse()) window.destroy()
     },
-    get count() {
-      return windows.length
-    },
   }
 }
 
 export type Windows = ReturnType<typeof createWindows>
-export type PageMessageBox = (pageId: number, options: MessageBoxOptions) => Promise<{ response: number }>

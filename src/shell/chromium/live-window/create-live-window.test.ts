@@ -1,46 +1,67 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { request } from 'node:http'
+import { existsSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { WebSocket } from 'ws'
 import { buildPages } from '../../../../scripts/build.mjs'
 import { findChromium } from '../../../../scripts/setup.mjs'
 import type { DrawnView, DrawnWindow, LiveWindow, PageLine } from '../surface.js'
 import { createLiveWindow } from './create-live-window.js'
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 120_000 })
 
-const SHOP = `<!doctype html><meta charset="utf-8"><body style="margin:20px;font:16px sans-serif;background:#eef2ff">
-  <button id="order" style="width:160px;height:40px" onclick="this.textContent = '주문함'">주문</button>
-  <select id="state" style="position:absolute;left:20px;top:100px;width:160px;height:30px">
-    <option>전체</option><option>배송 중</option><option>취소</option></select>
-  <div id="drop" style="position:absolute;left:20px;top:160px;width:160px;height:60px;background:#cfc">파일을 놓으세요</div>`
+const SHOP = `<!doctype html><meta charset="utf-8"><body style="margin:0;font:16px sans-serif;background:rgb(200 220 255)">
+  <style>* { position: absolute; left: 20px; width: 160px; height: 40px }</style>
+  <button id="order" style="top:20px" onclick="this.textContent = '주문함'">주문</button>
+  <select id="state" style="top:100px"><option>전체</option><option>배송 중</option><option>취소</option></select>
+  <div id="drop" style="top:160px;background:white">파일을 놓으세요</div>
+  <input id="file" type="file" style="top:240px">
+  <script>
+    drop.ondragenter = drop.ondragover = (event) => event.preventDefault()
+    drop.ondrop = async (event) => {
+      event.preventDefault()
+      const [file] = event.dataTransfer.files
+      drop.textContent = file.name + ': ' + await file.text()
+    }
+  </script>`
 const CHAT = `<!doctype html><meta charset="utf-8"><body style="margin:20px;font:16px sans-serif">
   <textarea id="message" style="width:240px;height:80px"></textarea><ol id="sent"></ol><script>
-  message.onkeydown = (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    sent.append(Object.assign(document.createElement('li'), { textContent: message.value }))
-    message.value = ''
-  }</script>`
+    message.onkeydown = (event) => {
+      if (event.key !== 'Enter' || event.isComposing) return
+      event.preventDefault()
+      sent.append(Object.assign(document.createElement('li'), { textContent: message.value }))
+      message.value = ''
+    }
+    message.onpaste = ({ clipboardData }) => {
+      for (const { name, type } of clipboardData.files) sent.append(name + ' ' + type)
+    }
+  </script>`
 
-let built = ''
+const events = {
+  resize: vi.fn(),
+  focus: vi.fn(),
+  focusView: vi.fn(),
+  close: vi.fn(),
+  surroundings: vi.fn(),
+  role: vi.fn(),
+}
+let folder = ''
+/** One browser runs the views, another draws the window: each has a clipboard of its own, as app and desktop have. */
 let app: Browser
-let screen: Browser
+let desktop: Browser
 let live: LiveWindow
 let shop: Page
 let chat: Page
-let drawn: DrawnView[]
-/** The page that draws the window. */
+let views: DrawnView[]
 let window: Page
-const events = { resize: vi.fn(), focus: vi.fn(), focusView: vi.fn(), close: vi.fn(), surroundings: vi.fn(), role: vi.fn() }
+let blank: Page
+let keyboard: CDPSession
 
 async function lineTo(page: Page): Promise<PageLine> {
   const session = await page.context().newCDPSession(page)
   for (const domain of ['Page', 'Runtime', 'DOM']) await session.send(`${domain}.enable` as 'Page.enable')
-  await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
   return {
     call: (method, parameters) => session.send(method as 'Page.enable', parameters as never) as never,
     on(method, listener) {
@@ -50,133 +71,218 @@ async function lineTo(page: Page): Promise<PageLine> {
   }
 }
 
-async function view(id: number, html: string, bounds: DrawnView['bounds']) {
-  const { width, height } = bounds
-  const page = await app.newPage({ viewport: { width, height } })
+async function openView(id: number, html: string, bounds: DrawnView['bounds'], background = '#ffffff') {
+  const page = await app.newPage({ viewport: { width: bounds.width, height: bounds.height } })
   await page.setContent(html)
-  return { page, drawn: { id, bounds, visible: true, background: '#ffffff', ...(await lineTo(page)) } }
+  return { page, view: { id, bounds, visible: true, background, ...(await lineTo(page)) } }
 }
 
-const main = (views: DrawnView[]): DrawnWindow => ({
+const mainWindow = (shown: DrawnView[]): DrawnWindow => ({
   id: 1,
   parentId: null,
   title: '시험 상점',
   background: '#ffffff',
   width: 800,
   height: 500,
-  views,
+  views: shown,
 })
 
+/** Red, green and blue of one pixel as the person sees it. */
+async function colorAt(x: number, y: number) {
+  const picture = await window.screenshot({ clip: { x, y, width: 1, height: 1 } })
+  return blank.evaluate(`(async () => {
+    const response = await fetch('data:image/png;base64,${picture.toString('base64')}')
+    const pen = new OffscreenCanvas(1, 1).getContext('2d')
+    pen.drawImage(await createImageBitmap(await response.blob()), 0, 0)
+    return [...pen.getImageData(0, 0, 1, 1).data].slice(0, 3)
+  })()`)
+}
+
 beforeAll(async () => {
-  built = await mkdtemp(join(tmpdir(), 'live-window-'))
+  folder = await mkdtemp(join(tmpdir(), 'live-window-'))
   const options = { executablePath: findChromium() ?? undefined, args: ['--no-sandbox'] }
-  ;[app, screen] = await Promise.all([chromium.launch(options), chromium.launch(options), buildPages(built)])
+  ;[app, desktop] = await Promise.all([chromium.launch(options), chromium.launch(options), buildPages(folder)])
   const openHiddenPage = async (url: string) => {
     const page = await app.newPage()
     await page.goto(url)
     return lineTo(page)
   }
-  live = await createLiveWindow({ width: 800, height: 500, events, openHiddenPage }, { built })
-  const left = await view(11, SHOP, { x: 0, y: 0, width: 480, height: 500 })
-  const right = await view(12, CHAT, { x: 480, y: 0, width: 320, height: 500 })
-  ;[shop, chat] = [left.page, right.page]
-  drawn = [left.drawn, right.drawn]
-  live.draw([main(drawn)])
-  const context = await screen.newContext({ viewport: { width: 800, height: 500 }, permissions: ['clipboard-read', 'clipboard-write'] })
-  window = await context.newPage()
-  window.on('console', (m) => console.log('window:', m.text()))
-  window.on('pageerror', (m) => console.log('window error:', m.message))
+  live = await createLiveWindow({ width: 800, height: 500, events, openHiddenPage }, { built: folder })
+  const left = await openView(11, SHOP, { x: 0, y: 0, width: 480, height: 500 })
+  const right = await openView(12, CHAT, { x: 480, y: 0, width: 320, height: 500 })
+  ;[shop, chat, views] = [left.page, right.page, [left.view, right.view]]
+  live.draw([mainWindow(views)])
+  const permissions = ['clipboard-read', 'clipboard-write']
+  window = await (await desktop.newContext({ viewport: { width: 800, height: 500 }, permissions })).newPage()
   await window.goto(live.url)
   await window.waitForFunction(`document.title === '시험 상점'`)
+  blank = await desktop.newPage()
+  await window.bringToFront()
+  keyboard = await window.context().newCDPSession(window)
 })
 afterAll(async () => {
   await live?.close()
-  await Promise.all([app?.close(), screen?.close(), rm(built, { recursive: true, force: true })])
+  await Promise.all([app?.close(), desktop?.close(), rm(folder, { recursive: true, force: true })])
 })
-
-const shot = (name: string) => window.screenshot({ path: `/tmp/live/${name}.png` })
 
 test('a click reaches the view under it, and its picture comes back', async () => {
   await window.mouse.click(80, 40)
   await expect.poll(() => shop.textContent('#order')).toBe('주문함')
   expect(events.focusView).toHaveBeenLastCalledWith(11)
+  await expect.poll(() => colorAt(400, 400)).toEqual([200, 220, 255])
+  await shop.evaluate(`document.body.style.background = 'rgb(10 120 60)'`)
+  await expect.poll(() => colorAt(400, 400)).toEqual([10, 120, 60])
 })
 
-test('composed Korean text arrives once, and Enter ends the word before it sends the message', async () => {
-  const keyboard = await window.context().newCDPSession(window)
+test('composed Korean text arrives once; Enter ends the word first and sends the message only after that', async () => {
   const compose = (text: string) =>
     keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+
   await window.mouse.click(600, 60)
   for (const text of ['ㅎ', '하', '한']) await compose(text)
   await keyboard.send('Input.insertText', { text: '한' })
   for (const text of ['ㄱ', '그', '글']) await compose(text)
   await expect.poll(() => chat.inputValue('#message')).toBe('한글')
-  await new Promise((r) => setTimeout(r, 400))
-  await shot('compose')
-  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
   await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
   await keyboard.send('Input.insertText', { text: '글' })
   await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
   await window.keyboard.type(' ok 1')
-  await expect.poll(() => chat.inputValue('#message')).toBe('한글 ok 1')
   await window.keyboard.press('Enter')
   await expect.poll(() => chat.locator('#sent li').allTextContents()).toEqual(['한글 ok 1'])
+  expect(await chat.inputValue('#message')).toBe('')
 })
 
-test('copies and pastes between the views and the system', async () => {
+test('text and pictures pass between the clipboards of the desktop and of the views', async () => {
   await window.mouse.click(600, 60)
   await window.keyboard.type('copy me')
   await window.keyboard.press('Control+a')
   await window.keyboard.press('Control+c')
   await expect.poll(() => window.evaluate('navigator.clipboard.readText()')).toBe('copy me')
+
   await window.evaluate(`navigator.clipboard.writeText('밖에서 온 글')`)
   await window.keyboard.press('Control+v')
   await window.keyboard.type('!')
   await expect.poll(() => chat.inputValue('#message')).toBe('밖에서 온 글!')
-  expect(await live.readClipboard()).toBe('밖에서 온 글')
+
+  await window.evaluate(`new OffscreenCanvas(4, 4).getContext('2d').canvas.convertToBlob()
+    .then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`)
+  await window.keyboard.press('Control+v')
+  await expect.poll(() => chat.textContent('#sent')).toContain('image.png image/png')
 })
 
-test('a list opens in the window', async () => {
-  await window.mouse.click(100, 115)
-  const list = window.getByRole('combobox', { name: '값 선택' })
-  await list.waitFor()
-  await shot('list')
-  await list.selectOption('취소')
+test('lists, dropped files and file fields, which a picture of a page lacks, work in the window', async () => {
+  await window.mouse.click(100, 120)
+  await window.getByRole('combobox', { name: '값 선택' }).selectOption('취소')
   await expect.poll(() => shop.inputValue('#state')).toBe('취소')
-})
 
-test('drop, drags, sheet, scale', async () => {
-  await window.mouse.move(100, 200)
-  const data = await window.evaluateHandle(`(() => {
+  const dataTransfer = await window.evaluateHandle(`(() => {
     const transfer = new DataTransfer()
-    transfer.items.add(new File(['이름,수량\\n모자,3'], '주문.csv', { type: 'text/csv' }))
+    transfer.items.add(new File(['모자 3개'], '주문.txt'))
     return transfer
   })()`)
-  await shop.evaluate(`(() => { const d = document.getElementById('drop'); d.ondragenter = d.ondragover = (e) => { e.preventDefault(); d.style.background = 'orange' }
-   d.ondrop = async (e) => { e.preventDefault(); d.textContent = e.dataTransfer.files[0].name + ' ' + await e.dataTransfer.files[0].text() } })()`)
-  const target = window.locator('.view').first()
-  const at = { clientX: 60, clientY: 190, dataTransfer: data }
-  await target.dispatchEvent('dragover', at)
-  await target.dispatchEvent('dragover', at)
-  await target.dispatchEvent('drop', at)
-  await expect.poll(() => shop.textContent('#drop')).toBe('주문.csv 이름,수량\n모자,3')
-  const setup = await view(13, '<body style="font:16px sans-serif">설정 <input id="i">', { x: 0, y: 0, width: 500, height: 300 })
-  const card = await view(14, '<body style="margin:0;background:transparent;font:16px sans-serif"><div style="margin:20px;padding:16px;border-radius:20px;background:#fff;box-shadow:0 4px 20px #0006">사용량 카드</div>', { x: 300, y: 250, width: 240, height: 120 })
-  const views = [drawn[0], drawn[1], { ...card.drawn, background: '#00000000' }] as DrawnView[]
-  live.draw([main(views)])
-  await new Promise((r) => setTimeout(r, 500))
-  await shot('card')
-  live.draw([main(views), { ...main([setup.drawn]), id: 2, parentId: 1, title: '렌필드 설정', width: 500, height: 300 }])
-  await window.getByRole('heading', { name: '렌필드 설정' }).waitFor()
-  await window.waitForTimeout(300)
-  await setup.page.focus('#i')
-  await window.keyboard.type('sheet')
-  await expect.poll(() => setup.page.inputValue('#i')).toBe('sheet')
-  await shot('sheet')
+  for (const type of ['dragover', 'drop']) {
+    await window.locator('.view').first().dispatchEvent(type, { clientX: 60, clientY: 180, dataTransfer })
+  }
+  await expect.poll(() => shop.textContent('#drop')).toBe('주문.txt: 모자 3개')
+
+  await window.mouse.click(60, 260)
+  await window.getByRole('dialog', { name: '파일 열기' }).waitFor()
+  await window.keyboard.press('Escape')
+  await window.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+test('dialogs answer by keyboard, and a file is only replaced after a question', async () => {
+  const question = { message: '새로고침할까요?', buttons: ['새로고침', '머무르기'], defaultId: 0, cancelId: 1 }
+  for (const [key, response] of [
+    ['Enter', 0],
+    ['Escape', 1],
+  ] as const) {
+    const answer = live.showMessageBox(1, question)
+    await window.getByRole('alertdialog', { name: '새로고침할까요?' }).waitFor()
+    await window.keyboard.press(key)
+    expect(await answer).toEqual({ response })
+  }
+
+  const path = join(folder, '보고서.csv')
+  await writeFile(path, 'old')
+  const saved = live.showSaveDialog(1, { defaultPath: path })
+  await window.getByRole('textbox', { name: '파일 이름' }).press('Enter')
+  await window.getByRole('alertdialog').getByRole('button', { name: '취소' }).click()
+  await window.getByRole('textbox', { name: '파일 이름' }).fill('새 보고서.csv')
+  await window.getByRole('button', { name: '저장' }).click()
+  expect(await saved).toEqual({ canceled: false, filePath: join(folder, '새 보고서.csv') })
+  expect(existsSync(path)).toBe(true)
+})
+
+test('a see-through view shows what lies below, and a child window has the keyboard', async () => {
+  const card = await openView(
+    13,
+    '<body style="margin:0;background:transparent"><p style="margin:20px;height:40px;background:red">',
+    { x: 200, y: 300, width: 200, height: 80 },
+    '#00000000',
+  )
+  const below = await colorAt(210, 310)
+  live.draw([mainWindow([...views, card.view])])
+  await expect.poll(() => colorAt(300, 340)).toEqual([255, 0, 0])
+  expect(await colorAt(210, 310)).toEqual(below)
+
+  const setup = await openView(14, '<input id="name" autofocus>', { x: 0, y: 0, width: 300, height: 200 })
+  const sheet = { ...mainWindow([setup.view]), id: 2, parentId: 1, title: '설정', width: 300, height: 200 }
+  live.draw([mainWindow(views), sheet])
+  await window.getByRole('heading', { name: '설정' }).waitFor()
+  await setup.page.focus('#name')
+  await window.keyboard.type('shop')
+  await expect.poll(() => setup.page.inputValue('#name')).toBe('shop')
   await window.getByRole('button', { name: '창 닫기' }).click()
-  expect(events.close).toHaveBeenCalledWith(2)
-  live.draw([main(drawn)])
+  await expect.poll(() => events.close.mock.calls).toEqual([[2]])
+  live.draw([mainWindow(views)])
+})
+
+test('nobody gets in without the key, or from a page of another site', async () => {
+  const { origin, pathname, host } = new URL(live.url)
+  const ask = (path: string, headers = {}) =>
+    new Promise<number | undefined>((done, fail) => {
+      const onAnswer = (response: IncomingMessage) => {
+        response.destroy()
+        done(response.statusCode)
+      }
+      request(origin + path, { headers }, onAnswer)
+        .once('upgrade', onAnswer)
+        .once('error', fail)
+        .end()
+    })
+  const socket = {
+    connection: 'Upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+  }
+  const wrong = `/${'x'.repeat(pathname.length - 2)}/`
+  const cases: [string, object, number][] = [
+    [pathname, {}, 200],
+    [`${pathname}page.js`, {}, 200],
+    ['/', {}, 403],
+    [wrong, {}, 403],
+    [pathname, { host: host.replace('127.0.0.1', 'evil.example') }, 403],
+    [pathname, { origin: 'https://evil.example' }, 403],
+    [`${pathname}..%2f..%2f..%2frenderer/theme/theme.css`, {}, 404],
+    [`${pathname}line`, { ...socket, origin }, 101],
+    [`${pathname}line`, { ...socket, origin: 'https://evil.example' }, 403],
+    [`${wrong}line`, socket, 403],
+  ]
+  expect(await Promise.all(cases.map(([path, headers]) => ask(path, headers)))).toEqual(cases.map((one) => one[2]))
+})
+
+test('a page that comes later sees everything, and all are told when the app ends', async () => {
+  const answer = live.showMessageBox(1, { message: '아직 열려 있어요', buttons: ['확인'] })
+  const second = await (await desktop.newContext()).newPage()
+  await second.goto(live.url)
+  await second.getByRole('alertdialog', { name: '아직 열려 있어요' }).waitFor()
+  await second.keyboard.press('Enter')
+  expect(await answer).toEqual({ response: 0 })
+  await window.getByRole('alertdialog').waitFor({ state: 'detached' })
+
   await live.close()
-  await window.getByText('앱을 끝냈어요').waitFor()
-  await shot('ended')
+  for (const page of [window, second]) await page.getByText('앱을 끝냈어요').waitFor()
 })

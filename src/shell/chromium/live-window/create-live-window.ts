@@ -49,7 +49,7 @@ export const createLiveWindow = async (
   const seats = new Map<number, Seat>()
   const notices = new Map<number, { title: string; body: string; on: { click(): void; close(): void } }>()
   const scene = createScene()
-  const streams = createPictureStreams()
+  const streams = createPictureStreams(() => surroundings.scale)
   let leader: Page | null = null
   let surroundings: Surroundings = { dark: false, reducedMotion: false, scale: 1 }
   let size = { width, height }
@@ -163,7 +163,10 @@ export const createLiveWindow = async (
     refresh()
   }
 
-  const list = async (id: number, read: (hidden: boolean) => Promise<Extract<ToPage, { type: 'listing' }>['listing']>) => {
+  const list = async (
+    id: number,
+    read: (hidden: boolean) => Promise<Extract<ToPage, { type: 'listing' }>['listing']>,
+  ) => {
     const question = questions.question(id)
     if (!question || question.kind === 'message') return
     tellAll({ type: 'listing', id, listing: await read(question.kind === 'open' && question.hidden) })

@@ -31,7 +31,9 @@ export function answerFileChoosers(
     const { node } = await page.call<{ node: { attributes?: string[] } }>('DOM.describeNode', { backendNodeId })
     // Names and values take turns.
     const pairs = node.attributes ?? []
-    const attributes = new Map(pairs.flatMap((name, at) => (at % 2 === 0 ? [[name, pairs[at + 1] ?? ''] as const] : [])))
+    const attributes = new Map(
+      pairs.flatMap((name, at) => (at % 2 === 0 ? [[name, pairs[at + 1] ?? ''] as const] : [])),
+    )
     const several = mode === 'selectMultiple' ? (['multiSelections'] as const) : []
     const { filePaths } = await choose({
       properties: [attributes.has('webkitdirectory') ? 'openDirectory' : 'openFile', ...several],

@@ -39,7 +39,8 @@ export async function listFolder(path: string, hidden = false): Promise<Listing>
 /** Makes a folder and shows it from inside; a name that can't be had is said in the listing of where it was wanted. */
 export async function makeFolder(path: string, name: string, hidden = false): Promise<Listing> {
   const refused = async (error: string) => ({ ...(await listFolder(path, hidden)), error })
-  if (!name.trim() || /[\\/\0]/.test(name) || name === '.' || name === '..') return refused('폴더 이름을 확인해 주세요.')
+  if (!name.trim() || /[\\/\0]/.test(name) || name === '.' || name === '..')
+    return refused('폴더 이름을 확인해 주세요.')
   try {
     await mkdir(join(path, name.trim()))
     return await listFolder(join(path, name.trim()), hidden)

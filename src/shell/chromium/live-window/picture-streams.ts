@@ -21,13 +21,14 @@ interface Stream {
   sent: Map<Viewer, { number: number; open: number }>
 }
 
-export const isTransparent = (color: string) => /^#(?:[0-9a-f]{3}0|[0-9a-f]{6}00)$/i.test(color) || color === 'transparent'
+export const isTransparent = (color: string) =>
+  /^#(?:[0-9a-f]{3}0|[0-9a-f]{6}00)$/i.test(color) || color === 'transparent'
 
 /**
  * Brings the pictures of all views to all pages that draw the window. A view sends its next picture when one of them has
  * drawn the last, so a slow page sees fewer pictures and never old ones.
  */
-export function createPictureStreams() {
+export function createPictureStreams(scale: () => number) {
   const streams = new Map<number, Stream>()
   const viewers = new Set<Viewer>()
 
@@ -48,13 +49,17 @@ export function createPictureStreams() {
   }
 
   const begin = (view: DrawnView) => {
+    const expected = () => {
+      const { width, height } = streams.get(view.id)?.view.bounds ?? view.bounds
+      return { width: Math.round(width * scale()), height: Math.round(height * scale()) }
+    }
     const stream: Stream = {
       view,
       number: 0,
       message: null,
       more: [],
       sent: new Map(),
-      pictures: createViewPictures(view, isTransparent(view.background), (picture, more) => {
+      pictures: createViewPictures(view, isTransparent(view.background), expected, (picture, more) => {
         const header = Buffer.alloc(PICTURE_HEADER)
         header.writeUInt32LE(view.id, 0)
         header.writeUInt32LE(++stream.number, 4)

@@ -56,7 +56,8 @@ export function createQuestions(tell: (message: ToPage) => void) {
     /** Folders are read only for someone who is choosing a file. */
     question: (id: number) => open.get(id)?.question,
     /** What a page that has just come must show. */
-    messages: (): ToPage[] => [...open].map(([id, { window, question }]) => ({ type: 'question', id, window, question })),
+    messages: (): ToPage[] =>
+      [...open].map(([id, { window, question }]) => ({ type: 'question', id, window, question })),
     /** Gives up the questions of windows that are gone. */
     keep(windows: readonly number[]) {
       for (const [id, { window }] of open) if (window !== null && !windows.includes(window)) giveUp(id)

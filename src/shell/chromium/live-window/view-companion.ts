@@ -5,13 +5,7 @@ const WORLD = 'live-window'
 const BINDING = '__liveWindow'
 
 /** Speaks with the script that runs beside a view's page, in a world that the page can't see. */
-export function createViewCompanion(
-  page: PageLine,
-  script: string,
-  onReport: (report: ViewReport) => void,
-  { log = console.warn } = {},
-) {
-  const failed = (error: Error) => log(`[live-window] ${error.message}`)
+export function createViewCompanion(page: PageLine, script: string, onReport: (report: ViewReport) => void) {
   /** The frame that has spoken last, which is the one that the person works in. */
   let context: number | undefined
 
@@ -33,10 +27,10 @@ export function createViewCompanion(
       },
     ),
   ]
-  Promise.all([
-    page.call('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
-    page.call('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true }),
-  ]).catch(failed)
+  /** It fails only when the page has gone meanwhile. */
+  const send = (method: string, parameters: object) => void page.call(method, parameters).catch(() => {})
+  send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
+  send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true })
 
   const currentContext = async () => {
     if (context !== undefined) return context
@@ -48,7 +42,7 @@ export function createViewCompanion(
   return {
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
-      page.call('Runtime.evaluate', { contextId: context, expression, userGesture: true }).catch(failed)
+      send('Runtime.evaluate', { contextId: context, expression, userGesture: true })
     },
     /** Files can't be put on Chromium's clipboard, so the page gets them with a paste event made for it. False: it has no use for them. */
     async pasteFiles(files: string[], text: string, html: string): Promise<boolean> {

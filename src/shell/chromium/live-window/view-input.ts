@@ -20,14 +20,10 @@ interface DragData {
 const modifierBits = ({ alt, ctrl, meta, shift }: Modifiers) =>
   (alt ? 1 : 0) | (ctrl ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
 
-/** What of this the page has done, it has done in this order; moves between are dropped when it can't keep up. */
-export function createViewInput(
-  page: PageLine,
-  zoom: () => number,
-  { log = console.warn, platform = process.platform as string } = {},
-) {
-  const failed = (error: Error) => log(`[live-window] ${error.message}`)
-  const send = (method: string, parameters: object) => page.call(method, parameters).catch(failed)
+/** Does in a view's page what the person does in the window, in the same order. */
+export function createViewInput(page: PageLine, zoom: () => number, { platform = process.platform as string } = {}) {
+  /** It fails only when the page has gone meanwhile, and then there is nothing left to press. */
+  const send = (method: string, parameters: object) => page.call(method, parameters).catch(() => {})
 
   // Of moves and wheel turns only the latest waits while the page is still busy with one.
   let busy = false

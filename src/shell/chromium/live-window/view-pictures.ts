@@ -5,12 +5,28 @@ const MOTION_GAP_MS = 90
 const MOTION_PICTURES = 4
 /** So long after its last picture a view counts as still. */
 const REST_MS = 160
+/** A stream that hasn't begun after this time is asked for again. */
+const SILENCE_MS = 1_000
+/** So often a view is asked again when its last picture has the wrong size or doesn't come. */
+const CORRECTIONS = 5
 const MOTION_QUALITY = 82
 
 interface ScreencastFrame {
   data: string
   sessionId: number
 }
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** The size stands in the first bytes of the file. */
+function pngSize(data: string): Size {
+  const head = Buffer.from(data.slice(0, 32), 'base64')
+  return { width: head.readUInt32BE(16), height: head.readUInt32BE(20) }
+}
+const isMotion = (data: string) => data.startsWith('/9j/')
 
 export interface ViewPictures {
   start(): void
@@ -25,6 +41,7 @@ export interface ViewPictures {
 export function createViewPictures(
   page: PageLine,
   transparent: boolean,
+  expected: () => Size,
   onPicture: (picture: Buffer, more: () => void) => void,
   { log = console.warn } = {},
 ): ViewPictures {
@@ -33,26 +50,44 @@ export function createViewPictures(
   let last = { data: '', at: 0 }
   let quick = 0
   let rest: NodeJS.Timeout | undefined
+  let corrections = 0
+  let wanted: Size = { width: 0, height: 0 }
 
-  const failed = (error: Error) => {
-    if (running) log(`[live-window] ${error.message}`)
+  const fits = ({ width, height }: Size) => {
+    const now = expected()
+    if (now.width !== wanted.width || now.height !== wanted.height) corrections = 0
+    wanted = now
+    return Math.abs(width - now.width) <= 2 && Math.abs(height - now.height) <= 2
   }
-  const open = (wanted: 'png' | 'jpeg') => {
-    format = wanted
+
+  /** A page on its way to another address can't be asked; it is asked again when it has arrived. */
+  const ask = (method: string, parameters?: object) => void page.call(method, parameters).catch(() => {})
+  const askAgain = (wait: number) => {
+    clearTimeout(rest)
+    if (corrections < CORRECTIONS) rest = setTimeout(() => change('png'), wait)
+    else if (corrections === CORRECTIONS) log('[live-window] a view sends no picture of its size')
+    corrections++
+  }
+  const open = (next: 'png' | 'jpeg') => {
+    format = next
     quick = 0
-    page.call('Page.startScreencast', { format, quality: MOTION_QUALITY }).catch(failed)
+    ask('Page.startScreencast', { format, quality: MOTION_QUALITY })
+    askAgain(SILENCE_MS)
   }
-  const change = (wanted: 'png' | 'jpeg') => {
-    page.call('Page.stopScreencast').catch(failed)
-    open(wanted)
+  const change = (next: 'png' | 'jpeg') => {
+    ask('Page.stopScreencast')
+    open(next)
   }
 
   const stopListening = [
     page.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId }) => {
-      const more = () => void page.call('Page.screencastFrameAck', { sessionId }).catch(failed)
+      const more = () => ask('Page.screencastFrameAck', { sessionId })
       if (!running) return
       clearTimeout(rest)
-      if (format === 'jpeg') rest = setTimeout(() => change('png'), REST_MS)
+      if (isMotion(data)) rest = setTimeout(() => change('png'), REST_MS)
+      else if (fits(pngSize(data))) corrections = 0
+      // While a view changes its size its pictures lag behind, and Chromium doesn't always send a last one that is right.
+      else askAgain(REST_MS)
       // Others take pictures of the view too, and each of theirs brings one here that shows nothing new.
       if (data === last.data) return more()
       const now = performance.now()
@@ -72,7 +107,7 @@ export function createViewPictures(
     if (!running) return
     running = false
     clearTimeout(rest)
-    page.call('Page.stopScreencast').catch(failed)
+    ask('Page.stopScreencast')
   }
 
   return {
@@ -80,11 +115,8 @@ export function createViewPictures(
       if (running) return
       running = true
       last = { data: '', at: 0 }
-      if (transparent) {
-        page
-          .call('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } })
-          .catch(failed)
-      }
+      corrections = 0
+      if (transparent) ask('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } })
       open('png')
     },
     stop,

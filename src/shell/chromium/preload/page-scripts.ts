@@ -46,6 +46,7 @@ interface PageScope {
   CustomEvent: (new (name: string, options: { detail: string }) => unknown) & { prototype: object }
   FocusEvent: new (name: string, options: { relatedTarget: Meeting; cancelable: boolean }) => unknown
   Uint8Array: { fromBase64(text: string): Uint8Array }
+  MessageChannel: new () => { port1: { onmessage: () => void }; port2: { postMessage(message: null): void } }
   console: { error(...values: unknown[]): void }
   [name: string]: unknown
 }
@@ -74,21 +75,30 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   const listeners = new Map<string, Listener[]>()
   let answers: Record<string, unknown> = {}
   let files: KnownFile[] = []
-  const take: Record<string, (...values: never[]) => void> = {
-    message(channel: string, ...values: unknown[]) {
-      for (const listener of listeners.get(channel) ?? []) {
-        try {
-          listener({}, ...values)
-        } catch (error) {
-          console.error(error)
-        }
+  // Each message gets a task of its own, as between processes: what a page awaited goes on before it hears more.
+  const { port1, port2 } = new scope.MessageChannel()
+  const { postMessage } = port2
+  const arrived: [string, ...unknown[]][] = []
+  port1.onmessage = () => {
+    const [channel, ...values] = arrived.shift()!
+    for (const listener of listeners.get(channel) ?? []) {
+      try {
+        listener({}, ...values)
+      } catch (error) {
+        console.error(error)
       }
+    }
+  }
+  const take: Record<string, (...values: never[]) => void> = {
+    message(...message: [string, ...unknown[]]) {
+      arrived.push(message)
+      apply(postMessage, port2, [null])
     },
     answers(latest: Record<string, unknown>) {
       answers = latest
     },
     files(latest: KnownFile[]) {
-      files = latest
+      files = [...latest, ...files].slice(0, 200)
     },
   }
   meeting.addEventListener('in', (event) => {

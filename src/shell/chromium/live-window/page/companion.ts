@@ -230,7 +230,8 @@ function answerPicker(id: number, value: number | string) {
     if (field.value === value) return
     field.value = value as string
   }
-  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }))
+  for (const type of ['input', 'change'])
+    field.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }))
 }
 
 // --- the menu of the right mouse button

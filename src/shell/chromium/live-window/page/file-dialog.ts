@@ -162,7 +162,10 @@ export function createFileDialog(
     } else if (event.key === 'Backspace') {
       if (listing.parent !== null) on.list(listing.parent)
     } else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
-      typed = { text: (event.timeStamp - typed.at < 800 ? typed.text : '') + event.key.toLowerCase(), at: event.timeStamp }
+      typed = {
+        text: (event.timeStamp - typed.at < 800 ? typed.text : '') + event.key.toLowerCase(),
+        at: event.timeStamp,
+      }
       const entry = entries.find((one) => one.name.toLowerCase().startsWith(typed.text))
       if (entry) choose(entry)
     } else return

@@ -98,12 +98,27 @@ const EDIT_LINES: [EditCommand, string, string][] = [
 ]
 
 /** What the right mouse button offers in a view: only what can be done there. */
-export function editLines({ editable, selection }: { editable: boolean; selection: boolean }): (MenuLine & { command?: EditCommand })[] {
+export function editLines({
+  editable,
+  selection,
+}: {
+  editable: boolean
+  selection: boolean
+}): (MenuLine & { command?: EditCommand })[] {
   const can = (command: EditCommand) =>
     command === 'copy' ? selection : command === 'cut' ? editable && selection : command === 'selectAll' || editable
   const shown = EDIT_LINES.filter(([command]) => editable || command === 'copy' || command === 'selectAll')
   return shown.flatMap(([command, label, shortcut], id) => {
-    const line = { id, label, shortcut, kind: 'normal' as const, enabled: can(command), checked: false, lines: [], command }
+    const line = {
+      id,
+      label,
+      shortcut,
+      kind: 'normal' as const,
+      enabled: can(command),
+      checked: false,
+      lines: [],
+      command,
+    }
     const rule = { ...line, kind: 'separator' as const, command: undefined }
     return editable && (command === 'cut' || command === 'selectAll') ? [rule, line] : [line]
   })

@@ -11,8 +11,7 @@ export const modifiersOf = (event: MouseEvent | KeyboardEvent): Modifiers => ({
   shift: event.shiftKey,
 })
 
-const viewOf = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>('.view') : null
+const viewOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('.view') : null)
 const idOf = (element: HTMLElement) => Number(element.dataset.view)
 
 /** Brings mouse, wheel and dropped files to the view that they are over. */
@@ -75,7 +74,14 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
       if (!element) return
       const unit = event.deltaMode === 1 ? LINE : event.deltaMode === 2 ? element.clientHeight : 1
       const [deltaX, deltaY] = [event.deltaX * unit, event.deltaY * unit]
-      tell({ type: 'wheel', view: idOf(element), ...within(element, event), deltaX, deltaY, modifiers: modifiersOf(event) })
+      tell({
+        type: 'wheel',
+        view: idOf(element),
+        ...within(element, event),
+        deltaX,
+        deltaY,
+        modifiers: modifiersOf(event),
+      })
     },
     { passive: false },
   )

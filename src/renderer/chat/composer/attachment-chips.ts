@@ -1,0 +1,71 @@
+import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
+import { el, label } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+import { type AttachmentState, type PendingAttachment, screenReadLabel } from './attachments.js'
+
+/** The address of an attached picture; null for other files. */
+function previewOf(attachment: PendingAttachment): string | null {
+  if (attachment.kind === 'data') {
+    const { mime = 'image/png', data } = attachment
+    return mime.startsWith('image/') ? `data:${mime};base64,${data}` : null
+  }
+  return mediaKind(attachment.path) === 'image' ? toMediaUrl(attachment.path) : null
+}
+
+function chip(picture: Element, name: string, removeLabel: string, remove: () => void): HTMLElement {
+  const element = el('li', 'chip')
+  const button = el('button', 'remove')
+  label(button, removeLabel)
+  button.append(icon('close'))
+  button.addEventListener('click', remove)
+  element.append(picture, el('span', 'chip-name', name), button)
+  element.title = name
+  return element
+}
+
+function pictureOf(attachment: PendingAttachment): Element {
+  const address = previewOf(attachment)
+  if (!address) return icon('file')
+  const preview = el('img')
+  preview.alt = ''
+  preview.src = address
+  preview.addEventListener('error', () => preview.replaceWith(icon('file')))
+  return preview
+}
+
+/** Draws what the next message will carry as chips that can be taken off one by one. */
+export function createAttachmentChips(
+  box: HTMLElement,
+  { remove, stopScreenRead, leave }: { remove(id: number): void; stopScreenRead(): void; leave(): void },
+) {
+  const chips = new Map<number, HTMLElement>()
+
+  /** The keyboard goes on with the next chip, or back to the message. */
+  function keepFocus(change: () => void) {
+    const at = [...box.children].findIndex((one) => one.contains(document.activeElement))
+    change()
+    if (at < 0 || box.contains(document.activeElement)) return
+    const next = box.children[Math.min(at, box.childElementCount - 1)]?.querySelector<HTMLElement>('.remove')
+    if (next) next.focus()
+    else leave()
+  }
+
+  return {
+    draw(state: AttachmentState) {
+      const ids = new Set(state.pending.map(({ id }) => id))
+      for (const id of chips.keys()) if (!ids.has(id)) chips.delete(id)
+      // A picture that stands already is not loaded again.
+      const files = state.pending.map((attachment) => {
+        const { id, name } = attachment
+        const element = chips.get(id) ?? chip(pictureOf(attachment), name, `첨부 빼기: ${name}`, () => remove(id))
+        chips.set(id, element)
+        return element
+      })
+      const screenLabel = screenReadLabel(state)
+      const screen = state.screenRead ? [chip(icon('eye'), screenLabel, `${screenLabel} 빼기`, stopScreenRead)] : []
+      screen[0]?.classList.add('screen')
+      keepFocus(() => box.replaceChildren(...screen, ...files))
+      box.hidden = box.childElementCount === 0
+    },
+  }
+}

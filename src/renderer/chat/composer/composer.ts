@@ -1,0 +1,161 @@
+import type { AppState } from '../../../shared/app-state.js'
+import { agentStatusText, statusTone } from '../../shared/agent-status.js'
+import { byId, label } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+import { composerAction } from '../composer-action.js'
+import type { Conversation } from '../conversation.js'
+import type { PageFeatures } from '../page-features.js'
+import { createAttachmentChips } from './attachment-chips.js'
+import { type AttachmentState, createAttachments } from './attachments.js'
+import { bindFileDrop, pastedFiles } from './file-drop.js'
+import { createPageReference } from './page-reference.js'
+import { createSendQueue } from './send-queue.js'
+
+/** A page that loads again gives back what was being written. */
+const DRAFT = 'draft'
+
+/** Where the user writes: the message box, what a message carries, and the buttons that send and stop. */
+export function createComposer(
+  conversation: Conversation,
+  notice: (text: string, warn?: boolean) => void,
+  agent: typeof window.agent,
+) {
+  const form = byId('form', HTMLFormElement)
+  const input = byId('input', HTMLTextAreaElement)
+  const attachButton = byId('attachBtn', HTMLButtonElement)
+  const lookButton = byId('lookBtn', HTMLButtonElement)
+  const sendButton = byId('sendBtn', HTMLButtonElement)
+  const filePath = (file: File) => agent.filePath(file)
+  let ready = false
+
+  const attachments = createAttachments(drawAttachments, notice, { filePath })
+  const chips = createAttachmentChips(byId('attachments'), {
+    remove: attachments.remove,
+    stopScreenRead: () => attachments.setScreenRead(false),
+    leave: () => input.focus(),
+  })
+  const pageReference = createPageReference(
+    byId('browserContext'),
+    { changed: attachments.setBrowserContext, notice },
+    agent,
+  )
+  const sendQueue = createSendQueue(conversation, { notice, changed: turnChanged }, agent)
+
+  function drawAttachments(state: AttachmentState) {
+    chips.draw(state)
+    lookButton.ariaPressed = String(state.screenRead)
+    const refersToPage = !byId('browserContext').hidden
+    lookButton.ariaLabel = refersToPage ? '페이지 읽기' : '화면 읽기'
+    lookButton.title = refersToPage
+      ? '연결된 업무 페이지를 읽어요. 보내면 한 번만 적용돼요.'
+      : '화면 읽기를 켜고 꺼요. 보내면 한 번만 적용돼요.'
+  }
+
+  function drawControls() {
+    const { busy } = conversation
+    input.disabled = attachButton.disabled = lookButton.disabled = !ready
+    sendButton.disabled = !ready && !busy
+    if (sendButton.classList.contains('stop') === busy && sendButton.title) return
+    sendButton.classList.toggle('stop', busy)
+    label(sendButton, busy ? '중지' : '보내기')
+    sendButton.replaceChildren(icon(busy ? 'square' : 'arrow-up'))
+  }
+
+  /** Goes back to the message, unless the user reads the conversation or has a menu open. */
+  function takeFocus() {
+    const { activeElement } = document
+    if (ready && (activeElement === document.body || activeElement?.closest('form, header'))) input.focus()
+  }
+
+  function turnChanged() {
+    drawControls()
+    if (!conversation.busy) takeFocus()
+  }
+
+  function write(text: string) {
+    input.value = text
+    keepDraft()
+  }
+  const keepDraft = () => sessionStorage.setItem(DRAFT, input.value)
+
+  function submit(steers: boolean) {
+    const text = input.value.trim()
+    if (!ready || (!text && attachments.isEmpty)) return
+    write('')
+    sendQueue.submit(text, attachments.takeAttachments(), { steers })
+  }
+
+  function answer() {
+    const text = input.value.trim()
+    if (!text) return
+    write('')
+    conversation.answer(text)
+  }
+
+  input.addEventListener('keydown', (event) => {
+    const asking = conversation.transcript.pendingAsk() !== null
+    const action = composerAction(event, { busy: conversation.busy, asking })
+    if (action === 'none' || action === 'newline') return
+    event.preventDefault()
+    if (action === 'answer') answer()
+    else submit(action === 'steer')
+  })
+  input.addEventListener('input', keepDraft)
+  input.addEventListener('paste', (event) => {
+    const files = event.clipboardData ? pastedFiles(event.clipboardData, filePath) : []
+    if (files.length === 0) return
+    event.preventDefault()
+    attachments.addFiles(files)
+  })
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    if (conversation.busy) sendQueue.cancelTurn()
+    else submit(false)
+  })
+  attachButton.addEventListener('click', async () => {
+    const files = await agent.pickFiles().catch((error: Error) => notice(error.message, true))
+    for (const file of files ?? []) attachments.addAttachment(file)
+    input.focus()
+  })
+  lookButton.addEventListener('click', () => {
+    attachments.setScreenRead(!attachments.state.screenRead)
+    input.focus()
+  })
+  bindFileDrop(
+    document.body,
+    () => ready,
+    (files) => {
+      attachments.addFiles(files)
+      input.focus()
+    },
+  )
+  agent.onPrefill((text) => {
+    write(text)
+    input.focus()
+  })
+  // The conversation has put the stored items on the page before this one hears of it.
+  agent.onRestoreConversation(sendQueue.restoreQueue)
+
+  input.value = sessionStorage.getItem(DRAFT) ?? ''
+  drawAttachments(attachments.state)
+  drawControls()
+
+  return {
+    draw(state: AppState, features: PageFeatures) {
+      const wasReady = ready
+      ready = state.agent?.status === 'ready'
+      lookButton.hidden = !features.screenReading
+      // What needs a step of the user has a card of its own.
+      byId('agentState').textContent = statusTone(state.agent?.status) === 'warn' ? agentStatusText(state) : ''
+      sendQueue.follow({ isReady: ready, isRunning: state.turn?.running ?? false })
+      drawControls()
+      if (ready && !wasReady && !conversation.busy) takeFocus()
+    },
+    askChanged() {
+      const asks = conversation.transcript.pendingAsk() !== null
+      input.placeholder = asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?'
+    },
+    cancelTurn: sendQueue.cancelTurn,
+    selectBrowserReference: pageReference.selectBrowserReference,
+  }
+}

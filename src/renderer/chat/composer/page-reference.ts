@@ -1,0 +1,55 @@
+import type { BrowserContext } from '../../../shared/browser.js'
+import { browserReference } from '../../../shared/transcript/browser-reference.js'
+import type { BrowserReference } from '../../../shared/transcript.js'
+import { el, label } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+
+/** Names the page of the work browser that the next message speaks of; a click shows it. */
+export function createPageReference(
+  chip: HTMLElement,
+  { changed, notice }: { changed(context: BrowserContext | null): void; notice(text: string, warn: boolean): void },
+  agent: Pick<typeof window.agent, 'browserContext' | 'onBrowserContext' | 'selectBrowser'>,
+) {
+  let context: BrowserContext | null = null
+  let hasNews = false
+
+  function renderBrowserContext(next: BrowserContext | null) {
+    context = next
+    const reference = browserReference(context)
+    chip.hidden = !reference
+    if (reference) {
+      const { title, hostname } = reference
+      label(chip, `이 페이지 보기: ${title} · ${hostname}`)
+      const words = el('span', 'reference-words')
+      words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname || '주소 입력 대기'))
+      chip.replaceChildren(icon('eye'), words)
+    }
+    changed(context)
+  }
+
+  /** Shows a tab that a message refers to. A stored reference finds its tab as long as that is open. */
+  async function selectBrowserReference(reference: BrowserContext | BrowserReference) {
+    const failure = '참조한 페이지를 열지 못했어요.'
+    try {
+      const answer = await agent.selectBrowser(reference as BrowserContext)
+      if (!answer?.ok) notice(answer?.error || failure, true)
+    } catch (error) {
+      notice((error as Error).message || failure, true)
+    }
+  }
+
+  chip.addEventListener('click', () => context && selectBrowserReference(context))
+  agent.onBrowserContext((next) => {
+    hasNews = true
+    renderBrowserContext(next)
+  })
+  agent.browserContext().then(
+    (current) => {
+      // What was asked for at the start may be older than what has come since.
+      if (!hasNews && current?.tabId) renderBrowserContext(current)
+    },
+    () => {},
+  )
+
+  return { selectBrowserReference }
+}

@@ -1,0 +1,180 @@
+import type { BrowserContext } from '../../../shared/browser.js'
+import type { SteerResult } from '../../../shared/sessions.js'
+import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
+import type { UserItem } from '../../../shared/transcript.js'
+import type { Conversation } from '../conversation.js'
+import { type MessageContent, NO_CONTENT } from './attachments.js'
+
+interface WaitingMessage {
+  text: string
+  content: MessageContent
+  item: UserItem
+}
+
+/** Marks of a message that has no turn of its own (yet). They are stored with the conversation. */
+const WAITING = '대기'
+const STEERED = '끼어들기'
+const DROPPED = '취소'
+
+/** How the agent says that it hasn't taken a text into its running turn. */
+const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']
+
+/** What a stored message carried, when all of it is still at hand. */
+function storedContent({ files = [], browser }: UserItem): MessageContent | null {
+  const onDisk = files.filter(({ screen }) => !screen)
+  if (browser || onDisk.some(({ source }) => !source)) return null
+  return {
+    payload: onDisk.map(({ name, source }) => ({ kind: 'path', path: source as string, name })),
+    shown: files,
+    screen: onDisk.length < files.length,
+    browser: null,
+  }
+}
+
+/**
+ * Sends messages to the agent, one turn at a time: into the running turn where the agent takes that, else after it, in
+ * the order in which they were written. `changed` hears when a turn begins or ends.
+ */
+export function createSendQueue(
+  conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
+  { notice, changed }: { notice: (text: string, warn?: boolean) => void; changed: () => void },
+  agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel'>,
+) {
+  let queue: WaitingMessage[] = []
+  let ready = false
+  /** The page of the work browser that the running turn is about. */
+  let turnBrowserContext: BrowserContext | null = null
+  /** The running turn is stopped to make room for a message, not because the user wants it to stop. */
+  let suppressCancelNotice = false
+  /** The running turn was begun by the task, not by this page. */
+  let isFollowing = false
+  let stops = 0
+
+  function addItem(text: string, tag: string | null, { shown, browser }: MessageContent) {
+    const item = conversation.transcript.addUser(text, tag, shown, browser)
+    conversation.changed(item)
+    return item
+  }
+
+  function setTag(item: UserItem, tag: string | null) {
+    item.tag = tag
+    conversation.changed(item)
+  }
+
+  function endTurn() {
+    suppressCancelNotice = false
+    isFollowing = false
+    turnBrowserContext = null
+    conversation.endTurn()
+    changed()
+    drainQueue()
+  }
+
+  async function startTurn(text: string, content: MessageContent, queued?: UserItem) {
+    if (queued) {
+      conversation.moveToEnd(queued)
+      setTag(queued, null)
+    } else {
+      addItem(text, null, content)
+    }
+    const { payload, screen, browser } = content
+    turnBrowserContext = browser
+    conversation.startTurn()
+    changed()
+    try {
+      const answer = await agent.send(text, payload, { screen, browser })
+      if (answer.error !== undefined) {
+        // A session that is gone for good has a card of its own.
+        if (!answer.closed) notice(answer.error, true)
+      } else if (answer.stopReason === 'cancelled' && !suppressCancelNotice) {
+        notice('요청이 중지됐어요. 다시 보내 주세요.')
+      }
+    } catch (error) {
+      notice((error as Error).message || '요청을 보내지 못했어요.', true)
+    }
+    endTurn()
+  }
+
+  function drainQueue() {
+    if (conversation.busy || !ready) return
+    const next = queue.shift()
+    if (next) startTurn(next.text, next.content, next.item)
+  }
+
+  function enqueue(text: string, content: MessageContent) {
+    queue.push({ text, content, item: addItem(text, WAITING, content) })
+    drainQueue()
+  }
+
+  function clearQueue() {
+    const dropped = queue
+    queue = []
+    for (const { item } of dropped) setTag(item, DROPPED)
+  }
+
+  const stopTurn = () => agent.cancel().catch((error: Error) => notice(error.message, true))
+
+  async function steer(text: string, content: MessageContent) {
+    const item = addItem(text, STEERED, content)
+    const stopsBefore = stops
+    const answer = await agent.steer(text).catch(
+      (error: Error): SteerResult => ({
+        outcome: 'failed',
+        error: error.message || '끼어들기를 보내지 못했어요.',
+      }),
+    )
+    if (!NOT_TAKEN.includes(answer.outcome)) return
+    if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
+    // After a stop nothing goes out that was written before it.
+    if (stops !== stopsBefore || !ready) return setTag(item, DROPPED)
+    setTag(item, WAITING)
+    queue.unshift({ text, content, item })
+    if (!conversation.busy) return drainQueue()
+    if (answer.outcome !== 'unsupported') return
+    suppressCancelNotice = true
+    await stopTurn()
+  }
+
+  return {
+    /** Sends a message, or keeps it until the running turn is over. `steers`: it may go into that turn. */
+    submit(text: string, content: MessageContent = NO_CONTENT, { steers = false } = {}) {
+      if (!conversation.busy) return startTurn(text, content)
+      const isPlainText = content.payload.length === 0 && !content.screen
+      if (steers && isPlainText && sameBrowserContext(content.browser, turnBrowserContext)) return steer(text, content)
+      return enqueue(text, content)
+    },
+
+    /** The user stops the turn; what waits behind it is not sent either. */
+    cancelTurn() {
+      stops += 1
+      clearQueue()
+      return stopTurn()
+    },
+
+    /** Follows the task: whether its agent takes messages, and whether it works on something. */
+    follow({ isReady, isRunning }: { isReady: boolean; isRunning: boolean }) {
+      ready = isReady
+      if (!ready) clearQueue()
+      if (isRunning && !conversation.busy) {
+        isFollowing = true
+        conversation.startTurn()
+        changed()
+      } else if (!isRunning && isFollowing) {
+        endTurn()
+      }
+    },
+
+    /** A stored conversation has been put on the page: what waited there waits on, as long as its turn still runs. */
+    restoreQueue() {
+      queue = []
+      for (const item of conversation.transcript.items) {
+        if (item.kind !== 'user' || item.tag !== WAITING) continue
+        const content = ready && conversation.busy ? storedContent(item) : null
+        if (content) queue.push({ text: item.text, content, item })
+        else setTag(item, DROPPED)
+      }
+    },
+  }
+}
+
+export type SendQueue = ReturnType<typeof createSendQueue>

@@ -1,0 +1,173 @@
+import type { AskResponse } from '../../shared/sessions.js'
+import { createTranscript, type TouchedItem } from '../../shared/transcript/transcript-model.js'
+import { turnActivity } from '../../shared/transcript/turn-activity.js'
+import type { AskItem, BrowserReference, TranscriptItem } from '../../shared/transcript.js'
+import { byId } from '../shared/elements.js'
+import { askAnswerText } from './log/ask-answers.js'
+import { createChatLog } from './log/chat-log.js'
+import { bindLogClicks } from './log/log-clicks.js'
+import { createMediaCards } from './log/media-card.js'
+import { createSaver } from './log/saver.js'
+import { createStreamScheduler } from './log/stream-scheduler.js'
+
+export interface ConversationEvents {
+  /** One line above the conversation. */
+  notice(text: string, warn?: boolean): void
+  /** A card that waits for an answer has come or ended. */
+  askChanged(): void
+  /** The page of the work browser that a message refers to was clicked. */
+  openReference(reference: BrowserReference): void
+}
+
+/** The conversation on this page: folds in what the task sends, draws it, asks the agent's questions, and saves it. */
+export function createConversation(
+  agent: typeof window.agent,
+  { notice, askChanged, openReference }: ConversationEvents,
+) {
+  const typing = byId('typing')
+  const element = byId('log')
+  let transcript = createTranscript()
+  let isBusy = false
+
+  const log = createChatLog(element, {
+    mediaCard: createMediaCards(agent),
+    openReference,
+    answer: sendAnswer,
+  })
+  // The keyboard scrolls it too.
+  element.tabIndex = 0
+  log.show(transcript.items)
+  const saver = createSaver(agent)
+  const scheduler = createStreamScheduler<TouchedItem>((items) => {
+    for (const item of items) {
+      log.draw(item)
+      saver.schedule(transcript, item)
+    }
+  })
+
+  function showActivity() {
+    if (!isBusy) return
+    byId('typingText').textContent = turnActivity(transcript.items)
+    typing.hidden = false
+  }
+
+  function changed(item: TouchedItem | null) {
+    if (!item) return
+    byId('empty').hidden = transcript.items.length > 0
+    scheduler.schedule(item)
+    showActivity()
+  }
+
+  function show(seed: unknown, id: string | null) {
+    scheduler.reset()
+    transcript = createTranscript(seed)
+    transcript.conversationId = id
+    // An agent that was cut off never ended these calls.
+    for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
+    byId('empty').hidden = transcript.items.length > 0
+    log.show(transcript.items)
+    askChanged()
+  }
+
+  /** Ends a card at once, and takes the answer back when it reached nobody. */
+  async function sendAnswer(item: AskItem, response: AskResponse | null) {
+    const answerText = askAnswerText(item.request, response)
+    if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
+    changed(item)
+    askChanged()
+    const result = await agent.answer(item.askId, response).catch(() => null)
+    if (!response || result?.ok) return
+    item.status = 'cancelled'
+    item.answerText = null
+    changed(item)
+  }
+
+  agent.onUpdate((envelope) => {
+    const item = transcript.apply(envelope)
+    const said = transcript.takeNotice()
+    if (said) notice(said)
+    if (!item) return
+    // What came before a new answer is drawn first, so that its first words wait for nothing.
+    if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()
+    changed(item)
+    const { update } = envelope
+    if ('status' in update && (update.status === 'completed' || update.status === 'failed')) scheduler.flushNow()
+  })
+  agent.onAsk(({ askId, request }) => {
+    changed(transcript.addAsk(askId, request))
+    scheduler.flushNow()
+    log.toEnd()
+    askChanged()
+  })
+  agent.onAskCancel(({ askId }) => {
+    const item = transcript.settleAsk(askId, 'cancelled')
+    if (!item) return
+    changed(item)
+    askChanged()
+  })
+  agent.onTurnRecorded(({ conversationId, turnId }) => {
+    if (conversationId === transcript.conversationId) changed(transcript.markTurn(turnId))
+  })
+  agent.onRestoreConversation((record) => {
+    if (record?.id) show(record.items, record.id)
+  })
+  agent.onSaveRequest(async () => {
+    await saver.flush()
+    agent.saved()
+  })
+  bindLogClicks(element, agent)
+
+  return {
+    /** The live model. Whoever changes one of its items tells `changed`. */
+    get transcript() {
+      return transcript
+    },
+    get busy() {
+      return isBusy
+    },
+    changed,
+
+    /** A queued message's turn begins: it moves below the last answer. */
+    moveToEnd(item: TranscriptItem) {
+      saver.schedule(transcript, item)
+      transcript.moveToEnd(item)
+      log.moveToEnd(item)
+    },
+
+    startTurn() {
+      isBusy = true
+      // Screen readers hear an answer once it is whole.
+      element.ariaBusy = 'true'
+      showActivity()
+      scheduler.flushNow()
+      log.toEnd()
+    },
+
+    endTurn() {
+      isBusy = false
+      element.ariaBusy = 'false'
+      typing.hidden = true
+      for (const group of transcript.closeOpenCalls()) changed(group)
+      scheduler.flushNow()
+    },
+
+    /** Answers the waiting card with a text from the message box; tells whether there was one. */
+    answer(text: string): boolean {
+      const item = transcript.pendingAsk()
+      if (item) log.answer(item, text)
+      return item !== null
+    },
+
+    /** The conversation that the task holds. A transcript that has one keeps it. */
+    setId(id: string | null | undefined) {
+      if (!id || transcript.conversationId) return
+      transcript.conversationId = id
+      if (transcript.items.length > 0) saver.schedule(transcript)
+    },
+
+    /** Writes what waits to be saved, before this page's task turns to something else. */
+    save: () => saver.flush(),
+  }
+}
+
+export type Conversation = ReturnType<typeof createConversation>

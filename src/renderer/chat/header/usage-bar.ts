@@ -1,0 +1,56 @@
+import { resetLabel, type StatusBarItem, statusBarItems, tone } from '../../../shared/account-usage.js'
+import type { AppState } from '../../../shared/app-state.js'
+import { el } from '../../shared/elements.js'
+
+function tooltip({ label, rows, status }: StatusBarItem): string {
+  if (rows.length === 0) return `${label} · ${status}`
+  return rows
+    .map((row) => {
+      const reset = resetLabel(row.resetsAt)
+      return `${label} ${row.label} ${Math.round(row.percent)}% 사용됨${reset && ` · ${reset}`}`
+    })
+    .join('\n')
+}
+
+function chip(item: StatusBarItem): HTMLElement {
+  const element = el('span', 'usage')
+  element.title = tooltip(item)
+  element.append(el('b', null, item.label))
+  if (item.rows.length === 0) element.append(el('span', null, item.status))
+  for (const { label, percent } of item.rows) {
+    const track = el('span', `track ${tone(percent)}`)
+    const fill = el('span')
+    fill.style.width = `${percent}%`
+    track.append(fill)
+    element.append(el('span', 'period', label), track, el('span', null, `${Math.round(percent)}%`))
+  }
+  return element
+}
+
+/** Shows how much of the accounts is used while the task rail, which shows the same, is closed. */
+export function createUsageBar(bar: HTMLElement, agent: Pick<typeof window.agent, 'onTaskRail'>) {
+  let isRailOpen = true
+  let state: AppState | null = null
+  let drawn = ''
+
+  function draw() {
+    const items = isRailOpen || !state?.accountUsage ? [] : statusBarItems(state)
+    const text = JSON.stringify(items)
+    if (text === drawn) return
+    drawn = text
+    bar.hidden = items.length === 0
+    bar.replaceChildren(...items.map(chip))
+  }
+
+  agent.onTaskRail(({ open }) => {
+    isRailOpen = open
+    draw()
+  })
+
+  return {
+    draw(next: AppState) {
+      state = next
+      draw()
+    },
+  }
+}

@@ -1,0 +1,57 @@
+/** From this length on, a part ends with the block that it is in. */
+const PART_LENGTH = 3_000
+/** Lists, tables and text without a break are rather kept whole, up to here. */
+const LONGEST = 10_000
+
+const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])\s/
+const TABLE_RULE = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
+const BOXES = /<(\/?)(?:details|div|table|section|center|blockquote|ul|ol)\b/gi
+
+/** A line, or as much of an endless one as a part may hold. */
+function lineEnd(text: string, start: number): number {
+  const end = text.indexOf('\n', start) + 1 || text.length
+  if (end - start <= LONGEST) return end
+  const space = text.lastIndexOf(' ', start + LONGEST)
+  return space > start ? space + 1 : start + LONGEST
+}
+
+/**
+ * Cuts a long answer into parts that are drawn and laid out one by one, where that does not show: between blocks, never in
+ * code. `from` keeps a beginning whole that is on screen already.
+ */
+export function cutAnswer(text: string, from = 0): string[] {
+  const parts: string[] = []
+  let start = 0
+  let fence = ''
+  let openBoxes = 0
+  /** Head of the table that the line before is in; repeated above the rest of a table that is too long. */
+  let tableHead = ''
+  let lead = ''
+  let previous = ''
+
+  for (let offset = 0, end = 0; offset < text.length; offset = end) {
+    end = lineEnd(text, offset)
+    const line = text.slice(offset, end)
+    const inTable = tableHead !== '' && line.includes('|')
+    const length = offset - start
+    const isBlock = openBoxes === 0 && !previous.trim() && /^\S/.test(line)
+    const isItem = openBoxes === 0 && length >= 2 * PART_LENGTH && LIST_ITEM.test(line)
+    if (!fence && offset >= from && (length >= LONGEST || (length >= PART_LENGTH && (isBlock || isItem)))) {
+      parts.push(lead + text.slice(start, offset))
+      start = offset
+      lead = inTable ? tableHead : ''
+      openBoxes = 0
+    }
+
+    const run = /^\s*(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1] ?? ''
+    if (!fence) fence = run
+    else if (run.startsWith(fence) && line.trim() === run) fence = ''
+    if (!fence && /^\s*</.test(line)) {
+      for (const [, closing] of line.matchAll(BOXES)) openBoxes = Math.max(0, openBoxes + (closing ? -1 : 1))
+    }
+    if (!inTable) tableHead = previous.includes('|') && TABLE_RULE.test(line) ? previous + line : ''
+    previous = line
+  }
+  parts.push(lead + text.slice(start))
+  return parts
+}

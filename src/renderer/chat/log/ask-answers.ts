@@ -1,0 +1,38 @@
+import type { AskRequest, AskResponse } from '../../../shared/sessions.js'
+
+/** How far a question card is: the question asked now, and the answers to those before it, by question id. */
+export interface AskProgress {
+  step: number
+  answers: Record<string, string[]>
+}
+
+/** The line that stays of an answered card, and is stored: what was typed in secret is not in it. */
+export function askAnswerText(
+  request: AskRequest | null | undefined,
+  response: AskResponse | null | undefined,
+): string | null {
+  if (!request || !response) return null
+  if ('approved' in response) return response.approved ? '계획 · 이대로 진행' : `계획 · 수정 요청: ${response.feedback}`
+  if (request.kind === 'plan') return null
+  return request.questions
+    .filter(({ id }) => response.answers[id])
+    .map(({ id, header, question, secret }) => {
+      return `${header || question} · ${secret ? '비공개 답변' : response.answers[id]?.join(', ')}`
+    })
+    .join(' / ')
+}
+
+/** Takes the answer to the current question. Blank answers change nothing: the same progress comes back. */
+export function askNextStep<Progress extends AskProgress>(
+  request: AskRequest,
+  progress: Progress,
+  values: string | readonly string[],
+): { progress: Progress; response: { answers: AskProgress['answers'] } | null } {
+  const questions = request.kind === 'question' ? request.questions : []
+  const question = questions[progress.step]
+  const given = [values].flat().flatMap((value) => String(value).trim() || [])
+  if (!question || given.length === 0) return { progress, response: null }
+  const answers = { ...progress.answers, [question.id]: given }
+  const step = progress.step + 1
+  return { progress: { ...progress, step, answers }, response: step < questions.length ? null : { answers } }
+}

@@ -1,0 +1,180 @@
+import type { AskQuestion, AskRequest, AskResponse } from '../../../shared/sessions.js'
+import type { AskItem } from '../../../shared/transcript.js'
+import { el } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+import { isComposing } from '../composer-action.js'
+import { type AnswerSurroundings, createAnswerView } from './answer-view.js'
+import { type AskProgress, askNextStep } from './ask-answers.js'
+import type { Draw } from './item-views.js'
+
+export interface AskView {
+  draw: Draw
+  /** Takes what was typed outside of the card, in the message box. */
+  answer(text: string): void
+}
+/** null skips the card. */
+type Send = (response: AskResponse | null) => void
+
+function head(chip: string, text: string | null, position: string | null): HTMLElement {
+  const line = el('div', 'ahead')
+  if (chip) line.append(el('span', 'achip', chip))
+  if (text) line.append(el('span', null, text))
+  if (position) line.append(el('span', 'astep', position))
+  return line
+}
+
+function textField({ secret, question }: AskQuestion): HTMLInputElement {
+  const field = el('input', 'afield')
+  field.type = secret ? 'password' : 'text'
+  field.placeholder = secret ? '비공개로 입력해 주세요' : '직접 입력'
+  field.autocomplete = 'off'
+  field.ariaLabel = `${question} ${field.placeholder}`
+  return field
+}
+
+/** Asks the agent's questions one at a time. */
+function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 'question' }, send: Send) {
+  let progress: AskProgress = { step: 0, answers: {} }
+  let picked: string[] = []
+
+  function answer(values: string[]) {
+    const next = askNextStep({ kind: 'question', questions }, progress, values)
+    if (next.response) {
+      send(next.response)
+    } else if (next.progress !== progress) {
+      progress = next.progress
+      picked = []
+      const hadFocus = element.contains(document.activeElement)
+      draw()
+      if (hadFocus) element.querySelector<HTMLElement>('.aopt, .afield')?.focus()
+    }
+  }
+
+  function draw() {
+    const question = questions[progress.step]
+    if (!question) return
+    const { multiSelect, options = [] } = question
+    const field = question.allowOther || options.length === 0 ? textField(question) : null
+    const submit = () => {
+      const typed = field?.value.trim()
+      const values = [...picked, ...(typed ? [typed] : [])]
+      if (values.length > 0) answer(values)
+      else field?.focus()
+    }
+    field?.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || isComposing(event)) return
+      event.preventDefault()
+      submit()
+    })
+
+    const choices = options.map(({ label, description }) => {
+      const choice = el('button', 'aopt')
+      choice.append(el('span', null, label), ...(description ? [el('small', null, description)] : []))
+      if (multiSelect) choice.ariaPressed = 'false'
+      choice.addEventListener('click', () => {
+        if (!multiSelect) {
+          answer([label])
+          return
+        }
+        const isOn = !picked.includes(label)
+        picked = isOn ? [...picked, label] : picked.filter((one) => one !== label)
+        choice.classList.toggle('on', isOn)
+        choice.ariaPressed = String(isOn)
+      })
+      return choice
+    })
+
+    const actions = el('div', 'aact')
+    const skip = el('button', 'button ghost', '건너뛰기')
+    skip.addEventListener('click', () => send(null))
+    actions.append(skip)
+    if (multiSelect || field) {
+      const isLast = progress.step === questions.length - 1
+      const next = el('button', 'button primary', isLast ? '보내기' : '다음')
+      next.addEventListener('click', submit)
+      actions.append(next)
+    }
+
+    const position = questions.length > 1 ? `${progress.step + 1}/${questions.length}` : null
+    element.ariaLabel = question.question
+    element.replaceChildren(
+      ...(question.header || position ? [head(question.header, null, position)] : []),
+      el('div', 'aq', question.question),
+      ...choices,
+      ...(field ? [field] : []),
+      actions,
+    )
+  }
+
+  return { draw, answer: (text: string) => answer([...picked, text]) }
+}
+
+function planCard(element: HTMLElement, plan: string | undefined, send: Send, surroundings: AnswerSurroundings) {
+  const revise = (text: string) => {
+    if (text.trim()) send({ approved: false, feedback: text.trim() })
+  }
+  function draw() {
+    const body = el('div', 'aplan msg agent')
+    const feedback = el('textarea', 'afield')
+    feedback.rows = 2
+    feedback.placeholder = '고칠 점이 있으면 적어 주세요'
+    feedback.ariaLabel = feedback.placeholder
+    const change = el('button', 'button', '수정 요청')
+    change.addEventListener('click', () => {
+      if (feedback.value.trim()) revise(feedback.value)
+      else feedback.focus()
+    })
+    const approve = el('button', 'button primary', '이대로 진행')
+    approve.addEventListener('click', () => send({ approved: true }))
+    const actions = el('div', 'aact')
+    actions.append(change, approve)
+    element.ariaLabel = '계획을 확인해 주세요'
+    element.replaceChildren(
+      head('계획', '계획을 확인해 주세요', null),
+      plan ? body : el('p', 'muted', '계획 본문을 받지 못했어요.'),
+      feedback,
+      actions,
+    )
+    // A long plan scrolls inside the card, and the keyboard reaches it there.
+    body.tabIndex = 0
+    if (plan) createAnswerView(body, surroundings).update(plan)
+  }
+  return { draw, answer: revise }
+}
+
+/** Shows what the agent asks as a card until it is answered, then as one line. */
+export function createAskView(
+  element: HTMLElement,
+  item: AskItem,
+  send: Send,
+  surroundings: AnswerSurroundings,
+): AskView {
+  const { request } = item
+  const card =
+    request.kind === 'plan' ? planCard(element, request.plan, send, surroundings) : questionCard(element, request, send)
+  element.role = 'group'
+  let isOpen = false
+
+  return {
+    answer: card.answer,
+    draw() {
+      if (item.status === 'pending') {
+        // Its own progress is the card's; the item says nothing new until it ends.
+        if (!isOpen) card.draw()
+        isOpen = true
+        element.className = 'ask'
+        return
+      }
+      const hadFocus = element.contains(document.activeElement)
+      const isAnswered = item.status === 'answered'
+      const text = isAnswered ? item.answerText || '답했어요' : '답하지 않고 넘어갔어요'
+      element.className = 'ask-done'
+      element.ariaLabel = null
+      element.replaceChildren(icon(isAnswered ? 'check' : 'close'), el('span', null, text))
+      if (!hadFocus) return
+      // The control that had the focus is gone: the next Tab goes on from here, not from the top of the page.
+      element.tabIndex = -1
+      element.focus({ preventScroll: true })
+    },
+  }
+}

@@ -1,0 +1,195 @@
+/** Draws the charts that agents put into answers: they give the kind and the data, the look is the app's. */
+
+export const MAX_LABELS = 200
+export const MAX_SERIES = 4
+const MARKER_MAX_POINTS = 12
+const MAX_X_LABELS = 5
+const DEFAULT_WIDTH = 320
+const MIN_WIDTH = 160
+const FONT = 12
+const SMALL_FONT = 11
+const GAP = 8
+
+export interface ChartSpec {
+  type: 'bar' | 'line'
+  title: string
+  unit: string
+  labels: string[]
+  series: { name: string; data: (number | null)[] }[]
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+const textOf = (value: unknown): string => {
+  if (value === null || value === undefined) return ''
+  return typeof value === 'object' ? JSON.stringify(value) : String(value)
+}
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+
+/** The chart that a value describes, or null when any part of it breaks a rule. */
+export function normalizeChart(spec: unknown): ChartSpec | null {
+  if (!isObject(spec) || (spec.type !== 'bar' && spec.type !== 'line')) return null
+  const { type, title, unit, labels, series } = spec
+  if (!Array.isArray(labels) || labels.length === 0 || labels.length > MAX_LABELS) return null
+  if (!Array.isArray(series) || series.length === 0 || series.length > MAX_SERIES) return null
+  const lowest = type === 'bar' ? 0 : Number.NEGATIVE_INFINITY
+  const isCell = (value: unknown) => value === null || (Number.isFinite(value) && Number(value) >= lowest)
+  const isSeries = (one: unknown) =>
+    isObject(one) && Array.isArray(one.data) && one.data.length === labels.length && one.data.every(isCell)
+  if (!series.every(isSeries) || !series.some(({ data }) => data.some(isNumber))) return null
+  return {
+    type,
+    title: textOf(title),
+    unit: textOf(unit),
+    labels: labels.map(textOf),
+    series: series.map(({ name, data }) => ({ name: textOf(name), data })),
+  }
+}
+
+const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?? sign)
+
+const korean = new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' })
+const formatted = (value: number) => korean.format(value)
+/** A coordinate. */
+const at = (value: number) => String(Math.round(value * 10) / 10)
+
+/** Close enough for columns: letters of East Asia fill a square, others about half of it. */
+const widthOf = (text: string, font: number) =>
+  [...text].reduce((width, character) => width + (character.charCodeAt(0) > 0x2e7f ? font : 0.56 * font), 0)
+const widest = (texts: readonly string[], font: number) => Math.max(...texts.map((text) => widthOf(text, font)))
+
+function clipped(text: string, room: number): string {
+  if (widthOf(text, FONT) <= room) return text
+  const characters = [...text]
+  while (characters.length > 1 && widthOf(`${characters.join('')}…`, FONT) > room) characters.pop()
+  return `${characters.join('')}…`
+}
+
+const written = (kind: string, x: number, y: number, text: string, anchor?: 'middle' | 'end') =>
+  `<text class="${kind}" x="${at(x)}" y="${at(y)}"${anchor ? ` text-anchor="${anchor}"` : ''}${
+    kind === 'xl' ? '' : ' dominant-baseline="central"'
+  }>${escaped(text)}</text>`
+
+interface Drawing {
+  height: number
+  shapes: string[]
+}
+
+/** Bars lie: long names, and many of them, only make the chart taller. */
+function drawBars({ labels, series }: ChartSpec, width: number): Drawing {
+  const values = series.flatMap(({ data }) => data.filter(isNumber))
+  const largest = Math.max(...values)
+  const labelColumn = Math.min(Math.ceil(0.36 * width), Math.ceil(widest(labels, FONT)) + 4)
+  const valueColumn = Math.ceil(widest(values.map(formatted), SMALL_FONT)) + GAP
+  const left = labelColumn + GAP
+  const longest = Math.max(20, width - left - valueColumn)
+  const bar = series.length === 1 ? 14 : 10
+  const group = series.length * bar + (series.length - 1) * 2 + 10
+  const shapes = labels.flatMap((label, row) => {
+    const top = 2 + row * group
+    const bars = series.flatMap(({ data }, index) => {
+      const value = data[row]
+      if (!isNumber(value)) return []
+      const y = top + index * (bar + 2)
+      const length = largest === 0 ? 0 : (value / largest) * longest
+      return [
+        `<rect class="s${index}" x="${at(left)}" y="${at(y)}" width="${at(length)}" height="${bar}" rx="2"/>`,
+        written('vl', left + length + 4, y + bar / 2, formatted(value)),
+      ]
+    })
+    return [written('cl', labelColumn, top + (group - 10) / 2, clipped(label, labelColumn - 4), 'end'), ...bars]
+  })
+  return { height: labels.length * group + 2, shapes }
+}
+
+/** From the lowest to the highest value in round steps. A line needs no zero below it, or its trend would look flat. */
+function scaleOf(values: readonly number[]) {
+  let low = Math.min(...values)
+  let high = Math.max(...values)
+  if (!(low >= 0 && high - low < high / 2)) low = Math.min(0, low)
+  if (high === low) high = low + 1
+  const rough = (high - low) / 2
+  const power = 10 ** Math.floor(Math.log10(rough))
+  const step = power * ([5, 2].find((times) => rough / power >= times) ?? 1)
+  // 0.3 / 0.1 is a little less than 3.
+  const first = Math.floor(low / step + 1e-9)
+  const last = Math.ceil(high / step - 1e-9)
+  const middle = first + Math.floor((last - first) / 2)
+  const ticks = [...new Set([first, middle, last])].map((count) => count * step)
+  return { low: first * step, high: last * step, ticks }
+}
+
+/** The stretches of a line between its empty cells. */
+function runsOf(points: ([number, number] | null)[]): [number, number][][] {
+  const runs: [number, number][][] = [[]]
+  for (const point of points) {
+    if (point) runs.at(-1)?.push(point)
+    else runs.push([])
+  }
+  return runs
+}
+
+function drawLines({ labels, series }: ChartSpec, width: number): Drawing {
+  const { low, high, ticks } = scaleOf(series.flatMap(({ data }) => data.filter(isNumber)))
+  const tickColumn = Math.ceil(widest(ticks.map(formatted), SMALL_FONT)) + 6
+  const [left, right, top, bottom] = [tickColumn + 4, width - GAP, 8, 146]
+  const last = labels.length - 1
+  const xOf = (index: number) => (last === 0 ? (left + right) / 2 : left + (index * (right - left)) / last)
+  const yOf = (value: number) => bottom - ((value - low) / (high - low)) * (bottom - top)
+
+  const grid = ticks.flatMap((tick) => [
+    `<line class="grid" x1="${at(left)}" y1="${at(yOf(tick))}" x2="${at(right)}" y2="${at(yOf(tick))}"/>`,
+    written('yl', tickColumn, yOf(tick), formatted(tick), 'end'),
+  ])
+  const lines = series.flatMap(({ data }, index) => {
+    const points = data.map((value, position): [number, number] | null =>
+      isNumber(value) ? [xOf(position), yOf(value)] : null,
+    )
+    const drawn = runsOf(points)
+      .filter((run) => run.length > 1)
+      .map((run) => `<polyline class="s${index}" points="${run.map(([x, y]) => `${at(x)},${at(y)}`).join(' ')}"/>`)
+    const markers = labels.length > MARKER_MAX_POINTS ? [] : points.filter((point) => point !== null)
+    return [...drawn, ...markers.map(([x, y]) => `<circle class="s${index}" cx="${at(x)}" cy="${at(y)}" r="3"/>`)]
+  })
+  const count = Math.min(labels.length, MAX_X_LABELS)
+  const places = Array.from({ length: count }, (_, index) => Math.round((index * last) / Math.max(1, count - 1)))
+  const names = [...new Set(places)].map((place) => {
+    const anchor = last > 0 && place === 0 ? undefined : last > 0 && place === last ? 'end' : 'middle'
+    return written('xl', xOf(place), 164, labels[place] ?? '', anchor)
+  })
+  return { height: 170, shapes: [...grid, ...lines, ...names] }
+}
+
+function caption({ title, unit, series }: ChartSpec): string {
+  const keys = series.map(
+    ({ name }, index) => `<span class="key s${index}">${escaped(name) || `계열 ${index + 1}`}</span>`,
+  )
+  if (!title && !unit && keys.length === 1) return ''
+  return [
+    `<figcaption><span class="title">${escaped(title)}</span>`,
+    unit && `<span class="unit">${escaped(unit)}</span>`,
+    keys.length > 1 && `<span class="legend">${keys.join('')}</span>`,
+    '</figcaption>',
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+/** The chart as markup, or null when the value describes none. */
+export function renderChart(spec: unknown, { width }: { width?: number } = {}): string | null {
+  const chart = normalizeChart(spec)
+  if (!chart) return null
+  const room = Math.max(MIN_WIDTH, Math.floor(Number(width) || DEFAULT_WIDTH))
+  const { height, shapes } = (chart.type === 'bar' ? drawBars : drawLines)(chart, room)
+  const name = escaped(chart.title) || (chart.type === 'bar' ? '막대 차트' : '선 차트')
+  return `<figure class="chart">${caption(chart)}<svg viewBox="0 0 ${room} ${height}" width="100%" role="img" aria-label="${name}">${shapes.join('')}</svg></figure>`
+}
+
+/** The chart of a code block's text, or null while the text is incomplete or no chart. */
+export function chartFromJson(text: string | null | undefined, options?: { width?: number }): string | null {
+  try {
+    return renderChart(JSON.parse(text ?? ''), options)
+  } catch {
+    return null
+  }
+}

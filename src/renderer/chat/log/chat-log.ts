@@ -1,0 +1,156 @@
+import type { AskResponse } from '../../../shared/sessions.js'
+import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
+import type { AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
+import { el } from '../../shared/elements.js'
+import { type AnswerSurroundings, createAnswerView } from './answer-view.js'
+import { createAskView } from './ask-view.js'
+import { followEnd } from './follow-end.js'
+import { type Draw, planView, reviewView, thoughtView, toolsView, userView } from './item-views.js'
+import { watchNearScreen } from './near-screen.js'
+
+export interface ChatLogOptions {
+  mediaCard: AnswerSurroundings['mediaCard']
+  openReference(reference: BrowserReference): void
+  /** null skips the card. */
+  answer(item: AskItem, response: AskResponse | null): void
+}
+
+interface ItemView {
+  element: HTMLElement
+  draw: Draw
+  answer?(text: string): void
+}
+
+/** How many items are drawn at a time: the newest first, earlier ones when the reader gets near them. */
+const STRETCH = 40
+
+/** Draws a conversation, one element an item, in the order of its list. */
+export function createChatLog(log: HTMLElement, { mediaCard, openReference, answer }: ChatLogOptions) {
+  const views = new Map<TranscriptItem, ItemView>()
+  const end = followEnd(log)
+  const whenNear = watchNearScreen(log)
+  const top = el('div', 'earlier')
+  let items: readonly TranscriptItem[] = []
+  /** Items above those that are drawn. */
+  let earlier: TranscriptItem[] = []
+
+  const surroundings: AnswerSurroundings = {
+    mediaCard,
+    whenNear,
+    chartWidth: () => Math.max(240, (log.clientWidth || 360) - 54),
+  }
+
+  function createView(element: HTMLElement, item: TranscriptItem): Omit<ItemView, 'element'> {
+    switch (item.kind) {
+      case 'user':
+        return { draw: userView(element, item, openReference) }
+      case 'agent': {
+        element.className = 'msg agent'
+        element.role = 'article'
+        element.ariaLabel = '답변'
+        const view = createAnswerView(element, surroundings)
+        return { draw: () => view.update(item.markdown) }
+      }
+      case 'thought':
+        return { draw: thoughtView(element, item) }
+      case 'tools':
+        return { draw: toolsView(element, item) }
+      case 'plan':
+        return { draw: planView(element, item) }
+      case 'ask':
+        return createAskView(element, item, (response) => answer(item, response), surroundings)
+      case 'review':
+        return { draw: reviewView(element, item) }
+      default:
+        return { draw() {} }
+    }
+  }
+
+  /** Before the next item that is drawn, else last of all, above the line that tells what the agent does. */
+  function place(element: HTMLElement, item: TranscriptItem) {
+    for (let index = items.lastIndexOf(item) + 1; index > 0 && index < items.length; index += 1) {
+      const next = views.get(items[index] as TranscriptItem)
+      if (next) {
+        next.element.before(element)
+        return
+      }
+    }
+    log.lastElementChild?.before(element)
+  }
+
+  function addView(item: TranscriptItem): ItemView {
+    const element = el('div')
+    element.dataset.id = item.id
+    const view = { element, ...createView(element, item) }
+    place(element, item)
+    views.set(item, view)
+    end.observe(element)
+    return view
+  }
+
+  function draw(item: TranscriptItem) {
+    try {
+      const view = views.get(item) ?? addView(item)
+      view.draw()
+    } catch (error) {
+      // One item that cannot be drawn must not take the others with it.
+      console.error('render', error)
+    }
+  }
+
+  function remove(id: string) {
+    for (const [item, { element }] of views) {
+      if (item.id !== id) continue
+      end.forget(element)
+      element.remove()
+      views.delete(item)
+    }
+  }
+
+  function drawEarlier() {
+    const fromEnd = log.scrollHeight - log.scrollTop
+    for (const item of earlier.splice(-STRETCH)) draw(item)
+    log.scrollTop = log.scrollHeight - fromEnd
+    if (earlier.length > 0) whenNear(top, drawEarlier)
+    else top.remove()
+  }
+
+  return {
+    /** Draws a changed item. */
+    draw(item: TouchedItem) {
+      if (item.removed) remove(item.id)
+      else if (!earlier.includes(item)) draw(item)
+    },
+    isDrawn: (item: TranscriptItem) => views.has(item),
+
+    /** Shows another list, which stays the one whose order counts. */
+    show(list: readonly TranscriptItem[]) {
+      for (const { element } of views.values()) {
+        end.forget(element)
+        element.remove()
+      }
+      views.clear()
+      items = list
+      earlier = list.slice(0, -STRETCH)
+      for (const item of list.slice(-STRETCH)) draw(item)
+      if (earlier.length > 0) {
+        const first = views.values().next().value
+        first?.element.before(top)
+        whenNear(top, drawEarlier)
+      }
+      end.toEnd()
+    },
+
+    /** The item has moved to the end of the list. */
+    moveToEnd(item: TranscriptItem) {
+      const view = views.get(item)
+      if (view) log.lastElementChild?.before(view.element)
+    },
+
+    toEnd: end.toEnd,
+    /** Hands what was typed in the message box to a waiting card. */
+    answer: (item: AskItem, text: string) => views.get(item)?.answer?.(text),
+  }
+}
+
+export type ChatLog = ReturnType<typeof createChatLog>

@@ -1,0 +1,75 @@
+/** Closer than this to the end, the reader counts as being there. */
+const AT_END = 40
+/** A scroll that has not moved for so long is over, also where the browser does not say so. */
+const SCROLL_PAUSE_MS = 150
+
+/**
+ * Keeps the end of a scrolled list in view while its content grows, as long as the reader is there. Away from the end the
+ * browser holds the place that is being read.
+ */
+export function followEnd(list: HTMLElement) {
+  let following = true
+  /** Where the last step to the end has led. The scroll event that it causes says nothing about the reader. */
+  let ownPlace = -1
+  let scrolledAt = Number.NEGATIVE_INFINITY
+  let isPressing = false
+  let opened = false
+
+  const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < AT_END
+
+  function setFollowing(next: boolean) {
+    following = next
+    list.style.overflowAnchor = next ? 'none' : 'auto'
+  }
+
+  function keepUp() {
+    // A step to the end would stop a scroll that has just begun, and nobody could get away from a fast answer.
+    if (!following || isPressing || performance.now() - scrolledAt < SCROLL_PAUSE_MS) return
+    list.scrollTop = list.scrollHeight
+    ownPlace = list.scrollTop
+  }
+
+  // Sizes change with text, pictures, fonts and the panel's width; all of it is known here before the screen shows it.
+  const sizes = new ResizeObserver(() => {
+    if (opened) setFollowing(isAtEnd())
+    opened = false
+    keepUp()
+  })
+  sizes.observe(list)
+
+  list.addEventListener('scroll', () => {
+    if (list.scrollTop === ownPlace) return
+    ownPlace = -1
+    scrolledAt = performance.now()
+    setFollowing(isAtEnd())
+  })
+  list.addEventListener('scrollend', () => {
+    scrolledAt = Number.NEGATIVE_INFINITY
+    keepUp()
+  })
+  // Text must not move away under a selection that is being made. A press on the scroll bar never tells its end.
+  list.addEventListener('pointerdown', ({ target }) => {
+    isPressing = target !== list
+  })
+  for (const end of ['pointerup', 'pointercancel', 'blur']) {
+    window.addEventListener(end, () => {
+      isPressing = false
+      keepUp()
+    })
+  }
+  // What the reader opens grows below; its head stays where it was clicked.
+  list.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('summary')) opened = true
+  })
+
+  return {
+    observe: (element: Element) => sizes.observe(element),
+    forget: (element: Element) => sizes.unobserve(element),
+    /** Goes to the end and follows it from now on. */
+    toEnd() {
+      setFollowing(true)
+      scrolledAt = Number.NEGATIVE_INFINITY
+      keepUp()
+    },
+  }
+}

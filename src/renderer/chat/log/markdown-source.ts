@@ -1,0 +1,53 @@
+/** Closed by as many backticks as opened it; an open one, as in an answer that still grows, reaches to the line's end. */
+const CODE_SPANS = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|`.*$/g
+const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<]*/g
+const SINGLE_TILDE = /(?<![~\\])~(?!~)/g
+const CJK = String.raw`[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]`
+/** Bold text, whose signs are two of `mark`, with the letter of these scripts that follows it directly. */
+const boldText = (mark: string) => {
+  const signs = mark + mark
+  return new RegExp(
+    String.raw`(?<![\\${mark}])${signs}(?![\s${mark}])((?:(?!${signs}).)+)(?<!\s)${signs}(?!${mark})(?=(${CJK})?)`,
+    'gu',
+  )
+}
+const BOLD = [boldText(String.raw`\*`), boldText('_')]
+
+/** Changes the text between the parts that a pattern finds. */
+function changeBetween(text: string, kept: RegExp, change: (part: string) => string): string {
+  let changed = ''
+  let end = 0
+  for (const { 0: part, index } of text.matchAll(kept)) {
+    changed += change(text.slice(end, index)) + part
+    end = index + part.length
+  }
+  return changed + change(text.slice(end))
+}
+
+function fixText(text: string): string {
+  // One tilde is a range of dates or numbers, never struck-through text.
+  let fixed = text.replace(SINGLE_TILDE, '\\~')
+  // "**1.5%**예요": between a sign and a letter, the closing asterisks would stay asterisks.
+  for (const pattern of BOLD) {
+    fixed = fixed.replace(pattern, (whole, inner: string, letter?: string) =>
+      letter ? `<strong>${inner}</strong>` : whole,
+    )
+  }
+  return fixed
+}
+
+/** Rewrites the places where Markdown's rules go wrong in Korean. Code and addresses stay as they are. */
+export function preprocessMarkdown(source: string): string {
+  let fence = ''
+  const lines = source.split('\n').map((line) => {
+    if (fence) {
+      const [, run = ''] = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(line) ?? []
+      if (run.startsWith(fence)) fence = ''
+      return line
+    }
+    fence = /^ {0,3}(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1] ?? ''
+    if (fence || /^(?: {4}|\t)/.test(line)) return line
+    return changeBetween(line, CODE_SPANS, (text) => changeBetween(text, ADDRESSES, fixText))
+  })
+  return lines.join('\n')
+}

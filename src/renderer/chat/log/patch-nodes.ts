@@ -1,0 +1,56 @@
+/** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address. */
+export const isSameCard = (old: Element, fresh: Element): boolean =>
+  old.matches('.media') &&
+  fresh.matches('.media') &&
+  old.getAttribute('data-source') === fresh.getAttribute('data-source')
+
+function patchAttributes(old: Element, fresh: Element) {
+  for (const { name } of [...old.attributes]) if (!fresh.hasAttribute(name)) old.removeAttribute(name)
+  for (const { name, value } of fresh.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value)
+}
+
+/** Changes only the end that differs, so that a selection in the rest of the text stays. */
+function patchText(old: CharacterData, fresh: string) {
+  if (old.data === fresh) return
+  if (fresh.startsWith(old.data)) {
+    old.appendData(fresh.slice(old.length))
+    return
+  }
+  let same = 0
+  while (same < old.length && old.data[same] === fresh[same]) same += 1
+  old.replaceData(same, old.length - same, fresh.slice(same))
+}
+
+function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
+  if (old.isEqualNode(fresh)) return old
+  if (old instanceof CharacterData && fresh instanceof CharacterData) {
+    patchText(old, fresh.data)
+    return old
+  }
+  if (old instanceof Element && fresh instanceof Element && old.nodeName === fresh.nodeName) {
+    if (isSameCard(old, fresh)) return old
+    if (!old.matches('.media') && !fresh.matches('.media')) {
+      // Whether it is open is the reader's choice by now.
+      if (old.localName !== 'details') patchAttributes(old, fresh)
+      patchNodes(old, [...old.childNodes], [...fresh.childNodes])
+      return old
+    }
+  }
+  old.replaceWith(fresh)
+  return fresh
+}
+
+/**
+ * Turns the last nodes of an element into new ones and keeps what is alike: text that the reader has selected, focus, opened
+ * parts and loaded pictures survive while an answer grows. Tells which nodes stand there now.
+ */
+export function patchNodes(parent: Element, old: readonly ChildNode[], fresh: readonly ChildNode[]): ChildNode[] {
+  const shown = fresh.map((node, index) => {
+    const place = old[index]
+    if (place) return patchNode(place, node)
+    parent.append(node)
+    return node
+  })
+  for (const node of old.slice(fresh.length)) node.remove()
+  return shown
+}

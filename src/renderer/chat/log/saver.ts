@@ -1,0 +1,54 @@
+import type { TouchedItem, Transcript } from '../../../shared/transcript/transcript-model.js'
+
+const QUIET_MS = 500
+/** An answer that never pauses is saved too: after a crash at most this much of it is missing. */
+const LONGEST_MS = 1_000
+
+interface Waiting {
+  transcript: Transcript
+  id: string
+  /** The first item that has changed since the last save. */
+  from: number
+  since: number
+  timer: ReturnType<typeof setTimeout>
+}
+
+/**
+ * Saves a conversation once it calms down. Each save belongs to the transcript that it was asked for, and carries only what
+ * has changed, so that a long conversation streams as smoothly as a short one.
+ */
+export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>) {
+  let waiting: Waiting | null = null
+  /** The task holds all that was saved before, and takes parts. */
+  let takesParts: Transcript | null = null
+
+  async function flush(): Promise<void> {
+    if (!waiting) return
+    const { transcript, id, timer } = waiting
+    const from = takesParts === transcript ? waiting.from : 0
+    clearTimeout(timer)
+    waiting = null
+    const { length } = transcript.items
+    const payload = { id, items: transcript.items.slice(from), ...(from > 0 && { from }) }
+    const answer = await agent.saveConversation(payload).catch((error) => console.warn('save', error))
+    takesParts = answer?.saved && answer.count === length ? transcript : null
+    // The task no longer holds what this part belongs to.
+    if (from > 0 && !takesParts) schedule(transcript)
+  }
+
+  /** `item` is the one that has changed; without it, all may have. */
+  function schedule(transcript: Transcript, item?: TouchedItem) {
+    const id = transcript.conversationId
+    if (!id) return
+    if (waiting && waiting.transcript !== transcript) flush()
+    const now = performance.now()
+    const since = waiting?.since ?? now
+    const index = item ? transcript.items.lastIndexOf(item) : 0
+    const from = Math.max(0, Math.min(index, waiting?.from ?? index))
+    clearTimeout(waiting?.timer)
+    const timer = setTimeout(flush, Math.max(0, Math.min(QUIET_MS, since + LONGEST_MS - now)))
+    waiting = { transcript, id, from, since, timer }
+  }
+
+  return { schedule, flush }
+}

@@ -1,0 +1,86 @@
+import { shortModelName } from '../../../shared/option-words.js'
+import type { ConversationMeta } from '../../../shared/tasks.js'
+import { byId, el, label } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+import { vendorLabel } from '../../shared/vendor-label.js'
+import type { MenuTools } from './menu-tools.js'
+import { bindPopover, redraw } from './popover.js'
+
+const time = new Intl.DateTimeFormat('ko-KR', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+const historyWhen = (stamp: number | null | undefined) => time.format(stamp ?? 0)
+
+export function historyMeta({ updatedAt, vendor, modelName, model, count }: Partial<ConversationMeta>): string {
+  const parts = [historyWhen(updatedAt), vendor && vendorLabel(vendor), shortModelName(modelName || model)]
+  return [...parts, `항목 ${count ?? 0}개`].filter(Boolean).join(' · ')
+}
+
+/** Lists the conversations on this computer, to open or to delete them. */
+export function createHistoryMenu(
+  { getState, notice, save, ask }: MenuTools,
+  agent: Pick<typeof window.agent, 'listConversations' | 'deleteConversation' | 'openTask'>,
+) {
+  const menu = byId('historyMenu')
+  const list = byId('historyList')
+  const question = byId('deleteQuestion', HTMLDialogElement)
+  let drawing = 0
+
+  async function openConversation(id: string) {
+    // The order of the two requests is enough: nothing here is lost by the other task's opening.
+    save()
+    const answer = await ask(agent.openTask(id))
+    if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
+  }
+
+  function confirmRemoval(): Promise<boolean> {
+    question.returnValue = ''
+    question.showModal()
+    return new Promise((done) => {
+      question.addEventListener('close', () => done(question.returnValue === 'yes'), { once: true })
+    })
+  }
+
+  async function remove(id: string) {
+    if (!(await confirmRemoval())) return
+    const answer = await ask(agent.deleteConversation(id))
+    if (!answer.ok) notice(`대화를 지우지 못했어요: ${answer.error || '알 수 없는 이유'}`, true)
+    await draw()
+  }
+
+  function historyRow(conversation: ConversationMeta): HTMLElement {
+    const { id } = conversation
+    const title = conversation.title || '제목 없는 대화'
+    const line = el('div', 'line')
+    const button = el('button', 'row')
+    const words = el('span', 'words')
+    words.append(el('span', 'name', title), el('small', null, historyMeta(conversation)))
+    button.append(words)
+    button.title = title
+    button.dataset.key = id
+    button.addEventListener('click', () => {
+      menu.hidePopover()
+      openConversation(id)
+    })
+    const removal = el('button', 'remove')
+    label(removal, '삭제')
+    removal.ariaLabel = `${title} 삭제`
+    removal.append(icon('trash'))
+    removal.addEventListener('click', () => remove(id))
+    line.append(button, removal)
+    return line
+  }
+
+  async function draw() {
+    drawing += 1
+    const current = drawing
+    const conversations = await agent.listConversations().catch(() => [])
+    // A slow list must not replace a newer one.
+    if (current !== drawing) return
+    const past = (conversations ?? []).filter(({ id }) => id !== getState()?.conversationId)
+    const now = el('button', 'row current', '지금 대화')
+    now.dataset.key = 'current'
+    now.addEventListener('click', () => menu.hidePopover())
+    redraw(list, [now, ...(past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')])])
+  }
+
+  bindPopover(menu, draw)
+}

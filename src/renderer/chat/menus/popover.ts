@@ -1,0 +1,40 @@
+/** What can have the focus in a menu, in reading order. */
+const FOCUSABLE = 'button:not(:disabled), input'
+
+/**
+ * Prepares a menu that hangs on its button. The browser opens and closes it: by its button, by a click elsewhere and by
+ * Esc, one menu at a time. `draw` fills it each time it opens.
+ */
+export function bindPopover(menu: HTMLElement, draw: () => void): void {
+  menu.addEventListener('beforetoggle', (event) => {
+    if (event.newState === 'open') draw()
+  })
+  // The keyboard goes into the menu at once; Esc brings it back to the button.
+  menu.tabIndex = -1
+  menu.addEventListener('toggle', (event) => {
+    if (event.newState === 'open' && !menu.contains(document.activeElement)) menu.focus()
+  })
+  // The arrows walk through the rows, and skip the small buttons at their ends.
+  menu.addEventListener('keydown', (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    const focused = event.target
+    if (!step || event.defaultPrevented || event.isComposing || !(focused instanceof HTMLElement)) return
+    event.preventDefault()
+    const list = focused.closest('[role="menu"]') ?? menu
+    const rows = [...list.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+      (row) => row.checkVisibility() && !row.matches('.remove, [role="tab"]'),
+    )
+    const at = rows.indexOf(focused.closest('.line')?.querySelector('button') ?? focused)
+    rows[at < 0 && step < 0 ? rows.length - 1 : at + step]?.focus()
+  })
+}
+
+/** Draws again what a menu shows, and keeps the keyboard where it was: on the row of the same key, else on the menu. */
+export function redraw(menu: HTMLElement, content: readonly Node[]): void {
+  const focused = menu.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+  menu.replaceChildren(...content)
+  if (!focused) return
+  const key = focused.dataset.key
+  const again = key ? menu.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`) : null
+  ;(again ?? menu.querySelector<HTMLElement>(FOCUSABLE))?.focus({ preventScroll: true })
+}

@@ -1,0 +1,129 @@
+import type { AppState } from '../../../shared/app-state.js'
+import type { ProjectView } from '../../../shared/tasks.js'
+import { byId, el, label } from '../../shared/elements.js'
+import { icon } from '../../shared/icons.js'
+import type { MenuTools } from './menu-tools.js'
+import { bindPopover, redraw } from './popover.js'
+
+const UNKNOWN = '알 수 없는 이유'
+
+interface FolderRow {
+  name: string
+  details: string
+  title: string
+  isCurrent: boolean
+}
+
+function folderWords({ name, path, missing }: ProjectView): Omit<FolderRow, 'isCurrent'> {
+  if (!path) {
+    return { name, details: '분류 · 마케팅 작업공간으로 열어요', title: '분류 폴더 · 마케팅 작업공간으로 열어요' }
+  }
+  return missing
+    ? { name, details: `찾지 못함 · ${path}`, title: '폴더를 찾지 못했어요' }
+    : { name, details: path, title: path }
+}
+
+/** Where the agent of a separate workspace works, and what is missing there. */
+function workspaceLines({ isolated, worktreePath, worktreeError }: NonNullable<AppState['project']>): HTMLElement[] {
+  if (!isolated) return []
+  const place = worktreeError
+    ? el('p', 'hint danger', `별도 작업 공간을 확인하지 못했어요. ${worktreeError}`)
+    : el('p', 'hint', `현재 별도 작업 공간: ${worktreePath ?? '준비 중'}`)
+  const environment = 'Git에서 무시된 .env와 설치된 의존성은 복사되지 않아요. 필요한 환경을 직접 설정해 주세요.'
+  return [place, el('p', 'hint', environment)]
+}
+
+/** Chooses where the task's agent works, and keeps the list of folders to choose from. */
+export function createProjectMenu(
+  { getState, notice, save, ask }: MenuTools,
+  agent: Pick<typeof window.agent, 'selectProject' | 'addProject' | 'addFolder' | 'removeProject'>,
+) {
+  const menu = byId('projectMenu')
+
+  async function select(id: string | null) {
+    await save()
+    const answer = await ask(agent.selectProject(id))
+    if (!answer.ok) notice(answer.error || '작업 폴더를 바꾸지 못했어요.', true)
+  }
+
+  async function remove(id: string) {
+    const answer = await ask(agent.removeProject(id))
+    if (!answer.ok) notice(`프로젝트를 빼지 못했어요: ${answer.error || UNKNOWN}`, true)
+    draw()
+  }
+
+  /** A new folder is used at once. */
+  async function add(request: ReturnType<typeof agent.addProject>, failure: string) {
+    menu.hidePopover()
+    const answer = await ask(request)
+    if (answer.ok) await select(answer.project.id)
+    else if (!('canceled' in answer && answer.canceled)) notice(`${failure}: ${answer.error || UNKNOWN}`, true)
+  }
+
+  function choice({ name, details, title, isCurrent }: FolderRow, key: string, choose: () => void): HTMLElement {
+    const button = el('button', 'row')
+    const words = el('span', 'words')
+    const second = el('small')
+    second.append(el('bdi', null, details))
+    // The end of a long path names the folder.
+    second.classList.toggle('path', details.includes('/') || details.includes('\\'))
+    words.append(el('span', 'name', name), second)
+    const mark = el('span', 'mark')
+    if (isCurrent) mark.append(icon('check'))
+    button.append(words, mark)
+    button.title = title
+    button.dataset.key = key
+    if (isCurrent) button.ariaCurrent = 'true'
+    button.addEventListener('click', () => {
+      menu.hidePopover()
+      choose()
+    })
+    return button
+  }
+
+  function projectRow(project: ProjectView, isCurrent: boolean): HTMLElement {
+    const line = el('div', 'line')
+    line.classList.toggle('missing', project.missing)
+    const removal = el('button', 'remove')
+    label(removal, '목록에서 빼기(폴더는 지우지 않아요)')
+    removal.ariaLabel = `${project.name} ${removal.title}`
+    removal.append(icon('close'))
+    removal.addEventListener('click', () => remove(project.id))
+    line.append(
+      choice({ ...folderWords(project), isCurrent }, project.id, () => select(project.id)),
+      removal,
+    )
+    return line
+  }
+
+  function action(text: string, run: () => void): HTMLElement {
+    const button = el('button', 'row action', text)
+    button.prepend(icon('plus'))
+    button.addEventListener('click', run)
+    return button
+  }
+
+  function draw() {
+    const project = getState()?.project
+    if (!project) return
+    const { current, list } = project
+    const marketing = {
+      name: '마케팅 작업공간',
+      details: '렌필드 마케팅 지침으로 일해요',
+      title: '',
+      isCurrent: !current,
+    }
+    redraw(menu, [
+      el('p', 'heading', '작업 폴더'),
+      choice(marketing, 'marketing', () => select(null)),
+      ...workspaceLines(project),
+      ...(list.length ? [el('p', 'heading', '프로젝트 · 분류')] : []),
+      ...list.map((one) => projectRow(one, one.id === current?.id)),
+      el('hr'),
+      action('폴더 추가…', () => add(agent.addProject(), '폴더를 등록하지 못했어요')),
+      action('분류 폴더 만들기…', () => add(agent.addFolder(''), '분류 폴더를 만들지 못했어요')),
+    ])
+  }
+
+  bindPopover(menu, draw)
+}

@@ -1,0 +1,46 @@
+import { childProcesses } from '../../base/child-processes.js'
+import { createBrowserProfile } from './browser-profile.js'
+
+/** A window that ends sooner than this was never there. */
+const APPEARS_MS = 3_000
+
+/** Shows the window's page in an application window of the browser, without tabs or an address bar. */
+export function openAppWindow(
+  { program, userDataPath, url }: { program: string; userDataPath: string; url: string },
+  /** `shown` is false when there was no window to close. */
+  closed: (shown: boolean) => void,
+) {
+  const profile = createBrowserProfile(userDataPath)
+  const started = Date.now()
+  const child = childProcesses.start(
+    program,
+    [
+      `--app=${url}`,
+      `--user-data-dir=${profile.path}`,
+      '--window-size=1440,900',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-background-mode',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--password-store=basic',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+    { last: true, stdio: 'ignore', env: { ...process.env, ...profile.env } },
+  )
+  let ending = false
+  const gone = new Promise<void>((resolve) => {
+    const end = () => {
+      profile.remove()
+      resolve()
+      if (!ending) closed(Date.now() - started > APPEARS_MS)
+    }
+    child.once('exit', end)
+    child.once('error', end)
+  })
+  return async () => {
+    ending = true
+    await Promise.all([childProcesses.end(child), gone])
+  }
+}

@@ -1,0 +1,54 @@
+import type { ShellWebContents, WindowOpenHandler } from '../shell.js'
+import type { OpenedTarget } from './browser-targets.js'
+
+/** A window that a page has opened. It waits, and has asked the network for nothing yet. */
+export interface Popup extends OpenedTarget {
+  openerId?: string
+}
+export interface Opener {
+  askWindow: WindowOpenHandler
+  /** Makes the opened window a page of the app, in the partition of its opener. */
+  adopt(popup: Popup): ShellWebContents
+}
+
+const BLANK = 'about:blank'
+/** Scripts often open an empty window first and send it somewhere once they know where. */
+const BLANK_MS = 1_000
+
+/** Lets the app say what becomes of a window that a page opens. */
+export function decidePopup(popup: Popup, opener: Opener | undefined, close: () => void) {
+  const { session } = popup
+  const stops: (() => void)[] = []
+  const stop = () => {
+    for (const each of stops.splice(0)) each()
+  }
+  stops.push(
+    session.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
+      if (consider(request.url)) session.call('Fetch.continueRequest', { requestId }).catch(() => {})
+      // A request that is held goes out when its window closes, so it has to fail first.
+      else session.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(close, close)
+    }),
+    session.on<{ frame: { url: string } }>('Page.frameNavigated', ({ frame }) => {
+      if (frame.url !== BLANK || consider(BLANK)) return
+      const timer = setTimeout(close, BLANK_MS)
+      session.onEnd(() => clearTimeout(timer))
+    }),
+  )
+
+  /** Says whether the window stays. */
+  function consider(url: string): boolean {
+    const answer = opener?.askWindow({ url })
+    if (!opener || answer?.action !== 'allow') return false
+    stop()
+    answer.createWindow({ webContents: opener.adopt(popup) })
+    return true
+  }
+
+  for (const [method, parameters] of [
+    ['Page.enable', {}],
+    ['Fetch.enable', { patterns: [{ resourceType: 'Document' }] }],
+    ['Runtime.runIfWaitingForDebugger', {}],
+  ] as const) {
+    session.call(method, parameters).catch(() => {})
+  }
+}
