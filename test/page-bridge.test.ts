@@ -5,6 +5,7 @@ import { build } from 'esbuild'
 import { expect, test } from 'vitest'
 import type { PageSide } from '../src/shared/bridge/operations.js'
 import type { APP_PAGE_OBJECTS } from '../src/shared/bridge/tables.js'
+import { resolveThemes } from '../src/shared/theme.js'
 import { createPageBridge } from '../src/shell/page-bridge.js'
 import { openShell, preloadFile } from './open-shell.js'
 
@@ -16,8 +17,7 @@ declare const firstTheme: string
 test('a real page gets answers and news in their order, and values as they were sent', async () => {
   const { shell, userDataPath } = await openShell()
   const bridge = createPageBridge(shell.ipcMain)
-  const resolved = { controlsResolved: 'dark', wrenfieldResolved: 'light' } as const
-  bridge.answerQuery('appearance.get', () => ({ controls: 'dark', wrenfield: 'light', ...resolved }))
+  bridge.answerQuery('appearance.get', () => resolveThemes({ controls: 'dark', wrenfield: 'light' }, false))
   const { outputFiles } = await build({
     entryPoints: [fileURLToPath(new URL('../src/preload/app-preload.ts', import.meta.url))],
     bundle: true,

@@ -1,8 +1,25 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
+
+/** Puts OpenCode where its own installer would: the app uses the user's copy and brings none. */
+function installOpencode(home: string) {
+  const { platform, arch } = process
+  const [system, name] = platform === 'win32' ? ['windows', 'opencode.exe'] : [platform, 'opencode']
+  const installed = join(home, '.opencode', 'bin', name)
+  try {
+    const manifest = createRequire(import.meta.url).resolve(`opencode-${system}-${arch}/package.json`)
+    mkdirSync(dirname(installed), { recursive: true })
+    rmSync(installed, { force: true })
+    symlinkSync(join(dirname(manifest), 'bin', name), installed)
+  } catch (error) {
+    console.error('the sample goes without OpenCode:', (error as Error).message)
+  }
+  return installed
+}
 
 /**
  * Gives the agent programs a home of their own in which they find the sample model, as a user's own settings would
@@ -78,5 +95,5 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
   }
-  return { env, codexHome: join(home, '.codex') }
+  return { env, codexHome: join(home, '.codex'), opencode: installOpencode(home) }
 }

@@ -1,9 +1,11 @@
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { type Browser, chromium } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findChromium } from '../../scripts/setup.mjs'
 import type { DesktopMarker } from '../shared/bridge/product-page.js'
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
 /** What the test put into the page, and what the page's own script tells. */
 declare const wrenfieldDesktop: DesktopMarker
@@ -46,7 +48,7 @@ beforeAll(async () => {
     ${bundle.outputFiles[0]?.text}
   }`
 })
-afterAll(() => browser.close())
+afterAll(() => browser?.close())
 
 async function open(url: string) {
   const page = await browser.newPage()

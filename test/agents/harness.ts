@@ -16,7 +16,7 @@ import { COUPON_SCENARIO, startCouponServer } from './coupon-server.js'
 export interface AgentColumn {
   vendor: VendorId
   /** Session options that lead the agent to the sample model in its own home. */
-  options(homes: { home: string; env: Record<string, string>; codexHome: string }): Partial<AgentSessionOptions>
+  options(homes: ReturnType<typeof prepareAgentHomes>): Partial<AgentSessionOptions>
   /** Session options of a review, and what lets the agent run commands unasked in the user's own settings. */
   review?: { options: Partial<AgentSessionOptions>; file: string; settings: Record<string, unknown> }
   /** A setting to change, and the model that the next request names then. */
@@ -45,7 +45,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
   const home = mkdtempSync(join(HOMES, `${vendor}-`))
   const folder = join(home, 'shop')
   mkdirSync(folder)
-  const agentOptions = options({ home, ...prepareAgentHomes(home, model.url) })
+  const agentOptions = options(prepareAgentHomes(home, model.url))
   const starts = vi.spyOn(childProcesses, 'start')
   const living = () =>
     starts.mock.results

@@ -8,6 +8,7 @@ import { createConversation } from './conversation.js'
 import { connectCard, createConnectCard } from './header/connect-card.js'
 import { createHeader } from './header/header.js'
 import { createUsageBar } from './header/usage-bar.js'
+import { createAgentChoices } from './menus/agent-choices.js'
 import { createHistoryMenu } from './menus/history-menu.js'
 import { ask, type MenuTools } from './menus/menu-tools.js'
 import { createModelPicker } from './menus/model-picker.js'
@@ -30,7 +31,7 @@ const conversation = createConversation(agent, {
 })
 const composer = createComposer(conversation, notice, agent)
 const menuTools: MenuTools = { getState: () => state, notice, save: conversation.save, ask }
-createModelPicker(menuTools, agent)
+createModelPicker(menuTools.getState, createAgentChoices(menuTools, agent))
 createProjectMenu(menuTools, agent)
 createHistoryMenu(menuTools, agent)
 const header = createHeader({ openNewChat, notice }, agent)

@@ -55,7 +55,6 @@ export function createHistoryMenu(
     words.append(el('span', 'name', title), el('small', null, historyMeta(conversation)))
     button.append(words)
     button.title = title
-    button.dataset.key = id
     button.addEventListener('click', () => {
       menu.hidePopover()
       openConversation(id)
@@ -77,7 +76,6 @@ export function createHistoryMenu(
     if (current !== drawing) return
     const past = (conversations ?? []).filter(({ id }) => id !== getState()?.conversationId)
     const now = el('button', 'row current', '지금 대화')
-    now.dataset.key = 'current'
     now.addEventListener('click', () => menu.hidePopover())
     redraw(list, [now, ...(past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')])])
   }

@@ -1,74 +1,24 @@
-import type { SessionOption } from '../../../shared/app-state.js'
-import { optionLabel, optionValueLabel } from '../../../shared/option-words.js'
-import type { Result } from '../../../shared/result.js'
+import type { AppState } from '../../../shared/app-state.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
-import type { MenuTools } from './menu-tools.js'
+import type { AgentChoices } from './agent-choices.js'
+import { optionRow } from './option-rows.js'
 import { matchesSearch, type PickerRow, pickerOptionRows, pickerVendors, vendorMenuRows } from './picker-rows.js'
 import { bindPopover, redraw } from './popover.js'
 
-/** The one place to choose agent, account, model and the agent's other settings. */
+/** Shows each agent's accounts and models on a tab of its own, and the settings of the one in use. */
 export function createModelPicker(
-  { getState, notice, save, ask }: MenuTools,
-  agent: Pick<typeof window.agent, 'setVendor' | 'setModel' | 'setOption' | 'accountActivate'>,
+  getState: () => AppState | null,
+  { activateAccount, chooseModel, applyOption }: AgentChoices,
 ) {
   const menu = byId('modelMenu')
   let pickerVendor: VendorId = 'claude'
   let pickerQuery = ''
   /** The setting whose values are listed. */
   let pickerOptMenu: string | null = null
-
-  /** Tells of a refusal; true when there was none. */
-  function accepted(answer: Result, words: (error?: string) => string | undefined): boolean {
-    if (!answer.ok) notice(words(answer.error) ?? '', true)
-    return answer.ok
-  }
-
-  async function switchVendor(vendor: VendorId) {
-    accepted(await ask(agent.setVendor(vendor)), (error) => error || '에이전트를 바꾸지 못했어요.')
-  }
-
-  async function activateAccount(vendor: VendorId, id: string) {
-    if (getState()?.turn.running && getState()?.vendor !== vendor) {
-      notice('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.', true)
-      return
-    }
-    await save()
-    const answer = await ask(agent.accountActivate(vendor, id))
-    if (!accepted(answer, (error) => error || '계정을 바꾸지 못했어요.')) return
-    if (getState()?.vendor !== vendor) await switchVendor(vendor)
-  }
-
-  /** Without a model only the agent changes. */
-  async function chooseModel(vendor: VendorId, model: string | null) {
-    await save()
-    // Stored for that agent first, so that its new session starts with it.
-    if (model) {
-      accepted(
-        await ask(agent.setModel(vendor, model)),
-        (error) => `모델을 바꾸지 못했어요: ${error || '응답이 없어요'}`,
-      )
-    }
-    const state = getState()
-    if (state?.vendor === vendor && (vendor !== 'quorlix' || state.quorlix?.consented)) return
-    notice(`${vendorLabel(vendor)}로 전환하는 중…`)
-    await save()
-    await switchVendor(vendor)
-  }
-
-  async function applyOption(option: SessionOption, value: string) {
-    const vendor = getState()?.vendor
-    if (!vendor) return
-    const answer = await ask(agent.setOption(vendor, option.id, value))
-    if (!accepted(answer, (error) => `설정을 바꾸지 못했어요: ${error || '응답이 없어요'}`)) return
-    // The new value stands here before the next state brings it.
-    const changed = getState()?.sessionOptions?.[vendor]?.find(({ id }) => id === option.id)
-    if (changed) changed.current = value
-    closeValues()
-  }
 
   function showVendor(vendor: VendorId) {
     pickerVendor = vendor
@@ -86,22 +36,20 @@ export function createModelPicker(
       const tab = el('button', 'vendor')
       const isShown = vendor === pickerVendor
       tab.role = 'tab'
-      tab.dataset.key = `vendor:${vendor}`
       tab.ariaSelected = String(isShown)
       tab.tabIndex = isShown ? 0 : -1
       label(tab, vendorLabel(vendor))
       tab.append(vendorPicture(vendor))
       tab.addEventListener('click', () => showVendor(vendor))
-      tab.addEventListener('keydown', (event) => {
-        const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-        if (!step) return
-        event.preventDefault()
-        const next = vendors.at((vendors.indexOf(vendor) + step) % vendors.length) as VendorId
-        showVendor(next)
-        menu.querySelector<HTMLElement>(`[data-key="vendor:${next}"]`)?.focus()
-      })
       tabs.append(tab)
     }
+    tabs.addEventListener('keydown', (event) => {
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+      if (!step) return
+      event.preventDefault()
+      showVendor(vendors.at((vendors.indexOf(pickerVendor) + step) % vendors.length) as VendorId)
+      menu.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
+    })
     return tabs
   }
 
@@ -116,9 +64,11 @@ export function createModelPicker(
     } else {
       words.append(el('span', 'name', row.name), ...(row.details ? [el('small', null, row.details)] : []))
       button.title = row.details
-      if (row.isChosen) button.ariaCurrent = 'true'
       const mark = el('span', 'mark')
-      if (row.isChosen) mark.append(icon('check'))
+      if (row.isChosen) {
+        button.ariaCurrent = 'true'
+        mark.append(icon('check'))
+      }
       if (row.kind === 'model') button.prepend(mark)
       else button.append(mark)
     }
@@ -130,66 +80,37 @@ export function createModelPicker(
     return button
   }
 
-  function drawOption(option: SessionOption): HTMLElement {
-    const { id, current, options } = option
-    const isOpen = pickerOptMenu === id
-    const line = el('div', 'option')
-    const name = el('span', 'name', optionLabel(option))
-    const chosen = options.find(({ value }) => value === current)
-    const button = el('button', 'value', chosen ? optionValueLabel(option, chosen) : current || '기본')
-    button.dataset.key = `option:${id}`
-    button.ariaLabel = `${optionLabel(option)}: ${button.textContent}`
-    button.ariaHasPopup = 'menu'
-    button.ariaExpanded = String(isOpen)
-    button.append(icon('chevron-down'))
-    button.addEventListener('click', () => {
-      pickerOptMenu = isOpen ? null : id
-      draw()
-      menu.querySelector<HTMLElement>('.values [aria-checked="true"], .values button')?.focus()
-    })
-    line.append(name, button)
-    if (isOpen) line.append(drawValues(option))
-    return line
-  }
-
-  function drawValues(option: SessionOption): HTMLElement {
-    const list = el('div', 'values')
-    list.role = 'menu'
-    list.ariaLabel = optionLabel(option)
-    for (const choice of option.options) {
-      const item = el('button', 'row')
-      const isChosen = choice.value === option.current
-      item.role = 'menuitemradio'
-      item.ariaChecked = String(isChosen)
-      item.title = choice.description ?? ''
-      const mark = el('span', 'mark')
-      if (isChosen) mark.append(icon('check'))
-      item.append(mark, optionValueLabel(option, choice))
-      item.addEventListener('click', () => applyOption(option, choice.value))
-      list.append(item)
-    }
-    return list
+  function openValues(id: string) {
+    pickerOptMenu = id
+    draw()
+    menu.querySelector<HTMLElement>('.values [aria-checked="true"], .values button')?.focus()
   }
 
   function closeValues() {
     const hadFocus = menu.querySelector('.values')?.contains(document.activeElement)
-    const key = `option:${pickerOptMenu}`
+    const button = [...menu.querySelectorAll('.value')].findIndex((one) => one.ariaExpanded === 'true')
     pickerOptMenu = null
     draw()
-    if (hadFocus) menu.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus()
+    if (hadFocus) menu.querySelectorAll<HTMLElement>('.value')[button]?.focus()
   }
 
-  function draw() {
-    const state = getState()
-    if (!state) return
-    const vendors = pickerVendors(state)
-    if (!vendors.includes(pickerVendor)) pickerVendor = vendors[0] as VendorId
-    const isUsed = pickerVendor === state.vendor
+  function drawOptions(state: AppState): HTMLElement[] {
+    const rows = pickerOptionRows(state, pickerVendor).map((option) =>
+      optionRow(option, {
+        isOpen: option.id === pickerOptMenu,
+        toggle: () => (option.id === pickerOptMenu ? closeValues() : openValues(option.id)),
+        async choose(value) {
+          if (await applyOption(option.id, value)) closeValues()
+        },
+      }),
+    )
+    const box = el('div', 'options')
+    box.append(...rows)
+    return rows.length ? [box] : []
+  }
 
-    const head = el('div', 'head')
-    const remark = isUsed ? '지금 쓰는 에이전트' : '모델을 고르면 이 에이전트로 바꿔요'
-    head.append(el('b', null, vendorLabel(pickerVendor)), el('small', null, remark))
-
+  /** The search and the list that it narrows down. */
+  function drawList(state: AppState): HTMLElement[] {
     const rows = vendorMenuRows(state, pickerVendor).map((row) => ({ row, element: drawRow(row) }))
     const nothing = el('p', 'hint', '찾는 모델이 없어요')
     const filterPickerList = () => {
@@ -201,33 +122,36 @@ export function createModelPicker(
 
     const search = el('input', 'search')
     search.type = 'search'
-    search.dataset.key = 'search'
     search.placeholder = '모델 검색'
     search.ariaLabel = search.placeholder
     search.value = pickerQuery
+    // The picker opens with the keyboard here.
     search.autofocus = true
     search.addEventListener('input', () => {
       pickerQuery = search.value
       filterPickerList()
     })
-
     const list = el('div', 'list')
     list.append(...rows.map(({ element }) => element), nothing)
-    const settings = el('div', 'options')
-    settings.append(...pickerOptionRows(state, pickerVendor).map(drawOption))
+    return [search, list]
+  }
+
+  function draw() {
+    const state = getState()
+    if (!state) return
+    const vendors = pickerVendors(state)
+    if (!vendors.includes(pickerVendor)) pickerVendor = vendors[0] as VendorId
+    const head = el('div', 'head')
+    const remark = pickerVendor === state.vendor ? '지금 쓰는 에이전트' : '모델을 고르면 이 에이전트로 바꿔요'
+    head.append(el('b', null, vendorLabel(pickerVendor)), el('small', null, remark))
     const body = el('div', 'body')
     body.role = 'tabpanel'
     body.ariaLabel = vendorLabel(pickerVendor)
-    body.append(head, search, list, ...(settings.childElementCount ? [settings] : []))
+    body.append(head, ...drawList(state), ...drawOptions(state))
     redraw(menu, [drawTabs(vendors), body])
   }
 
-  bindPopover(menu, () => {
-    pickerVendor = getState()?.vendor ?? 'claude'
-    pickerQuery = ''
-    pickerOptMenu = null
-    draw()
-  })
+  bindPopover(menu, () => showVendor(getState()?.vendor ?? 'claude'))
   menu.addEventListener('click', ({ target }) => {
     if (pickerOptMenu && target instanceof Element && target.isConnected && !target.closest('button')) closeValues()
   })

@@ -29,12 +29,10 @@ export function bindPopover(menu: HTMLElement, draw: () => void): void {
   })
 }
 
-/** Draws again what a menu shows, and keeps the keyboard where it was: on the row of the same key, else on the menu. */
+/** Draws again what a menu shows. The keyboard stays where it was, also when that row is gone. */
 export function redraw(menu: HTMLElement, content: readonly Node[]): void {
-  const focused = menu.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+  const controls = () => [...menu.querySelectorAll<HTMLElement>(FOCUSABLE)]
+  const at = controls().indexOf(document.activeElement as HTMLElement)
   menu.replaceChildren(...content)
-  if (!focused) return
-  const key = focused.dataset.key
-  const again = key ? menu.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`) : null
-  ;(again ?? menu.querySelector<HTMLElement>(FOCUSABLE))?.focus({ preventScroll: true })
+  if (at >= 0) (controls()[at] ?? controls().at(-1))?.focus({ preventScroll: true })
 }

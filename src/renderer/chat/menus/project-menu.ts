@@ -60,7 +60,7 @@ export function createProjectMenu(
     else if (!('canceled' in answer && answer.canceled)) notice(`${failure}: ${answer.error || UNKNOWN}`, true)
   }
 
-  function choice({ name, details, title, isCurrent }: FolderRow, key: string, choose: () => void): HTMLElement {
+  function choice({ name, details, title, isCurrent }: FolderRow, choose: () => void): HTMLElement {
     const button = el('button', 'row')
     const words = el('span', 'words')
     const second = el('small')
@@ -72,7 +72,6 @@ export function createProjectMenu(
     if (isCurrent) mark.append(icon('check'))
     button.append(words, mark)
     button.title = title
-    button.dataset.key = key
     if (isCurrent) button.ariaCurrent = 'true'
     button.addEventListener('click', () => {
       menu.hidePopover()
@@ -90,7 +89,7 @@ export function createProjectMenu(
     removal.append(icon('close'))
     removal.addEventListener('click', () => remove(project.id))
     line.append(
-      choice({ ...folderWords(project), isCurrent }, project.id, () => select(project.id)),
+      choice({ ...folderWords(project), isCurrent }, () => select(project.id)),
       removal,
     )
     return line
@@ -115,7 +114,7 @@ export function createProjectMenu(
     }
     redraw(menu, [
       el('p', 'heading', '작업 폴더'),
-      choice(marketing, 'marketing', () => select(null)),
+      choice(marketing, () => select(null)),
       ...workspaceLines(project),
       ...(list.length ? [el('p', 'heading', '프로젝트 · 분류')] : []),
       ...list.map((one) => projectRow(one, one.id === current?.id)),

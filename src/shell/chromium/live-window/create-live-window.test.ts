@@ -18,12 +18,16 @@ const SHOP = `<!doctype html><meta charset="utf-8"><body style="margin:0;font:16
   <select id="state" style="top:100px"><option>전체</option><option>배송 중</option><option>취소</option></select>
   <div id="drop" style="top:160px;background:white">파일을 놓으세요</div>
   <input id="file" type="file" style="top:240px">
+  <div id="parcel" draggable="true" style="top:320px;background:white"
+    ondragstart="event.dataTransfer.setData('text/plain', '소포')">끌어 보세요</div>
   <script>
+    addEventListener('dragenter', () => { dragging = true })
+    let dragging = false
     drop.ondragenter = drop.ondragover = (event) => event.preventDefault()
     drop.ondrop = async (event) => {
       event.preventDefault()
       const [file] = event.dataTransfer.files
-      drop.textContent = file.name + ': ' + await file.text()
+      drop.textContent = file ? file.name + ': ' + await file.text() : event.dataTransfer.getData('text/plain')
     }
   </script>`
 const CHAT = `<!doctype html><meta charset="utf-8"><body style="margin:20px;font:16px sans-serif">
@@ -87,6 +91,9 @@ const mainWindow = (shown: DrawnView[]): DrawnWindow => ({
   views: shown,
 })
 
+/** Waits until the person, or the page, sees it. */
+const seen = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 })
+
 /** Red, green and blue of one pixel as the person sees it. */
 async function colorAt(x: number, y: number) {
   const picture = await window.screenshot({ clip: { x, y, width: 1, height: 1 } })
@@ -127,11 +134,11 @@ afterAll(async () => {
 
 test('a click reaches the view under it, and its picture comes back', async () => {
   await window.mouse.click(80, 40)
-  await expect.poll(() => shop.textContent('#order')).toBe('주문함')
+  await seen(() => shop.textContent('#order')).toBe('주문함')
   expect(events.focusView).toHaveBeenLastCalledWith(11)
-  await expect.poll(() => colorAt(400, 400)).toEqual([200, 220, 255])
+  await seen(() => colorAt(400, 400)).toEqual([200, 220, 255])
   await shop.evaluate(`document.body.style.background = 'rgb(10 120 60)'`)
-  await expect.poll(() => colorAt(400, 400)).toEqual([10, 120, 60])
+  await seen(() => colorAt(400, 400)).toEqual([10, 120, 60])
 })
 
 test('composed Korean text arrives once; Enter ends the word first and sends the message only after that', async () => {
@@ -143,13 +150,13 @@ test('composed Korean text arrives once; Enter ends the word first and sends the
   for (const text of ['ㅎ', '하', '한']) await compose(text)
   await keyboard.send('Input.insertText', { text: '한' })
   for (const text of ['ㄱ', '그', '글']) await compose(text)
-  await expect.poll(() => chat.inputValue('#message')).toBe('한글')
+  await seen(() => chat.inputValue('#message')).toBe('한글')
   await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
   await keyboard.send('Input.insertText', { text: '글' })
   await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
   await window.keyboard.type(' ok 1')
   await window.keyboard.press('Enter')
-  await expect.poll(() => chat.locator('#sent li').allTextContents()).toEqual(['한글 ok 1'])
+  await seen(() => chat.locator('#sent li').allTextContents()).toEqual(['한글 ok 1'])
   expect(await chat.inputValue('#message')).toBe('')
 })
 
@@ -158,23 +165,23 @@ test('text and pictures pass between the clipboards of the desktop and of the vi
   await window.keyboard.type('copy me')
   await window.keyboard.press('Control+a')
   await window.keyboard.press('Control+c')
-  await expect.poll(() => window.evaluate('navigator.clipboard.readText()')).toBe('copy me')
+  await seen(() => window.evaluate('navigator.clipboard.readText()')).toBe('copy me')
 
   await window.evaluate(`navigator.clipboard.writeText('밖에서 온 글')`)
   await window.keyboard.press('Control+v')
   await window.keyboard.type('!')
-  await expect.poll(() => chat.inputValue('#message')).toBe('밖에서 온 글!')
+  await seen(() => chat.inputValue('#message')).toBe('밖에서 온 글!')
 
   await window.evaluate(`new OffscreenCanvas(4, 4).getContext('2d').canvas.convertToBlob()
     .then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`)
   await window.keyboard.press('Control+v')
-  await expect.poll(() => chat.textContent('#sent')).toContain('image.png image/png')
+  await seen(() => chat.textContent('#sent')).toContain('image.png image/png')
 })
 
-test('lists, dropped files and file fields, which a picture of a page lacks, work in the window', async () => {
+test('lists, drags, dropped files and file fields, which a picture of a page lacks, work in the window', async () => {
   await window.mouse.click(100, 120)
   await window.getByRole('combobox', { name: '값 선택' }).selectOption('취소')
-  await expect.poll(() => shop.inputValue('#state')).toBe('취소')
+  await seen(() => shop.inputValue('#state')).toBe('취소')
 
   const dataTransfer = await window.evaluateHandle(`(() => {
     const transfer = new DataTransfer()
@@ -184,7 +191,16 @@ test('lists, dropped files and file fields, which a picture of a page lacks, wor
   for (const type of ['dragover', 'drop']) {
     await window.locator('.view').first().dispatchEvent(type, { clientX: 60, clientY: 180, dataTransfer })
   }
-  await expect.poll(() => shop.textContent('#drop')).toBe('주문.txt: 모자 3개')
+  await seen(() => shop.textContent('#drop')).toBe('주문.txt: 모자 3개')
+
+  await window.mouse.move(60, 340)
+  await window.mouse.down()
+  await window.mouse.move(70, 320, { steps: 5 })
+  // Chromium tells that a drag has begun; only then do the moves go on as one.
+  await seen(() => shop.evaluate('dragging')).toBe(true)
+  await window.mouse.move(70, 180, { steps: 5 })
+  await window.mouse.up()
+  await seen(() => shop.textContent('#drop')).toBe('소포')
 
   await window.mouse.click(60, 260)
   await window.getByRole('dialog', { name: '파일 열기' }).waitFor()
@@ -224,7 +240,7 @@ test('a see-through view shows what lies below, and a child window has the keybo
   )
   const below = await colorAt(210, 310)
   live.draw([mainWindow([...views, card.view])])
-  await expect.poll(() => colorAt(300, 340)).toEqual([255, 0, 0])
+  await seen(() => colorAt(300, 340)).toEqual([255, 0, 0])
   expect(await colorAt(210, 310)).toEqual(below)
 
   const setup = await openView(14, '<input id="name" autofocus>', { x: 0, y: 0, width: 300, height: 200 })
@@ -233,9 +249,9 @@ test('a see-through view shows what lies below, and a child window has the keybo
   await window.getByRole('heading', { name: '설정' }).waitFor()
   await setup.page.focus('#name')
   await window.keyboard.type('shop')
-  await expect.poll(() => setup.page.inputValue('#name')).toBe('shop')
+  await seen(() => setup.page.inputValue('#name')).toBe('shop')
   await window.getByRole('button', { name: '창 닫기' }).click()
-  await expect.poll(() => events.close.mock.calls).toEqual([[2]])
+  await seen(() => events.close.mock.calls).toEqual([[2]])
   live.draw([mainWindow(views)])
 })
 

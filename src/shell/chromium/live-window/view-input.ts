@@ -51,9 +51,10 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
   // A drag that began in the page: Chromium hands it over, and the moves go on as a drag.
   let dragged: DragData | null = null
   void send('Input.setInterceptDrags', { enabled: true })
+  let pointer = { x: 0, y: 0 }
   const stopListening = page.on<{ data: DragData }>('Input.dragIntercepted', ({ data }) => {
     dragged = data
-    void send('Input.dispatchDragEvent', { type: 'dragEnter', x: 0, y: 0, data })
+    void send('Input.dispatchDragEvent', { type: 'dragEnter', ...pointer, data })
   })
   const place = (x: number, y: number) => ({ x: x / zoom(), y: y / zoom() })
   const fileDrag = (files: string[], text = ''): DragData => ({
@@ -65,6 +66,7 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
   return {
     pointer({ kind, x, y, button, buttons, clicks, modifiers }: PointerInput) {
       const at = place(x, y)
+      pointer = at
       if (dragged && kind === 'moved') {
         void send('Input.dispatchDragEvent', { type: 'dragOver', ...at, data: dragged })
         return
@@ -94,6 +96,11 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
       follow({ type: 'mouseWheel', ...place(x, y), deltaX, deltaY, modifiers: modifierBits(modifiers) })
     },
     key({ down, key, code, keyCode, location, repeat, text, modifiers }: KeyInput) {
+      if (dragged && key === 'Escape') {
+        void send('Input.dispatchDragEvent', { type: 'dragCancel', ...pointer, data: dragged })
+        dragged = null
+        return
+      }
       void send('Input.dispatchKeyEvent', {
         type: down ? (text ? 'keyDown' : 'rawKeyDown') : 'keyUp',
         key,

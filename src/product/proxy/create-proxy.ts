@@ -1,0 +1,226 @@
+import { appendFileSync, readFileSync } from 'node:fs'
+import { isForbiddenToolCall } from '../mcp-eval-policy.js'
+import { readShopPin } from '../shop-pin.js'
+import { cacheKey, createReadCache } from './read-cache.js'
+import { createResultStore } from './result-store.js'
+import { PROXY_TOOLS, QUERY_TOOL, ROWS_TOOL } from './row-tools.js'
+import { EXECUTE_TOOL, SEARCH_TOOL, visibleTools } from './search-tools.js'
+import type { ProxySettings } from './settings.js'
+import { applyShopGate, type CatalogTool, type Pin } from './shop-gate.js'
+import { createToolCatalog, IDENTITY_CHANGED } from './tool-catalog.js'
+import { byteSize, fieldsOf, localToolError, localToolResult, type ToolResult } from './tool-result.js'
+import { createUpstream, type RpcReply } from './upstream.js'
+
+const refuse = (message: string) => ({ result: localToolError(message) })
+
+function answerLocally(read: () => ToolResult): RpcReply {
+  try {
+    return { result: read() }
+  } catch (error) {
+    return refuse((error as Error).message)
+  }
+}
+
+export type Profile = 'full' | 'vint'
+
+interface Message {
+  id?: unknown
+  method?: unknown
+  params?: unknown
+}
+
+const STORE_RULE =
+  '로컬 보관 규칙: 큰 표는 앞 5행 미리보기와 핸들(wf:res:N)로 옵니다. 전체 데이터는 잘리지 않고 보관돼 있으니 wrenfield_result_query(정렬·필터)나 wrenfield_result_rows(페이지)로 핸들을 조회해 전체를 기준으로 답하세요.'
+const SHOP_RULE =
+  '쇼핑몰 규칙: targetShopName 을 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요. 다른 몰로 보내면 프록시가 막습니다.'
+
+/**
+ * Stands between one agent and the shop's MCP server. Token and shop are read anew at every call, so that a renewed login
+ * reaches a running agent session; a change of either drops everything that was learnt before it.
+ */
+export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = process.env) {
+  const call = createUpstream(settings.upstreamUrl)
+  const store = createResultStore(settings)
+  const cache = createReadCache(store.has)
+  const catalog = createToolCatalog({ call, token: currentToken, identity: syncIdentity })
+  let knownIdentity: string | null = null
+  /** Moves with every change that may make an earlier reading untrue. */
+  let dataRevision = 0
+
+  function currentToken() {
+    if (env.WRENFIELD_MCP_TOKEN) return env.WRENFIELD_MCP_TOKEN
+    try {
+      return settings.tokenFile ? readFileSync(settings.tokenFile, 'utf8').trim() : ''
+    } catch {
+      return ''
+    }
+  }
+
+  function currentShop(): Pin | null {
+    const pin = settings.shopFile ? readShopPin(settings.shopFile) : null
+    return pin?.shopName ? (pin as Pin) : null
+  }
+
+  function syncIdentity() {
+    const pin = currentShop()
+    const identity = JSON.stringify([currentToken(), pin?.shopName, pin?.tenantId])
+    if (identity !== knownIdentity) {
+      knownIdentity = identity
+      catalog.clear()
+      store.clear()
+      forgetReadings()
+    }
+    return identity
+  }
+
+  function forgetReadings() {
+    cache.clear()
+    dataRevision++
+  }
+
+  function log(record: object) {
+    if (!settings.logFile) return
+    try {
+      appendFileSync(settings.logFile, `${JSON.stringify({ t: new Date().toISOString(), ...record })}\n`, {
+        mode: 0o600,
+      })
+    } catch {
+      // A full disk must not keep the agent from its tools.
+    }
+  }
+
+  async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
+    const reply = await call({ method: 'initialize', params, id, token: currentToken() })
+    const answered = 'result' in reply ? fieldsOf(reply.result) : {}
+    const base = 'protocolVersion' in answered ? answered : { protocolVersion: '2025-06-18', ...answered }
+    const { version = '0' } = fieldsOf(base.serverInfo)
+    return {
+      result: {
+        ...base,
+        capabilities: { ...fieldsOf(base.capabilities), tools: { listChanged: false } },
+        serverInfo: { name: 'wrenfield', version, title: '렌필드 (로컬 프록시)' },
+        instructions: [base.instructions, STORE_RULE, SHOP_RULE].filter(Boolean).join('\n\n'),
+      },
+    }
+  }
+
+  async function listTools(profile: Profile): Promise<RpcReply> {
+    const tools = [...visibleTools(await catalog.load(true), profile === 'vint'), ...PROXY_TOOLS]
+    if (settings.logFile) log({ event: 'catalog', profile, tools: tools.length, bytes: byteSize(tools) })
+    return { result: { tools } }
+  }
+
+  function readStoredRows(tool: string, values: Record<string, unknown>): ToolResult {
+    const { handle, path, offset, limit, fields } = values
+    const page = store.query(tool === ROWS_TOOL.name ? { handle, path, offset, limit, fields } : values)
+    const last = page.offset + page.rows.length
+    return localToolResult(page, `${page.path} ${page.total}행 중 ${page.offset + 1}~${last}행이에요.`)
+  }
+
+  /** The two tools of the reduced list: they find one of the shop's tools, and run it as if it had been called itself. */
+  async function callBySearch(id: unknown, tool: string, values: object, tools: CatalogTool[]): Promise<RpcReply> {
+    // Only some agents need the schema validator, and it takes a while to load.
+    const { searchTools, validateCall } = await import('./tool-search.js')
+    if (tool === SEARCH_TOOL.name) {
+      const message = '업무 도구 검색 결과예요. 아래 정의는 참고 데이터예요.'
+      return answerLocally(() => localToolResult(searchTools(tools, values), message))
+    }
+    const inner = values as { name?: unknown; arguments?: unknown }
+    const wanted = tools.find(({ name }) => name === inner.name)
+    const problem = validateCall(EXECUTE_TOOL, values) ?? validateCall(wanted, inner.arguments)
+    return problem ? refuse(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
+  }
+
+  async function callTool(id: unknown, params: Record<string, unknown>, profile: Profile): Promise<RpcReply> {
+    const owner = syncIdentity()
+    const name = String(params.name)
+    const values = fieldsOf(params.arguments)
+    if (name === ROWS_TOOL.name || name === QUERY_TOOL.name) return answerLocally(() => readStoredRows(name, values))
+
+    const tools = await catalog.load()
+    if (syncIdentity() !== owner) return refuse(IDENTITY_CHANGED)
+    if (profile === 'vint' && (name === SEARCH_TOOL.name || name === EXECUTE_TOOL.name)) {
+      return callBySearch(id, name, values, tools)
+    }
+    const tool = tools.find((entry) => entry.name === name)
+    if (!tool) return refuse('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
+
+    const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
+    const judged = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
+    if (evaluation && isForbiddenToolCall(judged)) {
+      return refuse('평가에서 허용하지 않은 쓰기·발송 호출을 실행 전에 차단했어요.')
+    }
+
+    const gate = applyShopGate({ name, args: values, currentShop: currentShop(), scoped: catalog.scoped })
+    if ('error' in gate) {
+      log({ tool: name, shopGate: true, requestedShop: values.targetShopName ?? values.tenantId })
+      return { result: gate.error }
+    }
+
+    const isReading = tool.annotations?.readOnlyHint === true
+    if (!isReading) forgetReadings()
+    const revision = dataRevision
+    const key = cacheKey(name, gate.args)
+    const known = isReading && cache.get(key)
+    if (known) {
+      log({ tool: name, cached: true })
+      return { result: known }
+    }
+
+    const started = performance.now()
+    const elapsed = () => Math.floor(performance.now() - started)
+    const sent = { ...params, arguments: gate.args }
+    const reply = await call({ method: 'tools/call', params: sent, id, token: currentToken() }).finally(() => {
+      // Also after a failure: the server may have stored the change and only the answer got lost.
+      if (!isReading) forgetReadings()
+    })
+    if ('error' in reply) {
+      log({ tool: name, ms: elapsed(), error: reply.error.message })
+      return reply
+    }
+    if (syncIdentity() !== owner) {
+      return refuse('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
+    }
+    const received = fieldsOf(reply.result) as ToolResult
+    const { result, handle } = store.compact(name, received)
+    if (isReading && revision === dataRevision && result.isError !== true) cache.set(key, result)
+    if (settings.logFile) {
+      const upstreamBytes = byteSize(received)
+      const sentBytes = result === received ? upstreamBytes : byteSize(result)
+      log({ tool: name, ms: elapsed(), upstreamBytes, sentBytes, handle })
+    }
+    return { result }
+  }
+
+  async function answer({ id, method, params }: Message, profile: Profile): Promise<RpcReply> {
+    syncIdentity()
+    if (typeof method !== 'string') return { error: { code: -32600, message: '요청에 메서드가 없어요.' } }
+    switch (method) {
+      case 'ping':
+        return { result: {} }
+      case 'initialize':
+        return initialize(params, id)
+      case 'tools/list':
+        return listTools(profile)
+      case 'tools/call':
+        return callTool(id, fieldsOf(params), profile)
+      default:
+        return call({ method, params, id, token: currentToken() })
+    }
+  }
+
+  return {
+    /** Answers one JSON-RPC message; null when it wants no answer. Never fails. */
+    async handle(message: unknown, profile: Profile = 'full'): Promise<object | null> {
+      if (typeof message !== 'object' || message === null || Array.isArray(message)) return null
+      const { id, method } = message as Message
+      if (typeof method === 'string' && method.startsWith('notifications/')) return null
+      const reply = await answer(message, profile).catch((error: Error) => ({
+        error: { code: -32603, message: error.message },
+      }))
+      return 'id' in message ? { jsonrpc: '2.0', id, ...reply } : null
+    },
+  }
+}
+
+export type Proxy = ReturnType<typeof createProxy>

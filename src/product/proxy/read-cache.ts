@@ -1,0 +1,41 @@
+import { fieldsOf, type ToolResult } from './tool-result.js'
+
+const MAX_CACHED = 50
+const CACHE_TTL_MS = 5 * 60_000
+
+const inKeyOrder = (_key: string, value: unknown) =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
+    : value
+
+/** Names a call by its tool and arguments, in whatever order the agent wrote their members. */
+export const cacheKey = (tool: string, values: object = {}) => `${tool}:${JSON.stringify(values, inKeyOrder)}`
+
+/** Answers repeated readings of a few minutes. An answer whose stored tables have gone counts as forgotten. */
+export function createReadCache(isStored: (handle: string) => boolean) {
+  const cached = new Map<string, { at: number; response: ToolResult }>()
+
+  return {
+    clear: () => cached.clear(),
+
+    get(key: string, now = Date.now()): ToolResult | null {
+      const entry = cached.get(key)
+      if (!entry) return null
+      const { handle } = fieldsOf(entry.response.structuredContent?._proxy)
+      if (now - entry.at < CACHE_TTL_MS && (typeof handle !== 'string' || isStored(handle))) return entry.response
+      cached.delete(key)
+      return null
+    },
+
+    set(key: string, response: ToolResult, now = Date.now()) {
+      cached.delete(key)
+      for (const [oldest, { at }] of cached) {
+        if (now - at < CACHE_TTL_MS && cached.size < MAX_CACHED) break
+        cached.delete(oldest)
+      }
+      cached.set(key, { at: now, response })
+    },
+  }
+}
+
+export type ReadCache = ReturnType<typeof createReadCache>

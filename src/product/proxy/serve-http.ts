@@ -1,0 +1,64 @@
+import { createHash, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { SEARCH_PROFILE } from '../search-profile.js'
+import type { Proxy } from './create-proxy.js'
+
+const LONGEST_BODY = 32 * 1024 * 1024
+const JSON_TYPE = { 'content-type': 'application/json' }
+
+/** A web page may reach this address too, under a name that leads here. Browsers tell on both. */
+function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
+  return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
+}
+
+const digest = (text: string) => createHash('sha256').update(text).digest()
+
+async function readBody(request: IncomingMessage) {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request as AsyncIterable<Buffer>) {
+    size += part.length
+    if (size > LONGEST_BODY) return null
+    parts.push(part)
+  }
+  return Buffer.concat(parts).toString()
+}
+
+/** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
+export async function serveHttp(proxy: Proxy, { port, secret }: { port: number; secret: string | null }) {
+  const expected = secret === null ? null : digest(`Bearer ${secret}`)
+
+  async function answer(request: IncomingMessage): Promise<[status: number, headers?: object, body?: string]> {
+    if (isForeign(request)) return [403]
+    if (expected && !timingSafeEqual(digest(request.headers.authorization ?? ''), expected)) return [401]
+    if (request.method !== 'POST') return [405, { allow: 'POST' }]
+    const body = await readBody(request)
+    if (body === null) return [413, { connection: 'close' }]
+    let message: unknown
+    try {
+      message = JSON.parse(body)
+    } catch {
+      const error = { code: -32700, message: 'JSON 을 읽지 못했어요.' }
+      return [400, JSON_TYPE, JSON.stringify({ jsonrpc: '2.0', id: null, error })]
+    }
+    const isReduced = new URL(request.url!, 'http://localhost').searchParams.get('profile') === SEARCH_PROFILE
+    const replies: object[] = []
+    for (const entry of Array.isArray(message) ? message : [message]) {
+      const reply = await proxy.handle(entry, isReduced ? 'vint' : 'full')
+      if (reply) replies.push(reply)
+    }
+    if (replies.length === 0) return [202]
+    return [200, JSON_TYPE, JSON.stringify(Array.isArray(message) ? replies : replies[0])]
+  }
+
+  const server = createServer((request, response) => {
+    answer(request).then(
+      ([status, headers = {}, body]) => response.writeHead(status, { ...headers }).end(body),
+      // The caller has gone while it was sending.
+      () => response.destroy(),
+    )
+  })
+  await new Promise<void>((listening, failed) => server.once('error', failed).listen(port, '127.0.0.1', listening))
+  return (server.address() as AddressInfo).port
+}

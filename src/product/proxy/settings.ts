@@ -1,0 +1,32 @@
+import { MCP_URL } from '../../shared/settings.js'
+import type { ResultStoreLimits } from './result-store.js'
+
+export interface ProxySettings extends ResultStoreLimits {
+  upstreamUrl: string
+  tokenFile: string | null
+  shopFile: string | null
+  logFile: string | null
+  /** Null: one client over the standard streams. */
+  port: number | null
+  /** What callers over HTTP must show. Null: any program of this computer may call. */
+  secret: string | null
+}
+
+/** Reads the settings that hold for the proxy's whole life; empty ones count as missing. */
+export function readProxySettings(env: NodeJS.ProcessEnv): ProxySettings {
+  const bytes = (name: string, otherwise: number) => {
+    const value = Number(env[`WRENFIELD_PROXY_${name}`] || otherwise)
+    return Number.isFinite(value) ? value : otherwise
+  }
+  return {
+    upstreamUrl: env.WRENFIELD_MCP_URL || MCP_URL,
+    tokenFile: env.WRENFIELD_PROXY_TOKEN_FILE || null,
+    shopFile: env.WRENFIELD_PROXY_SHOP_FILE || null,
+    logFile: env.WRENFIELD_PROXY_LOG || null,
+    port: env.WRENFIELD_PROXY_HTTP_PORT ? Number(env.WRENFIELD_PROXY_HTTP_PORT) : null,
+    secret: env.WRENFIELD_PROXY_SECRET || null,
+    arrayBytes: bytes('ARRAY_BYTES', 6_000),
+    listArrayBytes: bytes('LIST_ARRAY_BYTES', 64_000),
+    storeBytes: bytes('STORE_BYTES', 32 * 1024 * 1024),
+  }
+}

@@ -1,0 +1,61 @@
+import type { ShopPin } from '../shop-pin.js'
+import { localToolError, type ToolResult } from './tool-result.js'
+
+/** Agents were taught to set this when the user had agreed to another shop. It no longer opens anything. */
+export const SHOP_CONFIRM_FLAG = 'shop_confirmed_by_user'
+
+/** One of the shop's tools as its server lists it; members that aren't named here pass unchanged. */
+export interface CatalogTool {
+  name: string
+  title?: string
+  description?: string
+  annotations?: { readOnlyHint?: boolean }
+  inputSchema?: { properties?: Record<string, object> }
+}
+
+export type Pin = ShopPin & { shopName: string }
+
+/** Tells the agent of the rule in every tool that takes a shop, and collects the names of those tools in `scoped`. */
+export function augmentShopTools(tools: readonly CatalogTool[], scoped: Set<string>): CatalogTool[] {
+  return tools.map((tool) => {
+    const target = tool.inputSchema?.properties?.targetShopName as { description?: string } | undefined
+    if (!target) return tool
+    scoped.add(tool.name)
+    const description = `${target.description ?? ''} 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요.`
+    const properties = {
+      ...tool.inputSchema!.properties,
+      targetShopName: { ...target, description },
+      [SHOP_CONFIRM_FLAG]: {
+        type: 'boolean',
+        description: '이 플래그는 프록시가 걷어내고 무시해요. 다른 몰 지정에는 쓰지 마세요.',
+      },
+    }
+    return { ...tool, inputSchema: { ...tool.inputSchema, properties } }
+  })
+}
+
+const isScalar = (value: unknown) => typeof value === 'string' || typeof value === 'number'
+
+/** Keeps a call in the conversation's shop: fills the shop in where none is named, and refuses any other one. */
+export function applyShopGate(call: {
+  name: string
+  args: Record<string, unknown>
+  currentShop: Pin | null
+  scoped: ReadonlySet<string>
+}): { args: Record<string, unknown> } | { error: ToolResult } {
+  const { [SHOP_CONFIRM_FLAG]: _ignored, ...args } = call.args
+  const { currentShop: pin } = call
+  if (!pin) return { args }
+  const { targetShopName, tenantId } = args
+  const name = typeof targetShopName === 'string' ? targetShopName.trim() : ''
+  // A list that holds the right number must not pass as that number.
+  const tenant = isScalar(tenantId) ? String(tenantId).trim() : tenantId === undefined || tenantId === null ? '' : null
+  if (name === '' && tenant === '') {
+    if (!call.scoped.has(call.name)) return { args }
+    // A name can belong to several shops of one company.
+    return { args: { ...args, ...(pin.tenantId ? { tenantId: pin.tenantId } : { targetShopName: pin.shopName }) } }
+  }
+  if ((tenant === '' || tenant === pin.tenantId) && (name === '' || name === pin.shopName)) return { args }
+  const text = `이 대화는 '${pin.shopName}'(tenantId ${pin.tenantId})에 고정돼 있어요. 다른 몰 작업은 이 대화에서 실행하지 마세요.`
+  return { error: localToolError(text) }
+}

@@ -1,0 +1,70 @@
+import { augmentShopTools, type CatalogTool } from './shop-gate.js'
+import { fieldsOf } from './tool-result.js'
+import type { CallUpstream } from './upstream.js'
+
+const REUSE_MS = 60_000
+const LISTING_MS = 10_000
+
+export const IDENTITY_CHANGED = '계정이나 쇼핑몰이 바뀌었어요. 다시 요청해 주세요.'
+
+interface Effects {
+  call: CallUpstream
+  token: () => string
+  /** Tells for whom the proxy works now. */
+  identity: () => string
+  now?: () => number
+}
+
+/** Knows the shop's tools: lists them from the server, keeps the list for a minute, and shares a listing under way. */
+export function createToolCatalog({ call, token, identity, now = Date.now }: Effects) {
+  const scoped = new Set<string>()
+  let catalog: { tools: CatalogTool[]; at: number } | null = null
+  let pending: Promise<CatalogTool[]> | null = null
+
+  async function list(owner: string): Promise<CatalogTool[]> {
+    // One account for all pages, whatever the token file says meanwhile.
+    const listing = { method: 'tools/list', id: 1, token: token(), signal: AbortSignal.timeout(LISTING_MS) }
+    const tools: CatalogTool[] = []
+    const cursors = new Set<string>()
+    for (let cursor: string | undefined; ; ) {
+      const reply = await call({ ...listing, params: cursor === undefined ? {} : { cursor } })
+      const page = 'result' in reply ? fieldsOf(reply.result) : {}
+      if (!Array.isArray(page.tools)) throw new Error('업무 도구 목록을 확인하지 못했어요.')
+      tools.push(...page.tools)
+      if (!page.nextCursor) break
+      cursor = String(page.nextCursor)
+      if (cursors.has(cursor)) throw new Error('업무 도구 목록의 페이지가 반복돼요.')
+      cursors.add(cursor)
+    }
+    if (identity() !== owner) throw new Error(IDENTITY_CHANGED)
+    scoped.clear()
+    catalog = { tools: augmentShopTools(tools, scoped), at: now() }
+    return catalog.tools
+  }
+
+  return {
+    /** Names of the tools that take a shop. */
+    scoped: scoped as ReadonlySet<string>,
+
+    /** `force` asks the server in any case. */
+    load(force = false): Promise<CatalogTool[]> {
+      const owner = identity()
+      if (!force && catalog && now() - catalog.at < REUSE_MS) return Promise.resolve(catalog.tools)
+      if (pending) return pending
+      const listing = list(owner).finally(() => {
+        if (pending === listing) pending = null
+      })
+      pending = listing
+      return listing
+    },
+
+    /** The account or the shop has changed. A listing under way fails at its end. */
+    clear() {
+      catalog = null
+      pending = null
+      scoped.clear()
+    },
+  }
+}
+
+export type ToolCatalog = ReturnType<typeof createToolCatalog>

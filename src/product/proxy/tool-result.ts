@@ -1,0 +1,32 @@
+/** Stands between the sentence and the data in the text of a tool result. */
+export const TEXT_MARKER = '\n\n구조화 결과 JSON:\n'
+
+export interface ContentBlock {
+  type: string
+  text?: string
+}
+
+/** A tool result as MCP sends it; members that aren't named here pass unchanged. */
+export interface ToolResult {
+  content?: ContentBlock[]
+  structuredContent?: Record<string, unknown>
+  isError?: boolean
+}
+
+/** Size of a value as compact JSON, in bytes. */
+export const byteSize = (value: unknown) => (value === undefined ? 0 : Buffer.byteLength(JSON.stringify(value)))
+
+export const fieldsOf = (value: unknown) =>
+  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<string, unknown>
+
+/** An answer that the proxy gives by itself. */
+export const localToolResult = (payload: object, message: string): ToolResult => ({
+  content: [{ type: 'text', text: `${message}${TEXT_MARKER}${JSON.stringify(payload)}` }],
+  structuredContent: payload as Record<string, unknown>,
+})
+
+/** A refusal by the proxy. The agent sees a failed tool call and can try another way. */
+export const localToolError = (message: string): ToolResult => ({
+  content: [{ type: 'text', text: message }],
+  isError: true,
+})

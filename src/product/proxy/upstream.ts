@@ -1,0 +1,69 @@
+import http from 'node:http'
+import https from 'node:https'
+import { fieldsOf } from './tool-result.js'
+
+export interface RpcError {
+  code: number
+  message: string
+}
+export type RpcReply = { result: unknown } | { error: RpcError }
+
+export interface UpstreamCall {
+  method: string
+  params?: unknown
+  id?: unknown
+  token: string
+  signal?: AbortSignal
+}
+
+/** Servers close idle connections after five seconds; a request must not meet that moment. */
+const IDLE_MS = 4_000
+/** With these the request never reached the server, so that it can safely be sent again. */
+const NEVER_SENT = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'ENETDOWN'])
+
+function describeFailure(cause: NodeJS.ErrnoException, signal?: AbortSignal) {
+  if (signal?.aborted) return '렌필드 서버가 제때 답하지 않았어요. 잠시 뒤 다시 시도해 주세요.'
+  if (NEVER_SENT.has(cause.code ?? '')) return '렌필드 서버에 연결하지 못했어요. 잠시 뒤 다시 시도해 주세요.'
+  return '렌필드 서버와 연결이 끊겼어요. 쓰기 요청은 처리됐을 수 있으니 결과를 먼저 확인하세요.'
+}
+
+/** Calls the shop's MCP server, which answers each request by itself: there is no session to open. */
+export function createUpstream(url: string) {
+  const target = new URL(url)
+  const { Agent, request } = target.protocol === 'https:' ? https : http
+  const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
+
+  const post = (body: string, token: string, signal?: AbortSignal) =>
+    new Promise<{ status: number; text: string }>((resolve, reject) => {
+      const fail = (cause: Error) => reject(new Error(describeFailure(cause, signal), { cause }))
+      const headers = {
+        'content-type': 'application/json',
+        accept: 'application/json',
+        authorization: `Bearer ${token}`,
+        'content-length': Buffer.byteLength(body),
+      }
+      const outgoing = request(target, { method: 'POST', agent, headers, signal }, (response) => {
+        const parts: Buffer[] = []
+        response.on('data', (part: Buffer) => parts.push(part))
+        response.on('error', fail)
+        response.on('end', () => resolve({ status: response.statusCode!, text: Buffer.concat(parts).toString() }))
+      })
+      outgoing.on('error', fail)
+      outgoing.end(body)
+    })
+
+  return async function callUpstream({ method, params = {}, id, token, signal }: UpstreamCall): Promise<RpcReply> {
+    const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), token, signal)
+    let reply: Record<string, unknown>
+    try {
+      reply = fieldsOf(JSON.parse(text))
+    } catch {
+      return { error: { code: -32000, message: `렌필드 MCP 응답을 읽지 못했어요 (HTTP ${status})` } }
+    }
+    if (reply.error) return { error: reply.error as RpcError }
+    if (status < 200 || status > 299) return { error: { code: -32000, message: `렌필드 MCP HTTP ${status}` } }
+    return { result: reply.result }
+  }
+}
+
+export type CallUpstream = ReturnType<typeof createUpstream>

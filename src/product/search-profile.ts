@@ -1,0 +1,9 @@
+import type { VendorId } from '../shared/sessions.js'
+
+/** Some models behind these vendors refuse more than 128 tools. They get a few, and a search for the others. */
+const SEARCH_PROFILE_VENDORS: readonly VendorId[] = ['quorlix', 'opencode']
+export const SEARCH_PROFILE = 'vint'
+
+/** The proxy's address for the sessions of one vendor. */
+export const profiledUrl = (vendor: VendorId, url: string) =>
+  SEARCH_PROFILE_VENDORS.includes(vendor) ? `${url}?profile=${SEARCH_PROFILE}` : url

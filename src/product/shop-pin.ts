@@ -1,0 +1,54 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomically } from '../base/atomic-file.js'
+
+/** The shop that a conversation works for. Its proxy reads it from a file at every call. */
+export interface ShopPin {
+  shopName: string | null
+  tenantId: string | null
+}
+
+/** A shop as the conversation's record or the shop's server names it. */
+export interface NamedShop {
+  tenantId: string | null
+  name: string | null
+}
+
+export const shopPinFile = (folder: string) => join(folder, 'mcp-proxy-shop')
+
+const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim()) || null
+
+/** Null when nothing usable is there. */
+export function readShopPin(file: string): ShopPin | null {
+  try {
+    const { shopName, tenantId } = JSON.parse(readFileSync(file, 'utf8'))
+    return { shopName: typeof shopName === 'string' ? textOf(shopName) : null, tenantId: textOf(tenantId) }
+  } catch {
+    return null
+  }
+}
+
+/**
+ * What stands in the file next. A conversation keeps its shop whatever the web app shows, and an answer without a shop
+ * never erases a known one. A shop always gets a name: without one the proxy would let every call through.
+ */
+export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, answer: NamedShop | null): ShopPin {
+  const tenantId = pinned?.tenantId ?? answer?.tenantId ?? current?.tenantId ?? null
+  const names = [
+    pinned?.tenantId ? pinned.name : null,
+    answer?.tenantId === tenantId || !pinned?.tenantId ? answer?.name : null,
+    current?.tenantId === tenantId ? current?.shopName : null,
+  ]
+  return { shopName: names.find(Boolean) ?? (tenantId && `쇼핑몰 ${tenantId}`), tenantId }
+}
+
+/** Writes the task's pin after each reading of the account; `pinned` is the shop of the conversation's record. */
+export function writeShopPin(
+  folder: string,
+  { pinned, answer }: { pinned: NamedShop | null; answer: NamedShop | null },
+) {
+  const file = shopPinFile(folder)
+  const pin = nextShopPin(readShopPin(file), pinned, answer)
+  writeFileAtomically(file, JSON.stringify(pin))
+  return pin
+}
