@@ -6,6 +6,7 @@ const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
 
 const createSession = () => ({
   cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {} }),
+  protocol: { handle() {} },
 })
 
 /** A page that loads nothing: tests raise its events and read what it was sent. */

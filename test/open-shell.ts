@@ -19,6 +19,14 @@ export async function openShell(userDataPath = temporaryFolder()) {
   let person!: LiveWindowEvents
   const shown: string[] = []
   const logged: string[] = []
+  let chosen = ''
+  let asked = (_path: string) => {}
+  /** The next file to save goes there. Resolves with the place that was proposed. */
+  const saveTo = (path: string) =>
+    new Promise<string>((resolve) => {
+      chosen = path
+      asked = resolve
+    })
   const createLive: CreateLiveWindow = async ({ events }) => {
     person = events
     return {
@@ -32,7 +40,11 @@ export async function openShell(userDataPath = temporaryFolder()) {
         return { response: 0 }
       },
       showOpenDialog: async () => ({ canceled: true, filePaths: [] }),
-      showSaveDialog: async () => ({ canceled: true, filePath: '' }),
+      async showSaveDialog(_window, { defaultPath = '' }) {
+        const filePath = chosen
+        asked(defaultPath)
+        return { canceled: !filePath, filePath }
+      },
       showNotification: () => ({ close() {} }),
       readClipboard: async () => '',
       async writeClipboard() {},
@@ -62,7 +74,7 @@ export async function openShell(userDataPath = temporaryFolder()) {
     shell.app.exit()
     return exited.then(() => {})
   })
-  return { shell, person, shown, logged, exited, quit, userDataPath }
+  return { shell, person, shown, logged, saveTo, exited, quit, userDataPath }
 }
 
 /** A preload script in a file of its own. */

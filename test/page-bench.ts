@@ -56,13 +56,17 @@ function installBridge({ theme, disk }: { theme: string; disk: Record<string, st
   }
 }
 
+/** The installed Chromium, without the hidden pages that it loads for each window's address bar. */
+export const launchBrowser = () =>
+  chromium.launch({
+    executablePath: findChromium() ?? undefined,
+    args: ['--no-sandbox', '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup'],
+  })
+
 /** Builds the app's pages and shows single ones in the real Chromium, with a bridge that the test answers. */
 export async function createPageBench() {
   const folder = await mkdtemp(join(tmpdir(), 'wrenfield-pages-'))
-  const [browser] = await Promise.all([
-    chromium.launch({ executablePath: findChromium() ?? undefined, args: ['--no-sandbox'] }),
-    buildPages(folder),
-  ])
+  const [browser] = await Promise.all([launchBrowser(), buildPages(folder)])
 
   return {
     async open(

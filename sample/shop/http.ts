@@ -14,7 +14,7 @@ export class HttpError extends Error {
   }
 }
 
-export function readCookies(request: IncomingMessage) {
+export function readCookies(request: Pick<IncomingMessage, 'headers'>) {
   const pairs = (request.headers.cookie ?? '').split(';').map((pair) => pair.trim().split('='))
   return new Map(pairs.map(([name, ...value]) => [name!, value.join('=')]))
 }

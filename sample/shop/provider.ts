@@ -5,23 +5,14 @@ import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { createLoopbackCertificate } from './certificate.js'
 import { MEMBERS } from './data/shops.js'
+import { escapeHtml, htmlPage, PAGE_HEADERS } from './html-page.js'
 import { readBody, redirect } from './http.js'
 
 const CLIENT_ID = 'wrenfield-sample'
 const CODE_LIFE_MS = 60_000
 
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.codePointAt(0)};`)
-
-const page = (title: string, content: string) => `<!doctype html>
-<html lang="ko">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<title>${title}</title>
-<link rel="stylesheet" href="/provider.css">
-<main>
-<p class="brand"><span aria-hidden="true"></span>이음 계정</p>
-${content}
-</main>`
+const page = (title: string, content: string) =>
+  htmlPage({ brand: '이음 계정', stylesheet: '/provider.css', title, content })
 
 /**
  * An outside sign-in service, so that a login that leaves the shop and comes back can be tried. It stands on https, as
@@ -71,7 +62,7 @@ export async function startLoginProvider(options: { host: string; callback: stri
     const query = isPost ? new URLSearchParams(await readBody(request)) : url.searchParams
     const isKnown = ['/authorize', '/consent'].includes(url.pathname)
     if (!isKnown || query.get('client_id') !== CLIENT_ID || query.get('redirect_uri') !== callback) {
-      response.writeHead(400, { 'content-type': 'text/html; charset=utf-8' })
+      response.writeHead(400, PAGE_HEADERS)
       response.end(page('잘못된 요청', '<h1>로그인 요청이 올바르지 않아요</h1><p>렌필드에서 다시 시작해 주세요.</p>'))
       return
     }
@@ -83,11 +74,7 @@ export async function startLoginProvider(options: { host: string; callback: stri
       codes.set(code, { email, until: now() + CODE_LIFE_MS })
       return leave(response, state, { code })
     }
-    response.writeHead(200, {
-      'content-type': 'text/html; charset=utf-8',
-      'cache-control': 'no-store',
-      'content-security-policy': "default-src 'none'; style-src 'self'; frame-ancestors 'none'; base-uri 'none'",
-    })
+    response.writeHead(200, PAGE_HEADERS)
     response.end(url.pathname === '/authorize' ? chooseAccount(query) : askConsent(query))
   }
 

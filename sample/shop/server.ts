@@ -3,12 +3,17 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout } from 'node:timers/promises'
+import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
 import { createShops } from './data/shops.js'
 import { HttpError, readJson, redirect, sendJson } from './http.js'
+import { createOAuth } from './oauth.js'
 import { type LoginProvider, startLoginProvider } from './provider.js'
 import { createSessions, type Session } from './session.js'
 import { createSignIn } from './sign-in.js'
+import { createTalvern } from './talvern.js'
+import { createToolService } from './tool-service.js'
 
 const TYPES = {
   html: 'text/html',
@@ -37,6 +42,10 @@ export interface SampleShopOptions {
   now?: () => number
   /** Signs the session cookies. Give the same key again and a login outlives a restart. */
   sessionKey?: string
+  /** How long a token for the tools lasts. */
+  tokenLifeMs?: number
+  /** How long the tools wait that ask another company's servers. */
+  otherServersMs?: number
 }
 
 /** Serves the sample shop and its outside sign-in service on loopback. */
@@ -45,12 +54,22 @@ export async function startSampleShop({
   host = '127.0.0.1',
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
+  tokenLifeMs = 3_600_000,
+  otherServersMs = 3_000,
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
   const password = `wren-${randomBytes(3).toString('hex')}`
   const shops = createShops(now)
   const sessions = createSessions(sessionKey, now)
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
+  const access = createAccessTokens(sessionKey, now, tokenLifeMs)
+  const waitForOthers = () => setTimeout(otherServersMs)
+  const shared = { key: sessionKey, now, shops, sessions, access }
+  const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
+    ...createToolService({ ...shared, waitForOthers }).routes,
+    ...createOAuth({ ...shared, origin: () => origin }).routes,
+    ...createTalvern({ ...shared, memberIdOf: signIn.memberIdOf }).routes,
+  }
   let provider: LoginProvider
   let origin = ''
   let offline = false
@@ -102,7 +121,7 @@ export async function startSampleShop({
   }
 
   async function answerPage(request: IncomingMessage, response: ServerResponse, url: URL) {
-    const asset = /^\/assets\/(app|login|theme)\/([a-z-]+\.(?:js|js\.map|css|svg))$/.exec(url.pathname)
+    const asset = /^\/assets\/(app|login|theme|provider)\/([a-z-]+\.(?:js|js\.map|css|svg))$/.exec(url.pathname)
     if (asset) return sendFile(response, `${asset[1]}/${asset[2]}`)
     const session = sessions.of(request)
     const isSignedIn = session !== null && shops.open(session.memberId, session.shopId) !== null
@@ -127,6 +146,8 @@ export async function startSampleShop({
     if (request.headers.origin !== undefined && request.headers.origin !== origin) {
       throw new HttpError(403, 'wrong_origin', '다른 사이트의 요청은 받지 않아요.')
     }
+    const service = services[`${request.method} ${url.pathname}`]
+    if (service) return service(request, response, url)
     const isApi = url.pathname.startsWith('/api/')
     if (!isApi && request.method !== 'GET') throw new HttpError(405, 'wrong_method', '없는 요청이에요.')
     if (!isApi) return answerPage(request, response, url)
@@ -156,6 +177,8 @@ export async function startSampleShop({
     password,
     shops,
     cookieFor: sessions.cookieFor,
+    /** A token for the tools, as the desktop app gets it with a web login. */
+    tokenFor: (memberId: string, shopId: string) => access.issue({ memberId, shopId }).access_token,
 
     /** Cuts every connection and takes no new one until it is called with false. */
     setOffline(value: boolean) {

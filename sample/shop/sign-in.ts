@@ -26,6 +26,14 @@ export function createSignIn({ shops, sessions, provider, password }: Parts) {
     sessions.start(response, memberId, shops.shopsOf(memberId)[0]!.id)
   }
 
+  function memberIdOf(email: unknown, given: unknown) {
+    const address = String(email ?? '')
+      .trim()
+      .toLowerCase()
+    const member = MEMBERS.find((entry) => entry.email === address)
+    return isSame(String(given ?? ''), password) && member ? member.id : null
+  }
+
   const routes: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
     'GET /api/auth/members': (_request, response) =>
       sendJson(response, 200, {
@@ -37,13 +45,8 @@ export function createSignIn({ shops, sessions, provider, password }: Parts) {
 
     async 'POST /api/auth/sign-in'(request, response) {
       const input = await readJson(request)
-      const email = String(input.email ?? '')
-        .trim()
-        .toLowerCase()
-      const member =
-        typeof input.memberId === 'string'
-          ? shops.member(input.memberId)
-          : isSame(String(input.password ?? ''), password) && MEMBERS.find((entry) => entry.email === email)
+      const memberId = typeof input.memberId === 'string' ? input.memberId : memberIdOf(input.email, input.password)
+      const member = shops.member(memberId ?? '')
       if (!member) throw new HttpError(403, 'wrong_login', '이메일 또는 비밀번호가 맞지 않아요.')
       start(response, member.id)
       sendJson(response, 200, { memberId: member.id })
@@ -78,6 +81,8 @@ export function createSignIn({ shops, sessions, provider, password }: Parts) {
   return {
     /** The handler for a request, when it is about signing in. */
     routeOf: (request: IncomingMessage, url: URL) => routes[`${request.method} ${url.pathname}`],
+
+    memberIdOf,
 
     /** Who is signed in, and which shop is open. */
     accountOf(session: Session): Account {

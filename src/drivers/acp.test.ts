@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import type {
   AgentMetricsRecord,
   ConfigOption,
@@ -15,6 +15,7 @@ import { AcpAgentSession, type AcpSessionOptions } from './acp.js'
 const AGENT = fileURLToPath(new URL('./acp/scripted-agent.mjs', import.meta.url))
 const cleanUps: (() => void)[] = []
 afterEach(() => {
+  vi.restoreAllMocks()
   for (const cleanUp of cleanUps.splice(0)) cleanUp()
 })
 
@@ -133,6 +134,17 @@ describe('an ACP agent', () => {
     expect(await session.prompt('안녕')).toEqual({ stopReason: 'cancelled' })
     await expect(session.prompt('다시')).rejects.toThrow('(Connection closed)')
     expect(session.disposed).toBe(true)
+  })
+
+  it('may send what nobody understands', async () => {
+    const todos = { sessionUpdate: 'tool_call_update', status: 'completed', rawOutput: { metadata: { todos: [null] } } }
+    const steps = [{ update: undefined }, { update: null }, { update: todos }, { say: ['a', '안녕하세요.'] }]
+    const { session, text } = makeSession('opencode', { turns: { any: { steps } } })
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    await session.start()
+    await session.prompt('안녕')
+    expect(text()).toBe('안녕하세요.')
+    expect(log).toHaveBeenCalledOnce()
   })
 
   it('that does not start fails the start', async () => {

@@ -147,17 +147,13 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   // What the agent sends.
 
   #receiveUpdate(record: SessionUpdate) {
-    if (this.#isIgnoring) return
+    if (!record?.update || this.#isIgnoring) return
     // Noted on arrival: an answer that is still being looked up counts, too.
     this.noteActivity(record.update)
     const launch = this.#quorlixLaunch
     if (!launch) return this.#handOn(record)
     this.#updateQueue = this.#updateQueue.then(async () => {
-      try {
-        if (!this.#isIgnoring && (await launch.isPublicUpdate(record)) && !this.#isIgnoring) this.#handOn(record)
-      } catch (error) {
-        console.error(`[${this.opts.vendor}-acp] an update was dropped:`, error instanceof Error ? error.name : '')
-      }
+      if (!this.#isIgnoring && (await launch.isPublicUpdate(record)) && !this.#isIgnoring) this.#handOn(record)
     })
   }
 
@@ -167,15 +163,20 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
   #handOn(record: SessionUpdate) {
     const { update } = record
-    if (update.sessionUpdate === 'config_option_update' && Array.isArray(update.configOptions)) {
-      if (this.#fallbackActive) return
-      const configOptions = this.#shown(update.configOptions)
-      this.emitConfigOptions(configOptions)
-      return this.deliver({ ...record, update: { ...update, configOptions } })
+    try {
+      if (update.sessionUpdate === 'config_option_update' && Array.isArray(update.configOptions)) {
+        if (this.#fallbackActive) return
+        const configOptions = this.#shown(update.configOptions)
+        this.emitConfigOptions(configOptions)
+        return this.deliver({ ...record, update: { ...update, configOptions } })
+      }
+      this.deliver(record)
+      const plan = planOfTodos(update)
+      if (plan) this.emitUpdate(plan)
+    } catch (error) {
+      // One that makes no sense must not stop those that follow.
+      console.error(`[${this.opts.vendor}-acp] an update was dropped:`, (error as Error).name)
     }
-    this.deliver(record)
-    const plan = planOfTodos(update)
-    if (plan) this.emitUpdate(plan)
   }
 
   /** A stop closes the request, and no answer that comes later counts. */

@@ -1,11 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { type ConfigOption, VENDORS } from '../shared/sessions.js'
+import type { ConfigOption } from '../shared/sessions.js'
 
 /** The free engine shows itself as one product with one model, whatever engine model answers. */
-
-export const LABEL = VENDORS.quorlix.label
 
 /** The engine's models that users see, under the brand's own names. */
 export const MODEL_NAMES: Readonly<Record<string, string>> = { 'big-pickle': 'Tavoni' }

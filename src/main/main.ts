@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { registerMediaScheme } from '../media/open-media.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { openPlatform, readStartOptions } from './open-platform.js'
@@ -35,6 +36,7 @@ function giveUp(error: Error) {
 try {
   const platform = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
   shell = platform.shell
+  registerMediaScheme(shell)
   await shell.app.whenReady()
   const config = loadConfig(shell.app.getPath('userData'))
   if (platform.windowUrl) console.log(`window ${platform.windowUrl}`)

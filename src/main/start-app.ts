@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import { childProcesses } from '../base/child-processes.js'
 import { createErrorReporter, type FailureRecord } from '../base/failures.js'
+import { openMedia } from '../media/open-media.js'
 import type { AppContext } from '../runtime/app-context.js'
+import { connectMediaRequests } from '../runtime/media-requests.js'
 import { createTaskOpener } from '../runtime/task-opener.js'
 import { createTaskRegistry } from '../runtime/task-registry.js'
 import { connectTaskRequests } from '../runtime/task-requests.js'
@@ -42,6 +44,7 @@ export async function startApp(shell: Shell, { config, builtFolder }: { config: 
     bridge,
     conversations: makeConversationStore(userDataDir),
     projects: makeProjectRegistry(userDataDir),
+    ...openMedia(shell, userDataDir),
     recordUrgent,
     closing: false,
   } as AppContext
@@ -52,6 +55,7 @@ export async function startApp(shell: Shell, { config, builtFolder }: { config: 
   connectUsageCard(app)
   app.opener = createTaskOpener(app)
   connectTaskRequests(app)
+  connectMediaRequests(app)
   connectWindow(app)
   connectQuit(app, childProcesses)
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu(app)))

@@ -3,6 +3,8 @@ import type { Config } from '../main/config.js'
 import type { UiState } from '../main/ui-state.js'
 import type { Panels } from '../main/window/panels.js'
 import type { WindowFrame } from '../main/window/window-frame.js'
+import type { MediaServer } from '../media/media-server.js'
+import type { UrlLedger } from '../media/url-ledger.js'
 import type { ThemeState } from '../shared/theme.js'
 import type { PageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
@@ -27,6 +29,9 @@ export interface AppContext {
   readonly bridge: PageBridge
   readonly conversations: ConversationStore
   readonly projects: ProjectRegistry
+  /** The web addresses that an answer may show: the task runtimes tell it what tools and the user brought in. */
+  readonly urlLedger: UrlLedger
+  readonly mediaServer: MediaServer
   /** Writes down at once what went wrong. */
   readonly recordUrgent: (type: string, data: FailureRecord) => void
   frame: WindowFrame

@@ -1,3 +1,5 @@
+import http from 'node:http'
+import https from 'node:https'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 import type { ShellWebContents } from '../shell/shell.js'
 
@@ -7,17 +9,20 @@ const ASK_AGAIN_MS = 3_000
 const ANSWER_MS = 10_000
 
 /** Whether a server stands there again; its own trouble keeps the page away too. */
-async function isReachable(url: string) {
-  try {
-    const { status } = await fetch(url, {
-      method: 'HEAD',
-      redirect: 'manual',
-      signal: AbortSignal.timeout(ANSWER_MS),
+function isReachable(url: string) {
+  // Not `fetch`: it connects again and again to a server that hangs up at once.
+  const { request } = url.startsWith('https:') ? https : http
+  return new Promise<boolean>((resolve) => {
+    const asked = request(url, { method: 'HEAD', agent: false, timeout: ANSWER_MS })
+    asked.once('response', (response) => {
+      resolve((response.statusCode ?? 500) < 500)
+      response.resume()
     })
-    return status < 500
-  } catch {
-    return false
-  }
+    asked.once('timeout', () => asked.destroy())
+    asked.on('error', () => resolve(false))
+    asked.once('close', () => resolve(false))
+    asked.end()
+  })
 }
 
 /**

@@ -1,7 +1,7 @@
 import { dayOf, dayText } from './calendar.js'
 import { sumBy } from './figures.js'
 import { adSetsOf, type History } from './history.js'
-import type { AdCampaign, AdFigures } from './records.js'
+import type { AdCampaign, AdDayRecord, AdFigures } from './records.js'
 import type { ShopBook } from './shop-book.js'
 
 const NONE: AdFigures = { spend: 0, impressions: 0, clicks: 0, purchases: 0, revenue: 0 }
@@ -52,3 +52,13 @@ export function readAds(book: ShopBook, history: History, from: number, to: numb
     }
   })
 }
+
+/** The same by single days: one record for each ad set and day. */
+export const readAdDays = (book: ShopBook, history: History, from: number, to: number): AdDayRecord[] =>
+  Array.from({ length: to - from + 1 }, (_, index) => from + index).flatMap((day) =>
+    readAds(book, history, day, day).flatMap(({ name: campaign, objective, adSets }) =>
+      adSets.map(({ name: adSet, spend, impressions, clicks, purchases, revenue }) => {
+        return { day: dayText(day), campaign, objective, adSet, spend, impressions, clicks, purchases, revenue }
+      }),
+    ),
+  )

@@ -168,6 +168,7 @@ export function createCampaigns(
     segments,
     list,
     get,
+    check,
 
     create(input: Record<string, unknown>): Result<{ campaign: Campaign }> {
       const result = store(nextId, input)

@@ -45,36 +45,43 @@ export function createCoupons(book: ShopBook, history: History, now: () => numbe
       .sort((one, other) => other.startsOn.localeCompare(one.startsOn) || other.id - one.id)
   }
 
+  /** Complaints by field about a coupon that is to be made; null when it can be. */
+  function check({ name, kind, value, minimumOrder, startsOn, endsOn, issue }: Record<string, unknown>) {
+    const first = isText(startsOn, 10) ? parseDay(startsOn) : null
+    const last = isText(endsOn, 10) ? parseDay(endsOn) : null
+    const isPercent = kind === 'percent'
+    return checkFields({
+      name: !isText(name, 40)
+        ? '쿠폰 이름을 40자 안으로 적어 주세요.'
+        : known().some((coupon) => coupon.name === name.trim()) && '같은 이름의 쿠폰이 이미 있어요.',
+      kind: !isOneOf(kind, ['percent', 'amount']) && '할인 방식을 골라 주세요.',
+      value: isPercent
+        ? !isWhole(value, 1, 90) && '할인율은 1%에서 90% 사이로 적어 주세요.'
+        : !isWhole(value, 100, 1_000_000) && '할인 금액은 100원부터 적을 수 있어요.',
+      minimumOrder: !isWhole(minimumOrder, 0, 10_000_000)
+        ? '최소 주문 금액을 0원 이상으로 적어 주세요.'
+        : !isPercent && Number(minimumOrder) < Number(value) && '최소 주문 금액이 할인 금액보다 작아요.',
+      startsOn: first === null && '시작일을 골라 주세요.',
+      endsOn:
+        last === null
+          ? '종료일을 골라 주세요.'
+          : first !== null && last < first
+            ? '종료일이 시작일보다 빨라요.'
+            : last < dayOf(now()) && '이미 지난 날짜예요.',
+      issue: !isOneOf(issue, ['download', 'auto', 'code']) && '발급 방식을 골라 주세요.',
+    })
+  }
+
   return {
     list,
     nameOf: (id: number | null) => (id === null ? null : (known().find((coupon) => coupon.id === id)?.name ?? null)),
 
+    check,
+
     create(input: Record<string, unknown>): Result<{ coupon: Coupon }> {
-      const { name, kind, value, minimumOrder, startsOn, endsOn, issue } = input
-      const first = isText(startsOn, 10) ? parseDay(startsOn) : null
-      const last = isText(endsOn, 10) ? parseDay(endsOn) : null
-      const isPercent = kind === 'percent'
-      const fields = checkFields({
-        name: !isText(name, 40)
-          ? '쿠폰 이름을 40자 안으로 적어 주세요.'
-          : known().some((coupon) => coupon.name === name.trim()) && '같은 이름의 쿠폰이 이미 있어요.',
-        kind: !isOneOf(kind, ['percent', 'amount']) && '할인 방식을 골라 주세요.',
-        value: isPercent
-          ? !isWhole(value, 1, 90) && '할인율은 1%에서 90% 사이로 적어 주세요.'
-          : !isWhole(value, 100, 1_000_000) && '할인 금액은 100원부터 적을 수 있어요.',
-        minimumOrder: !isWhole(minimumOrder, 0, 10_000_000)
-          ? '최소 주문 금액을 0원 이상으로 적어 주세요.'
-          : !isPercent && Number(minimumOrder) < Number(value) && '최소 주문 금액이 할인 금액보다 작아요.',
-        startsOn: first === null && '시작일을 골라 주세요.',
-        endsOn:
-          last === null
-            ? '종료일을 골라 주세요.'
-            : first !== null && last < first
-              ? '종료일이 시작일보다 빨라요.'
-              : last < dayOf(now()) && '이미 지난 날짜예요.',
-        issue: !isOneOf(issue, ['download', 'auto', 'code']) && '발급 방식을 골라 주세요.',
-      })
+      const fields = check(input)
       if (fields) return { ok: false, error: '입력한 내용을 확인해 주세요.', fields }
+      const { name, kind, value, minimumOrder, startsOn, endsOn, issue } = input
       const coupon = { id: nextId++, name: String(name).trim(), kind, value, minimumOrder, startsOn, endsOn, issue }
       made.unshift(coupon as CouponInput & { id: number })
       changed()

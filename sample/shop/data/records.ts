@@ -142,6 +142,31 @@ export interface AdCampaign extends AdFigures {
   daily: { day: string; spend: number; revenue: number }[]
 }
 
+export interface OrderRecord {
+  number: string
+  day: string
+  /** In Korean time. */
+  hour: number
+  customerId: number
+  customer: string
+  items: string
+  quantity: number
+  total: number
+  discount: number
+  source: string
+  coupon: string | null
+  campaign: string | null
+  adSet: string | null
+}
+
+/** One ad set on one day. */
+export interface AdDayRecord extends AdFigures {
+  day: string
+  campaign: string
+  objective: string
+  adSet: string
+}
+
 export type ReportKind = 'sales' | 'products' | 'coupons' | 'ads'
 export type ReportUnit = 'day' | 'week' | 'month'
 export type ReportCell = string | number | null

@@ -3,11 +3,11 @@ import { dayOf, dayText, mondayOf, monthText, parseDay } from './calendar.js'
 import type { Coupons } from './coupons.js'
 import { addFigures, dailyFigures, NO_FIGURES, sumBy } from './figures.js'
 import { HISTORY_DAYS, type History } from './history.js'
+import { SOURCE_NAMES } from './orders.js'
 import type { Figures, Overview, Report, ReportKind, ReportUnit, Result } from './records.js'
 import type { ShopBook } from './shop-book.js'
 import { isOneOf } from './validation.js'
 
-const SOURCE_NAMES = { direct: '바로 방문', search: '검색', ad: '광고', message: '메시지' }
 const REPORTS: ReportKind[] = ['sales', 'products', 'coupons', 'ads']
 
 const byRevenue = (one: { revenue: number }, other: { revenue: number }) => other.revenue - one.revenue

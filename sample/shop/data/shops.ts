@@ -1,10 +1,11 @@
-import { readAds } from './ads.js'
+import { readAdDays, readAds } from './ads.js'
 import { dayOf } from './calendar.js'
 import { createCampaigns } from './campaigns.js'
 import { createCoupons } from './coupons.js'
 import { damsol } from './damsol.js'
 import { createHistory } from './history.js'
 import { createMessages } from './messages.js'
+import { readOrders } from './orders.js'
 import type { Member, Shop } from './records.js'
 import { createReports } from './reports.js'
 import { saebomgyeol } from './saebomgyeol.js'
@@ -36,6 +37,10 @@ function createShop(book: ShopBook, shopNumber: number, now: () => number) {
     signals: createSignals(book, shopNumber, { coupons, campaigns, messages, history }, now, changed),
     /** Advertising of the last `days` days. */
     ads: (days: number) => readAds(book, history, dayOf(now()) - days + 1, dayOf(now())),
+    /** Single orders, and single days of the ad sets, between two days. */
+    orders: (from: number, to: number) => readOrders(book, { history, coupons, campaigns }, from, to),
+    adDays: (from: number, to: number) => readAdDays(book, history, from, to),
+    products: book.products,
 
     /** Calls `watcher` after every change, whoever made it, until the returned function is called. */
     watch(watcher: () => void) {

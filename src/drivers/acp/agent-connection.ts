@@ -1,19 +1,13 @@
 import type { ChildProcess } from 'node:child_process'
-import { Readable, Writable } from 'node:stream'
-import type { ReadableStream } from 'node:stream/web'
-import type { ClientConnection, RequestPermissionResponse } from '@agentclientprotocol/sdk'
+import type { AnyMessage, ClientConnection, RequestPermissionResponse } from '@agentclientprotocol/sdk'
 import type { PermissionRequest, SessionUpdate } from '../../shared/sessions.js'
-
-/** Screenshots travel within a message. */
-const LONGEST_MESSAGE = 64 * 1024 * 1024
+import { createLineSplitter } from '../codex/line-splitter.js'
 
 export interface AgentHandlers {
   onUpdate(record: SessionUpdate): void
   /** Answers with the id of one of the request's options, or with nothing. */
   decidePermission(request: PermissionRequest): Promise<string | null | undefined> | string | null | undefined
 }
-
-const asItCame = <Params>(params: unknown) => params as Params
 
 /** Speaks the Agent Client Protocol with a child that has just been started. */
 export async function connectToAgent(child: ChildProcess, { onUpdate, decidePermission }: AgentHandlers) {
@@ -24,22 +18,62 @@ export async function connectToAgent(child: ChildProcess, { onUpdate, decidePerm
     connection?.close(error)
   })
   // Loaded while the agent starts.
-  const { client, methods, ndJsonStream, PROTOCOL_VERSION } = await import('@agentclientprotocol/sdk')
+  const { client, methods, PROTOCOL_VERSION } = await import('@agentclientprotocol/sdk')
   if (failure) throw failure
 
-  const output = Readable.toWeb(child.stdout!) as ReadableStream<Uint8Array>
-  const { session } = methods.client
-  // The package's own parsers would drop the fields that its version doesn't know.
   connection = client()
-    .onNotification(session.update, asItCame<SessionUpdate>, ({ params }) => onUpdate(params))
     .onRequest(
-      session.requestPermission,
-      asItCame<PermissionRequest>,
+      methods.client.session.requestPermission,
+      // As it came: the package's own reader would drop the fields that its version doesn't know.
+      (params) => params as PermissionRequest,
       async ({ params }): Promise<RequestPermissionResponse> => {
         const optionId = await decidePermission(params)
         return { outcome: optionId ? { outcome: 'selected', optionId } : { outcome: 'cancelled' } }
       },
     )
-    .connect(ndJsonStream(Writable.toWeb(child.stdin!), output, { maxMessageBytes: LONGEST_MESSAGE }))
+    .connect({ readable: readMessages(child, onUpdate), writable: writeMessages(child) })
   return { connection, protocolVersion: PROTOCOL_VERSION }
+}
+
+/**
+ * What the agent sends, but for its updates. An answer comes in thousands of them, and the package's way of taking
+ * messages costs many times what reading them does.
+ */
+function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdate']) {
+  let stopReading = () => {}
+  return new ReadableStream<AnyMessage>({
+    start(controller) {
+      const take = (line: string) => {
+        const message = parseMessage(line)
+        if (!message) return
+        if ('method' in message && message.method === 'session/update') onUpdate(message.params as SessionUpdate)
+        else controller.enqueue(message)
+      }
+      const read = createLineSplitter(take, () => console.error('[acp] a message was too long and is left out'))
+      const end = () => controller.close()
+      stdout!.on('data', read).once('close', end)
+      stopReading = () => void stdout!.off('data', read).off('close', end)
+    },
+    cancel: () => stopReading(),
+  })
+}
+
+/** Null for what a tool prints among its messages. */
+function parseMessage(line: string): AnyMessage | null {
+  try {
+    const message: unknown = JSON.parse(line)
+    return typeof message === 'object' ? (message as AnyMessage | null) : null
+  } catch {
+    return null
+  }
+}
+
+function writeMessages({ stdin }: ChildProcess) {
+  // The agent may go while something is written. The end of its output tells the rest.
+  stdin!.on('error', () => {})
+  return new WritableStream<AnyMessage>({
+    write(message) {
+      stdin!.write(`${JSON.stringify(message)}\n`)
+    },
+  })
 }

@@ -223,4 +223,4 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
   }
 }
 
-export type Proxy = ReturnType<typeof createProxy>
+export type McpProxy = ReturnType<typeof createProxy>

@@ -1,5 +1,4 @@
 // The proxy program: one for each task, started by the app, gone when its standard input ends.
-import { createInterface } from 'node:readline'
 import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
@@ -8,16 +7,23 @@ const settings = readProxySettings(process.env)
 const proxy = createProxy(settings)
 process.stdin.once('end', () => process.exit(0))
 
+async function answerLine(line: string) {
+  let message: unknown
+  try {
+    message = JSON.parse(line)
+  } catch {
+    return
+  }
+  const reply = await proxy.handle(message)
+  if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)
+}
+
 if (settings.port === null) {
-  createInterface({ input: process.stdin }).on('line', async (line) => {
-    let message: unknown
-    try {
-      message = JSON.parse(line)
-    } catch {
-      return
-    }
-    const reply = await proxy.handle(message)
-    if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)
+  let rest = ''
+  process.stdin.setEncoding('utf8').on('data', (text) => {
+    const lines = (rest + text).split('\n')
+    rest = lines.pop()!
+    for (const line of lines) void answerLine(line)
   })
 } else {
   process.stdin.resume()

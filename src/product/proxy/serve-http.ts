@@ -2,7 +2,7 @@ import { createHash, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { SEARCH_PROFILE } from '../search-profile.js'
-import type { Proxy } from './create-proxy.js'
+import type { McpProxy } from './create-proxy.js'
 
 const LONGEST_BODY = 32 * 1024 * 1024
 const JSON_TYPE = { 'content-type': 'application/json' }
@@ -26,7 +26,7 @@ async function readBody(request: IncomingMessage) {
 }
 
 /** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
-export async function serveHttp(proxy: Proxy, { port, secret }: { port: number; secret: string | null }) {
+export async function serveHttp(proxy: McpProxy, { port, secret }: { port: number; secret: string | null }) {
   const expected = secret === null ? null : digest(`Bearer ${secret}`)
 
   async function answer(request: IncomingMessage): Promise<[status: number, headers?: object, body?: string]> {

@@ -199,6 +199,7 @@ test('agent, model and settings are chosen by keyboard', async () => {
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {
   const { page, send, called, input, messages } = await openChat()
+  await send('agent.onState', ready)
   await page.keyboard.type('쿠폰 현황')
   await page.keyboard.press('Enter')
   await page.keyboard.type('이어서 쓸 말')

@@ -48,7 +48,6 @@ async function openNewChat() {
 function renderState(next: AppState) {
   state = next
   const features = pageFeatures(next)
-  conversation.setId(next.conversationId)
   header.draw(next, features)
   composer.draw(next, features)
   connection.draw(connectCard(next, features))
@@ -64,9 +63,13 @@ document.addEventListener('keydown', (event) => {
 // The later of the two misses nothing, but not everywhere does it still reach the main process.
 for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
 agent.onNotice((text) => notice(text))
-agent.onState(renderState)
-
-// A first answer that fails is made good by the next push.
+agent.onState((next) => {
+  // Only now is it sure that a stored conversation is here, or on its way before anything else: a save under its name any
+  // earlier could put an empty page in its place.
+  conversation.setId(next.conversationId)
+  renderState(next)
+})
+// Shows the agent before the page has finished loading. An answer that fails is made good by the next state.
 agent.getState().then(
   (first) => {
     if (first && !('ok' in first)) renderState(first)

@@ -25,7 +25,8 @@ export function openAppWindow(
       '--disable-component-update',
       '--disable-sync',
       '--password-store=basic',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      // Without the second flag the window shows a warning about the first.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ],
     { last: true, stdio: 'ignore', env: { ...process.env, ...profile.env } },
   )

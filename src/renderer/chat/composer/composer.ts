@@ -113,8 +113,11 @@ export function createComposer(
     else submit(false)
   })
   attachButton.addEventListener('click', async () => {
-    const files = await agent.pickFiles().catch((error: Error) => notice(error.message, true))
-    for (const file of files ?? []) attachments.addAttachment(file)
+    try {
+      for (const file of await agent.pickFiles()) attachments.addAttachment(file)
+    } catch (error) {
+      notice((error as Error).message, true)
+    }
     input.focus()
   })
   lookButton.addEventListener('click', () => {

@@ -45,15 +45,20 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
   node.removeAttribute('src')
   node.setAttribute('data-source', source)
 })
-/** Nothing in it loads or runs. */
-const inert = document.implementation.createHTMLDocument()
+/**
+ * A document in which nothing loads or runs. Each search of the purifier slows it down until memory is next cleaned up, so
+ * another takes its place now and then.
+ */
+let inert = document.implementation.createHTMLDocument()
+let uses = 0
 
 function safeElements(html: string): HTMLElement {
+  uses = (uses + 1) % 20
+  if (uses === 0) inert = document.implementation.createHTMLDocument()
   const root = inert.createElement('div')
   root.innerHTML = html
   purifier.sanitize(root)
-  // A copy: nodes that move over from the other document are slowed down by every search that was ever made there.
-  return document.importNode(root, true)
+  return root
 }
 
 /** Block of an answer: what is drawn again as a whole when any of it changes. */

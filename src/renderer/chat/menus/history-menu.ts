@@ -71,10 +71,10 @@ export function createHistoryMenu(
   async function draw() {
     drawing += 1
     const current = drawing
-    const conversations = await agent.listConversations().catch(() => [])
+    const answer = await agent.listConversations().catch(() => [])
     // A slow list must not replace a newer one.
     if (current !== drawing) return
-    const past = (conversations ?? []).filter(({ id }) => id !== getState()?.conversationId)
+    const past = (Array.isArray(answer) ? answer : []).filter(({ id }) => id !== getState()?.conversationId)
     const now = el('button', 'row current', '지금 대화')
     now.addEventListener('click', () => menu.hidePopover())
     redraw(list, [now, ...(past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')])])

@@ -3,10 +3,10 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core'
+import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
-import { findChromium } from '../../../../scripts/setup.mjs'
+import { launchBrowser } from '../../../../test/page-bench.js'
 import type { DrawnView, DrawnWindow, LiveWindow, PageLine } from '../surface.js'
 import { createLiveWindow } from './create-live-window.js'
 
@@ -26,6 +26,7 @@ const SHOP = `<!doctype html><meta charset="utf-8"><body style="margin:0;font:16
     drop.ondragenter = drop.ondragover = (event) => event.preventDefault()
     drop.ondrop = async (event) => {
       event.preventDefault()
+      dragging = false
       const [file] = event.dataTransfer.files
       drop.textContent = file ? file.name + ': ' + await file.text() : event.dataTransfer.getData('text/plain')
     }
@@ -107,8 +108,7 @@ async function colorAt(x: number, y: number) {
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'live-window-'))
-  const options = { executablePath: findChromium() ?? undefined, args: ['--no-sandbox'] }
-  ;[app, desktop] = await Promise.all([chromium.launch(options), chromium.launch(options), buildPages(folder)])
+  ;[app, desktop] = await Promise.all([launchBrowser(), launchBrowser(), buildPages(folder)])
   const openHiddenPage = async (url: string) => {
     const page = await app.newPage()
     await page.goto(url)

@@ -53,7 +53,6 @@ export function createQuestions(tell: (message: ToPage) => void) {
     answer(id: number, answer: unknown) {
       if (open.get(id)?.settle(answer)) close(id)
     },
-    /** Folders are read only for someone who is choosing a file. */
     question: (id: number) => open.get(id)?.question,
     /** What a page that has just come must show. */
     messages: (): ToPage[] =>

@@ -14,7 +14,6 @@ export function createScene() {
 
   const front = () => windows.findLast(({ parentId }) => parentId !== null) ?? windows[0]
   const windowOf = (viewId: number) => windows.find(({ views }) => views.some(({ id }) => id === viewId))
-  const view = (id: number) => windows.flatMap(({ views }) => views).find((one) => one.id === id)
 
   return {
     set(next: readonly DrawnWindow[]) {
@@ -23,7 +22,6 @@ export function createScene() {
     },
     windowIds: () => windows.map(({ id }) => id),
     views: () => windows.flatMap(({ views }) => views),
-    view,
     /** The window that input goes to: the last child, else the main window. */
     frontId: () => front()?.id ?? null,
     /** The view that gets keys. A window with a single page needs no click first. */

@@ -1,0 +1,32 @@
+import type { IncomingMessage } from 'node:http'
+import { createSigner } from './signer.js'
+import { SCOPES, type Scope } from './tools/tool.js'
+
+/** For whom a token speaks, and how far. */
+export interface Access {
+  memberId: string
+  shopId: string
+  scopes: readonly Scope[]
+}
+
+/** Tokens for the shop's tools. They say by themselves what they allow, so they outlive a restart of the server. */
+export function createAccessTokens(key: string, now: () => number, lifeMs: number) {
+  const signer = createSigner(key, 'access')
+
+  return {
+    /** A token in the form of an OAuth token reply. */
+    issue: ({ memberId, shopId, scopes = SCOPES }: Omit<Access, 'scopes'> & { scopes?: readonly Scope[] }) => ({
+      access_token: signer.write({ memberId, shopId, scopes, until: now() + lifeMs }),
+      token_type: 'Bearer',
+      expires_in: lifeMs / 1000,
+      scope: scopes.join(' '),
+    }),
+
+    of({ headers: { authorization = '' } }: Pick<IncomingMessage, 'headers'>): Access | null {
+      const access = signer.read<Access & { until: number }>(authorization.replace(/^Bearer /i, ''))
+      return access && access.until > now() ? access : null
+    },
+  }
+}
+
+export type AccessTokens = ReturnType<typeof createAccessTokens>

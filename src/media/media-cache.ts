@@ -1,0 +1,75 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createWriteStream, existsSync } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { MAX_MEDIA_BYTES, maxBytesFor, SIGNATURE_BYTES, sniffMediaType } from '../shared/media-rules.js'
+import { type OpenAddressOptions, openAddress } from './open-address.js'
+import { isRefusal, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
+
+/** For every failure outside alike, so that none tells what there is in the local network. */
+const FETCH_FAILED = '주소를 열지 못했어요.'
+
+/** Lets a file pass while it is a medium and not too large. What the server says of its type doesn't count. */
+async function* onlyMedia(body: AsyncIterable<Buffer>) {
+  let start = Buffer.alloc(0)
+  let size = 0
+  let limit = 0
+  for await (const chunk of body) {
+    size += chunk.length
+    let next = chunk
+    if (!limit) {
+      start = Buffer.concat([start, chunk])
+      if (start.length < SIGNATURE_BYTES) continue
+      const type = sniffMediaType(start)
+      if (!type) throw refusal(502, NOT_MEDIA)
+      limit = maxBytesFor(type)
+      next = start
+    }
+    if (size > limit) throw refusal(502, TOO_LARGE)
+    yield next
+  }
+  if (!limit) throw refusal(502, size ? NOT_MEDIA : FETCH_FAILED)
+}
+
+/** Keeps what was downloaded from the web: each address once, in a file that is either whole or not there. */
+export function createMediaCache(folder: string, options?: OpenAddressOptions) {
+  const running = new Map<string, Promise<string>>()
+
+  async function save(response: IncomingMessage, file: string) {
+    if (Number(response.headers['content-length']) > MAX_MEDIA_BYTES) {
+      response.destroy()
+      throw refusal(502, TOO_LARGE)
+    }
+    const part = `${file}.${randomUUID()}.part`
+    try {
+      await mkdir(folder, { recursive: true })
+      await pipeline(response, onlyMedia, createWriteStream(part, { mode: 0o600 }))
+      await rename(part, file)
+    } catch (error) {
+      await rm(part, { force: true })
+      throw error
+    }
+  }
+
+  async function download(address: string, file: string) {
+    try {
+      await save(await openAddress(address, options), file)
+      return file
+    } catch (error) {
+      if (isRefusal(error)) throw error
+      console.warn('[media] 내려받지 못했어요:', (error as NodeJS.ErrnoException).code ?? (error as Error).message)
+      throw refusal(502, FETCH_FAILED)
+    }
+  }
+
+  /** The file with what stands at a web address. Who asks while it is on its way waits for the same download. */
+  return async function fileOf(address: string): Promise<string> {
+    const file = join(folder, createHash('sha256').update(address).digest('hex'))
+    if (existsSync(file)) return file
+    const started = running.get(address) ?? download(address, file).finally(() => running.delete(address))
+    running.set(address, started)
+    return started
+  }
+}

@@ -1,0 +1,150 @@
+import { createReadStream } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
+import { Readable } from 'node:stream'
+import {
+  canonicalUrl,
+  fromMediaUrl,
+  isPrivateHost,
+  maxBytesFor,
+  parseRange,
+  SIGNATURE_BYTES,
+  sniffMediaType,
+} from '../shared/media-rules.js'
+import type { Result } from '../shared/result.js'
+import { localFile } from './local-file.js'
+import { createMediaCache } from './media-cache.js'
+import type { OpenAddressOptions } from './open-address.js'
+import { isRefusal, LOCAL_NETWORK, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
+import { saveName } from './save-name.js'
+import type { UrlLedger } from './url-ledger.js'
+
+const UNREADABLE = '주소를 읽지 못했어요.'
+const NOT_OPENABLE = '열 수 있는 주소가 아니에요.'
+const isWebSource = (source: string) => /^https?:/i.test(source)
+
+/** Without guessing: read as a page, a file could run its script in the chat. */
+const typed = (type: string) => ({ 'content-type': type, 'x-content-type-options': 'nosniff' })
+
+/** The type of a file by its beginning; null also for what can't be read, and for a pipe, which would never answer. */
+async function typeOf(path: string): Promise<string | null> {
+  try {
+    if (!(await stat(path)).isFile()) return null
+    const file = await open(path)
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(SIGNATURE_BYTES))
+      return sniffMediaType(buffer.subarray(0, bytesRead))
+    } finally {
+      await file.close()
+    }
+  } catch {
+    return null
+  }
+}
+
+async function fileResponse(path: string, rangeHeader: string | null): Promise<Response> {
+  const stats = await stat(path).catch(() => {
+    throw refusal(404, '파일이 없어요.')
+  })
+  if (!stats.isFile()) throw refusal(404, '파일이 아니에요.')
+  const type = await typeOf(path)
+  if (!type) throw refusal(415, NOT_MEDIA)
+  const { size } = stats
+  if (size > maxBytesFor(type)) throw refusal(413, TOO_LARGE)
+  const range = parseRange(rangeHeader, size)
+  const { start, end } = range ?? { start: 0, end: size - 1 }
+  const body = Readable.toWeb(createReadStream(path, { start, end })) as ReadableStream
+  return new Response(body, {
+    status: range ? 206 : 200,
+    headers: {
+      ...typed(type),
+      'accept-ranges': 'bytes',
+      'cache-control': 'no-store',
+      'content-length': String(end - start + 1),
+      ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
+    },
+  })
+}
+
+/**
+ * Shows the chat page its pictures, videos and sounds: files of this computer, and from the web only what the ledger
+ * knows. The page itself never reaches outside, so no server learns who looks.
+ */
+export function createMediaServer({
+  cacheDir,
+  ledger,
+  web,
+}: {
+  cacheDir: string
+  ledger: UrlLedger
+  web?: OpenAddressOptions
+}) {
+  const cached = createMediaCache(cacheDir, web)
+
+  /** The file that stands for a source. Fails with a refusal. */
+  async function fileOf(source: string): Promise<string> {
+    if (!isWebSource(source)) {
+      const path = localFile(source)
+      if (!path) throw refusal(400, '절대 경로가 아니에요.')
+      return path
+    }
+    const address = canonicalUrl(source)
+    if (!address) throw refusal(400, UNREADABLE)
+    if (isPrivateHost(new URL(address).hostname)) throw refusal(403, LOCAL_NETWORK)
+    if (!ledger.has(address)) throw refusal(403, '확인되지 않은 주소예요.')
+    return cached(address)
+  }
+
+  async function allowFile(source: string): Promise<Result<{ mime: string }>> {
+    const path = localFile(source)
+    if (!path) return { ok: false, error: NOT_OPENABLE }
+    const mime = await typeOf(path)
+    return mime ? { ok: true, mime } : { ok: false, error: '파일을 열지 못했어요.' }
+  }
+
+  async function allowAddress(source: string): Promise<Result<{ mime: string }>> {
+    const address = canonicalUrl(source)
+    if (!address) return { ok: false, error: NOT_OPENABLE }
+    const mime = await typeOf(await cached(address))
+    if (!mime) return { ok: false, error: NOT_MEDIA }
+    ledger.allow(address)
+    return { ok: true, mime }
+  }
+
+  return {
+    /** Answers a request for a media address. */
+    async handle(request: Pick<Request, 'url' | 'headers'>): Promise<Response> {
+      try {
+        const source = fromMediaUrl(request.url)
+        if (!source) throw refusal(400, UNREADABLE)
+        return await fileResponse(await fileOf(source), request.headers.get('range'))
+      } catch (error) {
+        const { message } = error as Error
+        const [status, text] = isRefusal(error) ? [error.status, message] : [500, `미디어를 열지 못했어요: ${message}`]
+        return new Response(text, { status, headers: typed('text/plain; charset=utf-8') })
+      }
+    },
+
+    /** Opens a source because the user asked for it. */
+    async allow(source: string): Promise<Result<{ mime: string }>> {
+      try {
+        return await (isWebSource(source) ? allowAddress(source) : allowFile(source))
+      } catch (error) {
+        return { ok: false, error: isRefusal(error) ? error.message : NOT_OPENABLE }
+      }
+    },
+
+    /** The file to copy when the user saves a medium, and the name to propose. */
+    async savable(source: string): Promise<Result<{ filename: string; name: string }>> {
+      try {
+        const filename = await fileOf(source)
+        const mime = await typeOf(filename)
+        return mime ? { ok: true, filename, name: saveName(source, mime) } : { ok: false, error: NOT_MEDIA }
+      } catch (error) {
+        if (isRefusal(error)) return { ok: false, error: error.message }
+        throw error
+      }
+    },
+  }
+}
+
+export type MediaServer = ReturnType<typeof createMediaServer>

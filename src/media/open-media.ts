@@ -1,0 +1,23 @@
+import { join } from 'node:path'
+import { MEDIA_SCHEME } from '../shared/media-rules.js'
+import type { Shell } from '../shell/shell.js'
+import { createMediaServer } from './media-server.js'
+import { sweepFolder } from './sweep-folder.js'
+import { createUrlLedger } from './url-ledger.js'
+
+/** Makes the media addresses known to the browser, which takes new kinds only before it is ready. */
+export function registerMediaScheme({ protocol }: Pick<Shell, 'protocol'>) {
+  protocol.registerSchemesAsPrivileged([
+    { scheme: MEDIA_SCHEME, privileges: { standard: true, secure: true, stream: true } },
+  ])
+}
+
+/** Starts answering the chat pages' requests for pictures, videos and sounds, and clears out what is long unused. */
+export function openMedia({ session }: Pick<Shell, 'session'>, userDataDir: string) {
+  const cacheDir = join(userDataDir, 'media-cache')
+  const urlLedger = createUrlLedger()
+  const mediaServer = createMediaServer({ cacheDir, ledger: urlLedger })
+  session.defaultSession.protocol.handle(MEDIA_SCHEME, mediaServer.handle)
+  for (const folder of [cacheDir, join(userDataDir, 'attachments')]) void sweepFolder(folder)
+  return { urlLedger, mediaServer }
+}

@@ -1,0 +1,30 @@
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+
+const DAY = 24 * 60 * 60 * 1000
+
+/** Deletes the files of a folder that are too old, then the oldest ones until the rest is small enough. */
+export async function sweepFolder(folder: string, { maxAgeMs = 14 * DAY, maxBytes = 1024 ** 3 } = {}) {
+  const names = await readdir(folder).catch(() => [])
+  const found = await Promise.all(
+    names.map(async (name) => {
+      const path = join(folder, name)
+      const stats = await stat(path).catch(() => null)
+      return stats?.isFile() ? [{ path, size: stats.size, time: stats.mtimeMs }] : []
+    }),
+  )
+  const newestFirst = found.flat().sort((a, b) => b.time - a.time)
+  const oldest = Date.now() - maxAgeMs
+  let total = 0
+  const deletions = newestFirst.map(async ({ path, size, time }) => {
+    total += size
+    if (time >= oldest && total <= maxBytes) return 0
+    // What can't be deleted now waits for the next start.
+    return rm(path, { force: true }).then(
+      () => 1,
+      () => 0,
+    )
+  })
+  const removed = (await Promise.all(deletions)).filter(Boolean).length
+  return { removed }
+}

@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest'
+import type { AgentUpdate } from '../shared/sessions.js'
+import { createUrlLedger, ledgerTextOf } from './url-ledger.js'
+
+it('opens exactly the addresses that it was told of', () => {
+  const ledger = createUrlLedger()
+  const signed = 'https://cdn.example.com/쿠폰.png?token=aB1'
+  ledger.remember({ output: `${signed} 이미지를 만들었어요`, done: true })
+  ledger.remember('배너는 https://img.example.com/b.png, 영상은 (http://img.example.com/v.mp4)에 있어요.')
+  ledger.remember('끝은 https://img.example.com/end?!...')
+
+  const known = [signed, `${signed}#1`, ' https://img.example.com/b.png', 'HTTP://IMG.example.com:80/v.mp4']
+  expect(known.filter((address) => !ledger.has(address))).toEqual([])
+  expect(ledger.has('https://img.example.com/end')).toBe(true)
+  const changed = [`${signed}x`, `${signed}&q=1`, signed.replace('cdn', 'evil'), signed.replace('aB1', 'ab1')]
+  expect(changed.filter(ledger.has)).toEqual([])
+})
+
+it('takes what a tool brought back, never what the agent wrote', () => {
+  const ledger = createUrlLedger()
+  const call: AgentUpdate = {
+    sessionUpdate: 'tool_call',
+    toolCallId: '1',
+    title: 'https://made.up/title',
+    kind: 'fetch',
+    status: 'completed',
+    rawInput: { url: 'https://made.up/input' },
+    locations: [{ path: 'https://made.up/location' }],
+    content: [{ type: 'content', content: { type: 'text', text: 'https://shop.example/a.png' } }],
+    rawOutput: { url: 'https://shop.example/b.png' },
+  }
+  const text = { type: 'text' as const, text: 'https://made.up/answer' }
+  ledger.remember(ledgerTextOf({ sessionId: 's', update: call }))
+  ledger.remember(ledgerTextOf({ sessionUpdate: 'agent_message_chunk', content: text }))
+  ledger.remember(ledgerTextOf({ sessionUpdate: 'tool_call_update', toolCallId: '1', title: text.text }))
+  expect(ledger.size).toBe(2)
+  expect(ledger.has('https://shop.example/a.png') && ledger.has('https://shop.example/b.png')).toBe(true)
+})
+
+it('forgets the address that was told longest ago', () => {
+  const ledger = createUrlLedger(3)
+  for (const name of ['1', '2', '3', '1', '4']) ledger.remember(`https://example.com/${name}`)
+  expect(['1', '2', '3', '4'].filter((name) => ledger.has(`https://example.com/${name}`))).toEqual(['1', '3', '4'])
+})
+
+it('passes over what holds no address', () => {
+  const ledger = createUrlLedger()
+  const circle: Record<string, unknown> = { url: 'https://example.com' }
+  circle.self = circle
+  for (const value of [null, undefined, 0, '', circle, () => {}, 'https://', 'ftp://example.com/a'])
+    ledger.remember(value)
+  expect(ledger.allow('javascript:alert(1)')).toBeNull()
+  expect(ledger.allow('file:///etc/passwd')).toBeNull()
+  expect(ledger.size).toBe(0)
+})
+
+it('reads a huge result in time that grows with its length', () => {
+  const ledger = createUrlLedger()
+  const started = performance.now()
+  ledger.remember(`https://example.com/${'.'.repeat(4_000_000)}x ${'http'.repeat(1_000_000)}`)
+  expect(performance.now() - started).toBeLessThan(2_000)
+})

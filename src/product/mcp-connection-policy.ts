@@ -1,0 +1,65 @@
+import type { TokenSource } from '../shared/app-state.js'
+import type { ShellCookie } from '../shell/shell.js'
+
+const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
+  name,
+  `__Secure-${name}`,
+  `__Host-${name}`,
+])
+
+/** Whether a task may get the shop's tools, and from which login. */
+export function createMcpConnectionPolicy({
+  disabled = false,
+  onDisabledChange = () => {},
+}: {
+  disabled?: boolean
+  onDisabledChange?: (disabled: boolean) => void
+} = {}) {
+  let webSessionPinned = false
+  function set(value: boolean) {
+    disabled = value
+    webSessionPinned = false
+    onDisabledChange(value)
+  }
+  return {
+    connect: () => set(false),
+    disconnect: () => set(true),
+    /** A task that ran on its web login never goes on with another login by itself. */
+    selectSource(source: TokenSource) {
+      if (source === 'web') webSessionPinned = true
+    },
+    canConnect: () => !disabled,
+    canFallbackToOAuth: () => !disabled && !webSessionPinned,
+    onWebSessionChanged: () => !disabled,
+  }
+}
+
+/** Whether a cookie carries the login of the web app. */
+export function isWrenfieldSessionCookie(
+  cookie: Pick<ShellCookie, 'name' | 'domain'> | null | undefined,
+  wrenfieldOrigin: string,
+) {
+  const domain = (cookie?.domain ?? '').replace(/^\./, '').toLowerCase()
+  const host = URL.canParse(wrenfieldOrigin) ? new URL(wrenfieldOrigin).hostname.toLowerCase() : ''
+  const isOurs = domain !== '' && (host === domain || host.endsWith(`.${domain}`))
+  return isOurs && SESSION_COOKIES.includes(cookie!.name)
+}
+
+/** What to make of a session that has started: without the tools that it was given it is started once more. */
+export function mcpStartOutcome({ expected = false, connected = false, retried = false }) {
+  if (!expected || connected) return 'ready'
+  return retried ? 'degraded' : 'retry'
+}
+
+/** Ends a task's session. The caller keeps the answer as its current session: none. */
+export function stopAgentSession(session: { dispose(): void } | null | undefined, onStopped: () => void): null {
+  session?.dispose()
+  onStopped()
+  return null
+}
+
+/** After a failed connect the agent goes on with what it had before; the user learns what went wrong. */
+export async function recoverConnectionFailure(error: unknown, startSession: () => Promise<unknown>) {
+  await startSession()
+  return { ok: false as const, error: error instanceof Error ? error.message : String(error) }
+}

@@ -1,0 +1,67 @@
+/** One of the shop's tools as the settings window shows it. */
+export interface McpToolInfo {
+  name: string
+  title: string
+  description: string
+  category: string
+}
+
+interface ProbeOptions {
+  mcpUrl: string | null
+  accessToken: string | null
+  fetchFn?: typeof fetch
+  timeoutMs?: number
+}
+
+interface ListedTool {
+  name: string
+  title?: unknown
+  description?: unknown
+  _meta?: { category?: unknown } | null
+}
+
+const isListed = (tool: unknown): tool is ListedTool => {
+  const name = (tool as ListedTool | null)?.name
+  return typeof name === 'string' && name !== ''
+}
+
+const infoOf = ({ name, title, description, _meta }: ListedTool): McpToolInfo => ({
+  name,
+  title: typeof title === 'string' && title !== '' ? title : name,
+  description: typeof description === 'string' ? description : '',
+  category: typeof _meta?.category === 'string' ? _meta.category.trim() : '',
+})
+
+async function readAll({ mcpUrl, accessToken, fetchFn = fetch, timeoutMs = 10_000 }: ProbeOptions) {
+  if (!mcpUrl || !accessToken) return null
+  const signal = AbortSignal.timeout(timeoutMs)
+  const headers = {
+    'content-type': 'application/json',
+    accept: 'application/json',
+    authorization: `Bearer ${accessToken}`,
+  }
+  const tools = new Map<string, McpToolInfo>()
+  const cursors = new Set<unknown>()
+  for (let cursor: string | undefined; ; ) {
+    const params = cursor === undefined ? {} : { cursor }
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list', params })
+    const response = await fetchFn(mcpUrl, { method: 'POST', headers, body, signal })
+    const reply = response.ok
+      ? ((await response.json()) as { result?: { tools?: unknown; nextCursor?: unknown } })
+      : null
+    const page = reply?.result?.tools
+    if (!Array.isArray(page) || !page.every(isListed)) return null
+    for (const tool of page) if (!tools.has(tool.name)) tools.set(tool.name, infoOf(tool))
+
+    const next = reply!.result!.nextCursor ?? ''
+    if (next === '') return [...tools.values()]
+    if (typeof next !== 'string' || cursors.has(next)) return null
+    cursors.add(next)
+    cursor = next
+  }
+}
+
+/** Lists the shop's tools for display. Null: they can't be told now; never a part of them. */
+export const listMcpTools = (options: ProbeOptions) => readAll(options).catch(() => null)
+
+export const countMcpTools = async (options: ProbeOptions) => (await listMcpTools(options))?.length ?? null

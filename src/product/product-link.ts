@@ -1,0 +1,235 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomically } from '../base/atomic-file.js'
+import { singleFlight } from '../base/single-flight.js'
+import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
+import type { McpServerEntry } from '../shared/sessions.js'
+import type { ShellCookies } from '../shell/shell.js'
+import { buildCookieHeader, createWebTokenMint, fetchDesktopToken } from './desktop-token.js'
+import { createMcpConnectionPolicy } from './mcp-connection-policy.js'
+import { countMcpTools, listMcpTools } from './mcp-probe.js'
+import { authorize } from './oauth.js'
+import { type ProductLogin, TOKEN_FILE } from './product-login.js'
+import { createProxyProcess, type ProxyProcess } from './proxy-process.js'
+import { shopPinFile } from './shop-pin.js'
+
+/** Opens the login page for the user; `closed` tells that the user gave up. Answers the way to close it. */
+export type OpenLoginWindow = (url: string, closed: (reason: Error) => void) => () => void
+
+export interface ProductLinkOptions {
+  config: { wrenfieldUrl: string; mcpUrl: string; mcpToken: string | null }
+  login: ProductLogin
+  /** The task's own folder. */
+  folder: string
+  /** Of the task's view of the web app. */
+  cookies: Pick<ShellCookies, 'get'>
+  onState?: (change: Partial<WrenfieldState>) => void
+  proxy?: ProxyProcess
+  /** How often to look whether the token is about to end. Timers stand still while the computer sleeps. */
+  checkMs?: number
+}
+
+interface Token {
+  accessToken: string
+  source: TokenSource
+  /** When to get the next one. */
+  renewAt: number
+}
+
+const REQUEST_MS = 15_000
+const RENEW_MS = 50 * 60_000
+const RETRY_MS = 60_000
+const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
+
+/** Gives one task's agent the shop's tools: finds a login, runs the proxy, and renews the token before it ends. */
+export function createProductLink({
+  config,
+  login,
+  folder,
+  cookies,
+  onState = () => {},
+  checkMs = 30_000,
+  ...options
+}: ProductLinkOptions) {
+  const { wrenfieldUrl, mcpUrl, mcpToken } = config
+  const tokenFile = join(folder, TOKEN_FILE)
+  const files = { tokenFile, shopFile: shopPinFile(folder), logFile: login.logFile }
+  const proxy = options.proxy ?? createProxyProcess({ mcpUrl, ...files })
+  const closed = new AbortController()
+  let current: Token | null = null
+  let newestCheck = 0
+
+  const policy = createMcpConnectionPolicy({
+    disabled: login.preference.isDisabled(),
+    onDisabledChange: login.preference.setDisabled,
+  })
+  const canConnect = () => policy.canConnect() && !closed.signal.aborted
+
+  /** A call to the web app's server with this task's login. The server refuses what looks like a browser's request. */
+  async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
+    const cookie = buildCookieHeader(await cookies.get({ url: wrenfieldUrl }))
+    const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
+    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) }
+    try {
+      return await fetch(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
+    } catch (cause) {
+      closed.signal.throwIfAborted()
+      signal?.throwIfAborted()
+      throw new Error('렌필드 서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.', { cause })
+    }
+  }
+
+  const mint = createWebTokenMint({
+    canConnect,
+    fetchToken: () => fetchDesktopToken(() => request('/api/mcp/desktop-token', { method: 'POST' })),
+  })
+
+  async function webToken(): Promise<Token | null> {
+    const started = Date.now()
+    const token = await mint.get()
+    if (!token) return null
+    // Five sixths of its life: fifty minutes of an hour.
+    const renewAt = started + Math.min(RENEW_MS, ((token.expiresAt - started) * 5) / 6)
+    return { accessToken: token.accessToken, source: 'web', renewAt }
+  }
+
+  async function storedToken(): Promise<Token | null> {
+    const bundle = await login.freshToken()
+    // In its last minute the stored login is refreshed when it is asked for.
+    return bundle && { accessToken: bundle.accessToken, source: 'oauth', renewAt: bundle.expiresAt - 60_000 }
+  }
+
+  async function chooseToken(): Promise<Token | null> {
+    if (!canConnect()) return null
+    if (mcpToken) return { accessToken: mcpToken, source: 'config', renewAt: Number.POSITIVE_INFINITY }
+    const token = (await webToken()) ?? (policy.canFallbackToOAuth() ? await storedToken() : null)
+    return canConnect() ? token : null
+  }
+
+  function handOver(token: Token) {
+    writeFileAtomically(tokenFile, token.accessToken)
+    current = token
+    policy.selectSource(token.source)
+  }
+
+  /** Nothing of a login stays behind: not on the disk, and not in a proxy that goes on. */
+  function drop() {
+    current = null
+    rmSync(tokenFile, { force: true })
+    return proxy.stop()
+  }
+
+  const servers = singleFlight(async (): Promise<McpServerEntry[] | null> => {
+    const token = await chooseToken()
+    if (!token) {
+      await drop()
+      return null
+    }
+    handOver(token)
+    return [await proxy.start()]
+  })
+
+  const renew = singleFlight(async () => {
+    const ending = current
+    if (!ending || Date.now() < ending.renewAt || !canConnect()) return
+    ending.renewAt = Date.now() + RETRY_MS
+    if (ending.source === 'web') mint.invalidate()
+    const token = ending.source === 'web' ? await webToken() : await storedToken()
+    if (token && current === ending && canConnect()) handOver(token)
+  })
+  const timer = setInterval(() => {
+    renew().catch((error) => console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message))
+  }, checkMs)
+  timer.unref()
+
+  const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })
+
+  /** Gets a login that the user agrees to on the server's own page. */
+  async function authorizeIn(openWindow: OpenLoginWindow) {
+    const givenUp = new AbortController()
+    let closeWindow = () => {}
+    try {
+      const open = (url: string) => {
+        closeWindow = openWindow(url, (reason) => givenUp.abort(reason))
+      }
+      login.save(await authorize(mcpUrl, open, undefined, AbortSignal.any([givenUp.signal, closed.signal])))
+    } finally {
+      closeWindow()
+    }
+  }
+
+  return {
+    canConnect,
+    request,
+    /** The servers for a new session; null when nobody is signed in. Fails with a sentence for the user. */
+    servers,
+    get source() {
+      return current?.source ?? null
+    },
+
+    /** Looks at the connection without a session, and writes what it finds unless a newer look has begun. */
+    async check() {
+      const number = ++newestCheck
+      const tell = (change: Partial<WrenfieldState>) => {
+        if (number === newestCheck && !closed.signal.aborted) onState(change)
+      }
+      tell({ status: 'checking' })
+      try {
+        if (!(await servers())) return tell({ ...DISCONNECTED, error: null })
+        const source = current?.source ?? null
+        const toolCount = await countMcpTools(probe())
+        tell({ status: 'connected', source, toolCount, error: null })
+      } catch (error) {
+        tell({ ...DISCONNECTED, error: (error as Error).message })
+      }
+    },
+
+    /** Counts or lists the tools of the present connection; null when they can't be told or it has changed meanwhile. */
+    async count() {
+      const asked = current
+      const count = await countMcpTools(probe())
+      return asked === current ? count : null
+    },
+    async listTools() {
+      const asked = current
+      const tools = await listMcpTools(probe())
+      if (!tools || asked !== current) return null
+      onState({ toolCount: tools.length })
+      return tools
+    },
+
+    /** The user connects the shop's tools. Afterwards the caller starts a new session, whatever came of it. */
+    connect: singleFlight(async (openWindow: OpenLoginWindow) => {
+      try {
+        policy.connect()
+        mint.invalidate()
+        if (await mint.get()) return { ok: true as const, notice: '로그인된 세션으로 렌필드가 연결됐어요.' }
+        await authorizeIn(openWindow)
+        return { ok: true as const, notice: '렌필드 계정이 연결됐어요.' }
+      } catch (error) {
+        return { ok: false as const, error: (error as Error).message }
+      }
+    }),
+
+    /** The user disconnects them. The caller starts a new session, which gets none. */
+    async disconnect() {
+      policy.disconnect()
+      mint.invalidate()
+      newestCheck++
+      onState({ ...DISCONNECTED, error: null })
+      await drop()
+    },
+
+    /** Another login may stand behind the web app's view now. */
+    webSessionChanged: () => mint.invalidate(),
+
+    dispose() {
+      if (closed.signal.aborted) return
+      closed.abort(new Error('작업을 닫았어요.'))
+      clearInterval(timer)
+      void drop()
+    },
+  }
+}
+
+export type ProductLink = ReturnType<typeof createProductLink>

@@ -1,0 +1,96 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openServer, openShell, temporaryFolder } from '../../../test/open-shell.js'
+
+test('a debugger works beside the view, reaches frames of other sites and ends at once', async () => {
+  const site = await openServer(({ url, headers }, response) => {
+    const other = `http://localhost:${headers.host?.split(':')[1]}/inner`
+    response.writeHead(200, { 'content-type': 'text/html' })
+    response.end(url === '/inner' ? '<title>inner</title>' : `<iframe src="${other}"></iframe>`)
+  })
+  const { shell } = await openShell()
+  const page = new shell.WebContentsView().webContents
+  await page.loadURL(site)
+  const tool = page.debugger
+  tool.attach('1.3')
+  expect(() => tool.attach('1.3')).toThrow('Debugger is already attached to the target')
+  const frame = new Promise<string>((resolve) => {
+    tool.on('message', (_event, method, parameters, sessionId) => {
+      if (method !== 'Target.attachedToTarget') return
+      expect(sessionId).toBe('')
+      resolve((parameters as { sessionId: string }).sessionId)
+    })
+  })
+  await tool.sendCommand('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true })
+  const title = { expression: 'document.title', returnByValue: true }
+  expect(await tool.sendCommand('Runtime.evaluate', title, await frame)).toMatchObject({ result: { value: 'inner' } })
+
+  const told: string[] = []
+  tool.on('detach', (_event, reason) => told.push(reason))
+  const hanging = tool.sendCommand('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true })
+  const failed = expect(hanging).rejects.toThrow('target closed while handling command')
+  await tool.sendCommand('Runtime.evaluate', title)
+  tool.detach()
+  await failed
+  expect([tool.isAttached(), told]).toEqual([false, ['target closed']])
+  expect(await page.executeJavaScript('1 + 1')).toBe(2)
+}, 60_000)
+
+test("the app's own scheme answers pictures and sound under a strict policy", async () => {
+  const folder = temporaryFolder()
+  const policy = "default-src 'none'; img-src wfmedia:; media-src wfmedia:"
+  const file = join(folder, 'page.html')
+  writeFileSync(
+    file,
+    `<meta http-equiv="Content-Security-Policy" content="${policy}"><img src="wfmedia://media/a.svg"><audio src="wfmedia://media/a.wav" preload="auto">`,
+  )
+  const { shell } = await openShell()
+  const { session } = shell
+  // One second of silence: 8,000 samples of one byte.
+  const wave = Buffer.alloc(8_044, 128)
+  wave.write(
+    'RIFF\x64\x1f\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data\x40\x1f\0\0',
+    'latin1',
+  )
+  session.defaultSession.protocol.handle('wfmedia', ({ url }) => {
+    const [type, body] = url.endsWith('.svg')
+      ? ['image/svg+xml', '<svg xmlns="http://www.w3.org/2000/svg" width="12" height="5"/>']
+      : ['audio/wav', wave]
+    return new Response(body, { headers: { 'content-type': type as string } })
+  })
+  const page = new shell.WebContentsView().webContents
+  await page.loadFile(file)
+  const seen = `new Promise((resolve) => {
+    const sound = document.querySelector('audio')
+    const tell = () => resolve([document.images[0].naturalWidth, sound.duration])
+    if (sound.readyState > 0) tell()
+    else sound.onloadedmetadata = tell
+  })`
+  expect(await page.executeJavaScript(seen)).toEqual([12, 1])
+}, 60_000)
+
+test('questions, permissions and downloads of a page end at the app and its user', async () => {
+  const site = await openServer(({ url }, response) => {
+    if (url === '/report')
+      response
+        .writeHead(200, { 'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent('매출.csv')}` })
+        .end('a,b')
+    else response.writeHead(200, { 'content-type': 'text/html' }).end('<a href="/report">report</a>')
+  })
+  const saved = join(temporaryFolder(), 'report.csv')
+  const { shell, shown, saveTo } = await openShell()
+  const page = new shell.WebContentsView().webContents
+  page.session.setPermissionRequestHandler((_page, permission, answer) => answer(permission === 'geolocation'))
+  await page.loadURL(site)
+  const state = (name: string) => `navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`
+  expect(await page.executeJavaScript(state('geolocation'))).toBe('granted')
+  expect(await page.executeJavaScript(state('microphone'))).toBe('denied')
+  expect(await page.executeJavaScript('confirm("지울까요?")')).toBe(true)
+  expect(shown).toEqual(['지울까요?'])
+
+  const written = saveTo(saved)
+  await page.executeJavaScript('document.links[0].click()')
+  expect(await written).toMatch(/매출\.csv$/)
+  await expect.poll(() => readFileSync(saved, 'utf8')).toBe('a,b')
+}, 60_000)
