@@ -16,6 +16,16 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
+      {
+        test: {
+          name: 'bench',
+          include: ['test/bench/*.bench.ts'],
+          fileParallelism: false,
+          pool: 'forks',
+          execArgv: ['--expose-gc'],
+          sequence: { groupOrder: 2 },
+        },
+      },
     ],
   },
 })

@@ -16,6 +16,8 @@ const status =
   node(
     'node_modules/vitest/vitest.mjs',
     'run',
+    '--project=unit',
+    '--project=end-to-end',
     '--reporter=default',
     '--reporter=json',
     `--outputFile.json=${report}`,

@@ -10,12 +10,34 @@ afterAll(remove)
 
 const picture = fileURLToPath(new URL('../src/renderer/icons/brand.png', import.meta.url))
 
-/** A second of silence. */
+/** A second of silence as a sound file. */
 function silence() {
-  const size = 8_000
+  const rate = 8_000
   const header = Buffer.alloc(44)
-  header.write('RIFF').writeUInt32LE
-  return Buffer.concat([header, Buffer.alloc(size, 128)])
+  for (const [place, text] of [
+    [0, 'RIFF'],
+    [8, 'WAVE'],
+    [12, 'fmt '],
+    [36, 'data'],
+  ] as const)
+    header.write(text, place)
+  for (const [place, size] of [
+    [4, 36 + rate],
+    [16, 16],
+    [24, rate],
+    [28, rate],
+    [40, rate],
+  ] as const) {
+    header.writeUInt32LE(size, place)
+  }
+  for (const [place, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 1],
+    [34, 8],
+  ] as const)
+    header.writeUInt16LE(value, place)
+  return Buffer.concat([header, Buffer.alloc(rate, 128)])
 }
 
 it('shows the pictures and sounds of an answer, and asks before it opens an unknown address', async () => {
@@ -42,6 +64,9 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
     const chat = await app.view('chat')
     const banner = chat.getByRole('button', { name: '여름 배너' })
     await expect.poll(() => banner.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
+    const voice = chat.locator('audio')
+    await expect.poll(() => voice.evaluate((sound: HTMLAudioElement) => sound.duration)).toBe(1)
+    await chat.getByText('확인되지 않은 주소예요 · https://pictures.example/a.png?data=1').waitFor()
   } finally {
     await app.quit()
   }

@@ -20,6 +20,11 @@ export const SCENARIOS: Scenario[] = [
     },
   },
   {
+    name: 'pieces',
+    when: /조각 (\d+)/,
+    steps: ({ request }) => [{ say: '조각을 '.repeat(Number(/\d+/.exec(request)![0])), by: 4 }],
+  },
+  {
     name: 'slow answer',
     when: /천천히/,
     steps: [{ say: `${LONG_PARAGRAPH} ${LONG_PARAGRAPH} ${LONG_PARAGRAPH}`, every: 60, by: 4 }],

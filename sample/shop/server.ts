@@ -44,8 +44,8 @@ export interface SampleShopOptions {
   sessionKey?: string
   /** How long a token for the tools lasts. */
   tokenLifeMs?: number
-  /** How long the tools wait that ask another company's servers. */
-  otherServersMs?: number
+  /** What the tools wait for that ask another company's servers. */
+  waitForOthers?: () => Promise<void>
 }
 
 /** Serves the sample shop and its outside sign-in service on loopback. */
@@ -55,7 +55,7 @@ export async function startSampleShop({
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
   tokenLifeMs = 3_600_000,
-  otherServersMs = 3_000,
+  waitForOthers = () => setTimeout(3_000),
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
   const password = `wren-${randomBytes(3).toString('hex')}`
@@ -63,7 +63,6 @@ export async function startSampleShop({
   const sessions = createSessions(sessionKey, now)
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
   const access = createAccessTokens(sessionKey, now, tokenLifeMs)
-  const waitForOthers = () => setTimeout(otherServersMs)
   const shared = { key: sessionKey, now, shops, sessions, access }
   const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
     ...createToolService({ ...shared, waitForOthers }).routes,

@@ -148,7 +148,7 @@ export function createTalvern({
       if (!own?.member) {
         const body = { cookie: await getCookie(), deviceName }
         const reply = await send<LoginReply>('POST', '/app/v1/login/desktop', { body }).catch((error: TalvernError) => {
-          if (error.code === 409 || error.body?.error === 'password_needed') return {}
+          if (error.code === 409 || error.body?.error === 'password_needed') return {} as LoginReply
           if (error.code !== 401) throw error
           push({ state: 'off', shopMatched: false, role: null })
           throw failure(textOr(error.body?.message, '다시 로그인해 주세요'))
@@ -203,6 +203,7 @@ export function createTalvern({
         if (error.code !== 401) throw error
         throw failure(textOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
+      if (!reply.token) throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
       await matchShop(keepLogin(reply))
       return push({ state: 'ready', role: roleOf() })
     },

@@ -45,7 +45,8 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
   const home = mkdtempSync(join(HOMES, `${vendor}-`))
   const folder = join(home, 'shop')
   mkdirSync(folder)
-  const agentOptions = options(prepareAgentHomes(home, model.url))
+  const homes = prepareAgentHomes(home, model.url)
+  const agentOptions = options(homes)
   const starts = vi.spyOn(childProcesses, 'start')
   const living = () =>
     starts.mock.results
@@ -116,6 +117,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
 
   return {
     model,
+    homes,
     home,
     folder,
     open,

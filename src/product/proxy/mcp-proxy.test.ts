@@ -1,17 +1,23 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { build } from 'esbuild'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { dayOf, dayText } from '../../../sample/shop/data/calendar.js'
+import type { Coupon } from '../../../sample/shop/data/records.js'
 import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
 import { shopPinFile, writeShopPin } from '../shop-pin.js'
 
+const DAY = dayOf(Date.now())
 let folder: string
 let shop: SampleShop
+/** Happens while a slow tool works. */
+let whileWaiting = () => {}
 let proxy: ProxyProcess
 let entry: Extract<McpServerEntry, { url: string }>
 const tokenFile = () => join(folder, 'token')
@@ -24,7 +30,7 @@ beforeAll(async () => {
   const banner = { js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url)` }
   const entryPoints = [join(import.meta.dirname, 'mcp-proxy.ts')]
   const built = build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script, banner })
-  ;[shop] = await Promise.all([startSampleShop({ otherServersMs: 150 }), built])
+  ;[shop] = await Promise.all([startSampleShop({ waitForOthers: async () => whileWaiting() }), built])
   const logFile = join(folder, 'log')
   const files = { tokenFile: tokenFile(), shopFile: shopPinFile(folder), logFile, script }
   proxy = createProxyProcess({ mcpUrl: `${shop.url}/mcp`, ...files })
@@ -55,17 +61,133 @@ async function connect(query = '') {
   return { client, call }
 }
 
-test('x', async () => {
+test('a long list comes as a preview, and its handle answers for the whole table', async () => {
   const { client, call } = await connect()
-  const { tools } = await client.listTools()
-  console.log(tools.length, JSON.stringify(tools).length, client.getInstructions())
-  const r = await call('list_orders')
-  console.log(JSON.stringify(r).length, r.content[0].text)
-  for (const t of tools) {
-    const s = performance.now()
-    const r = await call(t.name)
-    const ms = performance.now() - s
-    if (r.isError || ms > 100) console.log(t.name, Math.round(ms), r.isError && r.content[0].text)
+  expect((await client.listTools()).tools.length).toBeGreaterThan(250)
+  const list = await call('list_orders')
+  const all = shop.shops.open('m1', 'saebomgyeol')!.orders(DAY - 29, DAY)
+  expect(JSON.stringify(all).length).toBeGreaterThan(100_000)
+  expect(JSON.stringify(list).length).toBeLessThan(4_000)
+
+  const { handle } = list.structuredContent._proxy
+  const best = await call('wrenfield_result_query', {
+    handle,
+    sortBy: 'total',
+    order: 'desc',
+    limit: 3,
+    fields: ['total'],
+  })
+  const totals = all.map(({ total }) => total).sort((one, other) => other - one)
+  expect(best.structuredContent).toMatchObject({
+    total: all.length,
+    rows: totals.slice(0, 3).map((total) => ({ total })),
+  })
+  const last = await call('wrenfield_result_rows', { handle, offset: all.length - 1 })
+  expect(last.structuredContent).toMatchObject({ hasMore: false, rows: [{ number: all.at(-1)!.number }] })
+  expect(last.content[0].text).toMatch(`data.orders ${all.length}행 중 ${all.length}~${all.length}행이에요.`)
+})
+
+test('the agent stays in the shop of its conversation', async () => {
+  const { call } = await connect()
+  // The web app shows another shop meanwhile.
+  signIn('m1', 'damsol')
+  const products = async (values = {}) => {
+    const { isError, content, structuredContent } = await call('list_products', values)
+    return isError ? content[0].text : structuredContent.data.products[0].name
   }
-  console.log(readFileSync(join(folder, 'log'), 'utf8').slice(0, 1500))
-}, 60000)
+  expect(await products()).toBe('쑥 진정 토너 250ml')
+  const refusal =
+    "이 대화는 '새봄결'(tenantId saebomgyeol)에 고정돼 있어요. 다른 몰 작업은 이 대화에서 실행하지 마세요."
+  for (const values of [
+    { targetShopName: '담솔리빙' },
+    { targetShopName: '담솔리빙', shop_confirmed_by_user: true },
+    { tenantId: 'damsol' },
+    { tenantId: ['saebomgyeol'] },
+  ]) {
+    expect(await products(values)).toBe(refusal)
+  }
+  expect(await products({ targetShopName: ' 새봄결 ' })).toBe('쑥 진정 토너 250ml')
+  pinTo('damsol', '담솔리빙')
+  expect(await products()).toBe('워싱 리넨 이불 커버 Q')
+  // Somebody who may not see this shop signs in.
+  signIn('m2', 'saebomgyeol')
+  expect(await products()).toBe('이 쇼핑몰을 볼 권한이 없어요.')
+})
+
+test('what a tool changes is in the shop, and the next reading knows it', async () => {
+  const { call } = await connect()
+  const names = async () =>
+    (await call('list_crm_coupons')).structuredContent.data.coupons.map((entry: Coupon) => entry.name)
+  const before = await names()
+  const terms = { kind: 'amount', value: 3000, minimumOrder: 20000, startsOn: dayText(DAY), endsOn: dayText(DAY + 9) }
+  const request = { explicit_user_request: true, user_request_quote: '쿠폰 만들어 줘', request_key: 'one' }
+  const name = '대화에서 만든 쿠폰'
+  const made = await call('create_crm_coupon', { name, issue: 'download', ...terms, ...request })
+  expect(made.content[0].text).toMatch(`'${name}' 쿠폰을 만들었어요.`)
+  expect((await names()).filter((entry: string) => !before.includes(entry))).toEqual([name])
+  expect(shop.shops.open('m1', 'saebomgyeol')!.coupons.nameOf(made.structuredContent.data.coupon.id)).toBe(name)
+})
+
+test('a web page or another program that calls the proxy gets nothing', async () => {
+  const [{ value: authorization }] = entry.headers as [{ value: string }]
+  /** By hand: the browser-like client sets some of these itself. */
+  const statusOf = (headers: OutgoingHttpHeaders, body = '{"jsonrpc":"2.0","id":1,"method":"ping"}', method = 'POST') =>
+    new Promise((resolve) => {
+      httpRequest(entry.url, { method, headers }, (response) => resolve(response.resume().statusCode)).end(body)
+    })
+  expect(await statusOf({ authorization })).toBe(200)
+  expect(await statusOf({})).toBe(401)
+  expect(await statusOf({ authorization: 'Bearer guessed' })).toBe(401)
+  expect(await statusOf({ authorization, origin: 'https://elsewhere.example' })).toBe(403)
+  expect(await statusOf({ authorization, host: 'rebound.example' })).toBe(403)
+  expect(await statusOf({ authorization }, '', 'GET')).toBe(405)
+  expect(await statusOf({ authorization }, '{"half')).toBe(400)
+  expect(await statusOf({ authorization }, '[{"method":"notifications/initialized"}]')).toBe(202)
+})
+
+test('the agent hears a sentence when the login ends or the server is away, and goes on afterwards', async () => {
+  const { call } = await connect()
+  writeFileSync(tokenFile(), 'ended')
+  await expect(call('list_products')).rejects.toThrow('업무 도구 목록을 확인하지 못했어요.')
+  signIn('m1', 'saebomgyeol')
+  expect((await call('list_products')).isError).toBeUndefined()
+  shop.setOffline(true)
+  await expect(call('list_crm_segments')).rejects.toThrow('렌필드 서버와 연결이 끊겼어요.')
+  shop.setOffline(false)
+  expect((await call('list_crm_segments')).isError).toBeUndefined()
+})
+
+test('an answer for the account of before is withheld', async () => {
+  const { call } = await connect()
+  await call('list_products')
+  whileWaiting = () => signIn('m2', 'saebomgyeol')
+  expect((await call('analyze_home_profitability')).content[0].text).toMatch('이전 결과를 표시하지 않았어요.')
+})
+
+test('agents that take few tools find the others by search', async () => {
+  const { client, call } = await connect('?profile=vint')
+  const { tools } = await client.listTools()
+  expect(tools.map(({ name }) => name)).toEqual([
+    'list_accessible_shops',
+    'get_wrenfield_guide',
+    'get_meta_dashboard_summary',
+    'get_google_dashboard_summary',
+    'wrenfield_search_tools',
+    'wrenfield_execute_tool',
+    'wrenfield_result_rows',
+    'wrenfield_result_query',
+  ])
+  const search = async (values: object) => (await call('wrenfield_search_tools', values)).structuredContent
+  const found = await search({ query: '요일별 매출', limit: 1 })
+  expect(found.tools[0]).toMatchObject({ name: 'get_revenue_by_weekday', inputSchema: { type: 'object' } })
+  expect(await search({ offset: 287 })).toMatchObject({ total: 288, hasMore: false })
+
+  const execute = async (name: string, values: object) => {
+    const { content } = await call('wrenfield_execute_tool', { name, arguments: values })
+    return content[0].text.split('\n')[0]
+  }
+  expect(await execute('get_crm_campaign', { id: '1' })).toMatch('입력 스키마와 맞지 않아요: /id type.')
+  expect(await execute('get_crm_campaign', { id: 1, targetShopName: '담솔리빙' })).toMatch('고정돼 있어요')
+  expect(await execute('list_crm_segments', {})).toBe('고객군이에요.')
+  expect(await execute('drop_everything', {})).toMatch('사용할 수 있는 도구 목록에 없어요.')
+})

@@ -208,7 +208,7 @@ test('lists, drags, dropped files and file fields, which a picture of a page lac
   await window.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
-test('dialogs answer by keyboard, and a file is only replaced after a question', async () => {
+test('dialogs answer by keyboard and find files, and a file is only replaced after a question', async () => {
   const question = { message: '새로고침할까요?', buttons: ['새로고침', '머무르기'], defaultId: 0, cancelId: 1 }
   for (const [key, response] of [
     ['Enter', 0],
@@ -222,6 +222,13 @@ test('dialogs answer by keyboard, and a file is only replaced after a question',
 
   const path = join(folder, '보고서.csv')
   await writeFile(path, 'old')
+  const opened = live.showOpenDialog(1, { defaultPath: folder })
+  await window.getByRole('option', { name: 'renderer' }).dblclick()
+  await window.getByRole('option', { name: 'theme' }).waitFor()
+  await window.getByRole('button', { name: '위로' }).click()
+  await window.getByRole('option', { name: '보고서.csv' }).dblclick()
+  expect(await opened).toEqual({ canceled: false, filePaths: [path] })
+
   const saved = live.showSaveDialog(1, { defaultPath: path })
   await window.getByRole('textbox', { name: '파일 이름' }).press('Enter')
   await window.getByRole('alertdialog').getByRole('button', { name: '취소' }).click()

@@ -48,11 +48,14 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     if (!busy) sendWaiting()
   }
 
-  // A drag that began in the page: Chromium hands it over, and the moves go on as a drag.
+  // A drag that the person began in the page: Chromium hands it over, and the moves go on as a drag.
   let dragged: DragData | null = null
+  let pressed = false
   void send('Input.setInterceptDrags', { enabled: true })
   let pointer = { x: 0, y: 0 }
   const stopListening = page.on<{ data: DragData }>('Input.dragIntercepted', ({ data }) => {
+    // A tool that works in the page as well has drags of its own.
+    if (!pressed) return
     dragged = data
     void send('Input.dispatchDragEvent', { type: 'dragEnter', ...pointer, data })
   })
@@ -67,6 +70,7 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     pointer({ kind, x, y, button, buttons, clicks, modifiers }: PointerInput) {
       const at = place(x, y)
       pointer = at
+      pressed = buttons !== 0
       if (dragged && kind === 'moved') {
         void send('Input.dispatchDragEvent', { type: 'dragOver', ...at, data: dragged })
         return

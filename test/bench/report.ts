@@ -1,0 +1,36 @@
+export interface Row {
+  what: string
+  ours: number
+  /** The same without the app, taken in the same run. */
+  beside?: number
+  unit: string
+  aim: string
+  met: boolean
+}
+
+const digits = (value: number) => value.toFixed(value < 10 ? 2 : value < 100 ? 1 : 0)
+
+/** Prints what was measured, one line each. */
+export function report(title: string, rows: readonly Row[]) {
+  const cells = rows.map(({ what, ours, beside, unit, aim, met }) => [
+    met ? 'ok  ' : 'MISS',
+    what,
+    `${digits(ours)} ${unit}`,
+    beside === undefined ? '' : `${digits(beside)} ${unit}`,
+    beside ? digits(ours / beside) : '',
+    aim,
+  ])
+  const table = [['', title, 'app', 'beside', 'ratio', 'aim'], ...cells]
+  const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)))
+  const lines = table.map((row) =>
+    row
+      .map((cell, column) => cell.padEnd(widths[column]!))
+      .join('  ')
+      .trimEnd(),
+  )
+  process.stdout.write(`\n${lines.join('\n')}\n`)
+}
+
+export function median(values: readonly number[]) {
+  return values.toSorted((a, b) => a - b)[values.length >> 1]!
+}
