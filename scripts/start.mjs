@@ -46,6 +46,7 @@ async function startSample() {
     WRENFIELD_USER_DATA_DIR: folder,
     WRENFIELD_URL: shopUrl,
     WRENFIELD_MCP_URL: `${shopUrl}/mcp`,
+    TALVERN_URL: shopUrl,
   })
   console.log(`샘플 쇼핑몰 ${shopUrl}`)
 }

@@ -58,14 +58,16 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
       },
     ],
   })
-  const app = await runApp(folder)
+  const app = await runApp(folder, { env: { WRENFIELD_URL: 'http://127.0.0.1:9' } })
+  const soon = { timeout: 10_000 }
   try {
     await (await app.view('tasks')).getByText('배너 보여 줘').click()
+    await expect.poll(() => app.views('chat').length, soon).toBe(2)
     const chat = await app.view('chat')
-    const banner = chat.getByRole('button', { name: '여름 배너' })
-    await expect.poll(() => banner.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
-    const voice = chat.locator('audio')
-    await expect.poll(() => voice.evaluate((sound: HTMLAudioElement) => sound.duration)).toBe(1)
+    await chat.getByRole('button', { name: '여름 배너' }).waitFor()
+    const loaded = () =>
+      chat.evaluate("[document.querySelector('figure img').naturalWidth, document.querySelector('audio').duration]")
+    await expect.poll(loaded, soon).toEqual([192, 1])
     await chat.getByText('확인되지 않은 주소예요 · https://pictures.example/a.png?data=1').waitFor()
   } finally {
     await app.quit()

@@ -1,4 +1,5 @@
 import type { Scenario, Turn } from './scenario.js'
+import { SHOP_SCENARIOS } from './shop-scenarios.js'
 
 const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
 
@@ -7,6 +8,7 @@ const LONG_PARAGRAPH =
 
 /** The first scenario whose words stand in the request is played; the last one answers everything else. */
 export const SCENARIOS: Scenario[] = [
+  ...SHOP_SCENARIOS,
   {
     name: 'long answer',
     when: /긴 답(\s*(\d+))?/,

@@ -17,6 +17,8 @@ export interface SampleModel {
   url: string
   /** Every request for an answer, newest last. */
   requests: ModelRequest[]
+  /** The newest one as the agent wrote it. */
+  readonly newestBody: unknown
   close(): Promise<void>
 }
 
@@ -88,6 +90,7 @@ export async function startSampleModel({
   limitMs?: number
 } = {}): Promise<SampleModel> {
   const requests: ModelRequest[] = []
+  let newestBody: unknown
   const server = createServer(async (request, response) => {
     const path = request.url ?? '/'
     const format = FORMATS.find((candidate) => candidate.matches(path))
@@ -101,7 +104,8 @@ export async function startSampleModel({
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      const asked = format.read(await readBody(request))
+      newestBody = await readBody(request)
+      const asked = format.read(newestBody)
       requests.push(asked)
       let writer: AnswerWriter | null = null
       const write = () => (writer ??= format.answer(response, asked))
@@ -134,6 +138,9 @@ export async function startSampleModel({
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
+    get newestBody() {
+      return newestBody
+    },
     async close() {
       server.closeAllConnections()
       await new Promise((resolve) => server.close(resolve))

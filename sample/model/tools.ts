@@ -80,7 +80,11 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
       ['task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general' }],
     ]
   }
-  return [[use.tool, use.input]]
+  return [
+    [use.tool, use.input],
+    // Agents that are shown only a few of the shop's tools run the others through this one.
+    ['wrenfield_execute_tool', { name: use.tool, arguments: use.input }],
+  ]
 }
 
 /** Finds the call on the wire; a tool that the agent hides behind its tool search is looked up first. */

@@ -74,7 +74,7 @@ export function createOAuth({ key, now, origin, shops, sessions, access }: Parts
   /** Whoever is signed in on this browser; otherwise the sample's members can be chosen, as on its sign-in page. */
   function accountsFor(request: IncomingMessage) {
     const session = sessions.of(request)
-    const all = MEMBERS.map(({ id }) => ({ memberId: id, shopId: shops.shopsOf(id)[0]!.id }))
+    const all = MEMBERS.flatMap(({ id, shopIds }) => shopIds.map((shopId) => ({ memberId: id, shopId })))
     return session ? [{ memberId: session.memberId, shopId: session.shopId }] : all
   }
 

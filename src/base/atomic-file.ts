@@ -46,18 +46,21 @@ function openAlone(path: string, mode: number) {
   return openSync(path, 'wx', mode)
 }
 
-/** Writes beside the file and renames into place, so that a reader finds the old text or the new one, never a part. */
+/**
+ * Writes beside the file and renames into place, so that a reader finds the old text or the new one, never a part.
+ * Without `flush` a power cut may leave an empty file: for what is written anew at every start.
+ */
 export function writeFileAtomically(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o600, temporary = `${path}.tmp` } = {},
+  { mode = 0o600, temporary = `${path}.tmp`, flush = true } = {},
 ) {
   mkdirSync(dirname(path), { recursive: true })
   const file = openAlone(temporary, mode)
   try {
     try {
       writeFileSync(file, data)
-      fsyncSync(file)
+      if (flush) fsyncSync(file)
     } finally {
       closeSync(file)
     }

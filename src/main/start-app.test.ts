@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createFakeShell, type FakePage, type FakeView, type FakeWindow } from '../../test/fake-shell.js'
+import { createScriptedAgent } from '../../test/scripted-agent.js'
 import type { AppState } from '../shared/app-state.js'
 import type { TaskView } from '../shared/tasks.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 const options = { config: loadConfig('/', { WRENFIELD_URL: 'http://shop.test' }), builtFolder: '/built' }
+const agents = createScriptedAgent()
 
 let userDataDir: string
 beforeEach(() => {
@@ -21,7 +23,7 @@ afterEach(() => {
 
 const start = async () => {
   const desktop = createFakeShell({ userDataDir })
-  await startApp(desktop.shell, options)
+  await startApp(desktop.shell, options, agents)
   return { ...desktop, window: desktop.windows[0]!, ...viewsOf(desktop.windows[0]!) }
 }
 const pageOf = (view: FakeView) => view.webContents.getURL().replace(/^file:.*renderer\/([^/]+)\/.*/, '$1')
@@ -39,6 +41,7 @@ test('the window is laid out, and pages reach the task that they belong to', asy
 
   await ask(rail.webContents, 'agent.newTask', null)
   const second = viewsOf(window)
+  second.chat.webContents.emit('did-finish-load')
   const shown = await conversation(second.chat.webContents)
   expect([chat, shop, second.chat, second.shop].map(left)).toEqual([null, null, 1040, 256])
   expect(await conversation(titleBar.webContents)).toBe(shown)
@@ -65,7 +68,7 @@ test('a failed first task leaves a window to work in, and another try', async ()
       }
     },
   })
-  const started = startApp(shell, options)
+  const started = startApp(shell, options, agents)
   await vi.waitUntil(() => desktop.questions.length > 0)
   expect(desktop.questions[0]!.detail).toBe('브라우저가 응답하지 않아요.')
   const { titleBar, rail } = viewsOf(desktop.windows[0]!)

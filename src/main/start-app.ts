@@ -1,12 +1,15 @@
 import { join } from 'node:path'
 import { childProcesses } from '../base/child-processes.js'
 import { createErrorReporter, type FailureRecord } from '../base/failures.js'
+import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
+import { createProductLogin } from '../product/product-login.js'
 import type { AppContext } from '../runtime/app-context.js'
 import { connectMediaRequests } from '../runtime/media-requests.js'
 import { createTaskOpener } from '../runtime/task-opener.js'
 import { createTaskRegistry } from '../runtime/task-registry.js'
 import { connectTaskRequests } from '../runtime/task-requests.js'
+import { makeOnboardingState } from '../setup/onboarding-store.js'
 import { resolveThemes } from '../shared/theme.js'
 import { createPageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
@@ -21,7 +24,11 @@ import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame } from './window/window-frame.js'
 
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
-export async function startApp(shell: Shell, { config, builtFolder }: { config: Config; builtFolder: string }) {
+export async function startApp(
+  shell: Shell,
+  { config, builtFolder }: { config: Config; builtFolder: string },
+  { createSession = createAgentSession } = {},
+) {
   if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
   const userDataDir = shell.app.getPath('userData')
   const uiState = makeUiState(userDataDir)
@@ -44,6 +51,10 @@ export async function startApp(shell: Shell, { config, builtFolder }: { config: 
     bridge,
     conversations: makeConversationStore(userDataDir),
     projects: makeProjectRegistry(userDataDir),
+    onboarding: makeOnboardingState(userDataDir),
+    productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
+    createSession,
+    claudeLimit: { report: null },
     ...openMedia(shell, userDataDir),
     recordUrgent,
     closing: false,

@@ -220,6 +220,9 @@ export function createProductLink({
       await drop()
     },
 
+    /** Gets the next token when the present one is about to end. A timer sees to it, too. */
+    renew,
+
     /** Another login may stand behind the web app's view now. */
     webSessionChanged: () => mint.invalidate(),
 

@@ -5,6 +5,10 @@ import type { Panels } from '../main/window/panels.js'
 import type { WindowFrame } from '../main/window/window-frame.js'
 import type { MediaServer } from '../media/media-server.js'
 import type { UrlLedger } from '../media/url-ledger.js'
+import type { ProductLogin } from '../product/product-login.js'
+import type { AgentSessionBase } from '../sessions/agent-session.js'
+import type { AgentSessionOptions } from '../sessions/agent-session-options.js'
+import type { OnboardingState } from '../setup/onboarding-store.js'
 import type { ThemeState } from '../shared/theme.js'
 import type { PageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
@@ -29,6 +33,12 @@ export interface AppContext {
   readonly bridge: PageBridge
   readonly conversations: ConversationStore
   readonly projects: ProjectRegistry
+  /** The agents' settings that the user has chosen. */
+  readonly onboarding: OnboardingState
+  readonly productLogin: ProductLogin
+  readonly createSession: (options: AgentSessionOptions) => AgentSessionBase
+  /** What Claude last told of its usage limits, to whichever task. */
+  readonly claudeLimit: { report: unknown }
   /** The web addresses that an answer may show: the task runtimes tell it what tools and the user brought in. */
   readonly urlLedger: UrlLedger
   readonly mediaServer: MediaServer

@@ -4,6 +4,8 @@ import type { Rectangle } from '../shell/shell.js'
 import type { AppContext } from './app-context.js'
 import { denyNavigation } from './product-guard.js'
 
+const CRASH_LOOP_MS = 10_000
+
 /** Shows the agent panel of one task. */
 export function createChatView(app: AppContext) {
   const { shell, bridge } = app
@@ -16,17 +18,34 @@ export function createChatView(app: AppContext) {
   view.setVisible(false)
   denyNavigation(page, (url) => void shell.shell.openExternal(url))
   let visible = false
-  let loaded = false
-  let onFirstLoad = () => {}
-  page.on('did-finish-load', () => {
-    if (!loaded) onFirstLoad()
-    loaded = true
-  })
   let saved = () => {}
+  /** What the page misses while it loads, for the first time or again; null while it listens. */
+  let missed: (() => void)[] | null = []
+  let greet = () => {}
+  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) missed ??= []
+  })
+  page.on('did-finish-load', () => {
+    const waiting = missed ?? []
+    missed = null
+    greet()
+    for (const tell of waiting) tell()
+  })
+  let lastCrash = Number.NEGATIVE_INFINITY
+  page.on('render-process-gone', (_event, { reason, exitCode }) => {
+    missed ??= []
+    app.recordUrgent('chat.render-gone', { reason, exitCode })
+    // The conversation goes on behind it. A page that crashes at once again stays away.
+    if (performance.now() - lastCrash > CRASH_LOOP_MS && !page.isDestroyed()) page.reload()
+    lastCrash = performance.now()
+  })
 
-  /** To this task's chat page; dropped when the page has gone. */
-  const send = <Name extends EventName>(name: Name, ...payload: EventPayload<Name>) =>
-    bridge.send(page, name, ...payload)
+  /** To this task's chat page, in order; dropped when the page has gone. */
+  function send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
+    if (!missed) bridge.send(page, name, ...payload)
+    // The newest state comes with the greeting.
+    else if (name !== 'agent.onState') missed.push(() => bridge.send(page, name, ...payload))
+  }
 
   const setVisible = (next: boolean) => {
     view.setVisible(next)
@@ -44,11 +63,9 @@ export function createChatView(app: AppContext) {
       view.setBounds(bounds)
       setVisible(shown)
     },
-    /** From then on the page hears everything itself. */
-    onFirstLoad(listener: () => void) {
-      onFirstLoad = listener
-    },
-    load() {
+    /** `greeting` tells the page, whenever it has loaded, what it has to know before anything else. */
+    load(greeting: () => void) {
+      greet = greeting
       page
         .loadFile(app.pageFile('chat'))
         .catch((error) => console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message))
@@ -56,7 +73,7 @@ export function createChatView(app: AppContext) {
     /** Asks the page to save what it holds; resolves once it says so. */
     save: () =>
       new Promise<void>((resolve) => {
-        if (!loaded || page.isDestroyed()) return resolve()
+        if (missed || page.isDestroyed()) return resolve()
         saved = resolve
         send('agent.onSaveRequest')
       }),

@@ -56,9 +56,8 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
       // A failure shows the offline page.
       page.loadURL(wrenfieldUrl).catch(() => {})
     },
-    get webContext() {
-      return webContext
-    },
+    /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
+    screenPath: () => webContext && new URL(page.getURL()).pathname,
     reportPath(event: PageEvent, context: unknown) {
       webContext = sanitizeWebContext({
         senderId: event.sender.id,

@@ -26,10 +26,7 @@ export function createTaskOpener(app: AppContext) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
 
   /** Child tasks and their parents only work together in the folder that both stand in. */
-  const isLinked = (record: ConversationRecord) =>
-    Boolean(record.parentTaskId) ||
-    tasks.present().some((runtime) => runtime.state().parentTaskId === record.id) ||
-    conversations.hasChildren(record.id)
+  const isLinked = (record: ConversationRecord) => Boolean(record.parentTaskId) || tasks.hasChildren(record.id)
 
   /** The stored record of a task that others refer to before its first message. */
   function prepareRecord(id: string, request: TaskRequest): ConversationRecord | null {
@@ -105,6 +102,7 @@ export function createTaskOpener(app: AppContext) {
 
   return {
     addTask,
+    isOpening: (id: string) => openingTasks.has(id),
     /** Two quick opens of one task share one run. */
     async openTask(id: unknown): Promise<OpenResult> {
       if (!isTaskId(id)) return refuse(NOT_FOUND)

@@ -24,6 +24,10 @@ export function createTaskRegistry(app: AppContext) {
 
   const present = () => [...runtimes].filter(({ deleted }) => !deleted)
 
+  /** Throws when a stored conversation can't be read: it could be the very child. */
+  const hasChildren = (id: string) =>
+    present().some((runtime) => runtime.state().parentTaskId === id) || app.conversations.hasChildren(id)
+
   const taskState = (): TaskView =>
     buildTaskView({
       conversations: app.conversations.list(),
@@ -51,6 +55,7 @@ export function createTaskRegistry(app: AppContext) {
       return activeRuntime
     },
     present,
+    hasChildren,
     runtimeById: (id: string) => present().find((runtime) => runtime.id === id),
     activateRuntime(runtime: TaskRuntime) {
       activeRuntime = runtime

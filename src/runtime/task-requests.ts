@@ -3,6 +3,7 @@ import type { Result } from '../shared/result.js'
 import { moveTaskRecord } from '../tasks/tasks.js'
 import type { AppContext } from './app-context.js'
 import type { OpenResult } from './task-opener.js'
+import { removeTask } from './task-removal.js'
 
 const refuse = (error: string) => ({ ok: false as const, error })
 const NOT_FOUND = '작업을 찾지 못했어요.'
@@ -29,6 +30,7 @@ export function connectTaskRequests(app: AppContext) {
 
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
+  bridge.handle('agent.deleteConversation', (_event, id) => removeTask(app, id))
 
   bridge.handle('agent.newTask', (_event, projectId, options): Promise<OpenResult> | OpenResult => {
     if (wantsIsolation(options)) return refuse(NO_WORKTREES)

@@ -12,7 +12,10 @@ import { type ChatView, createChatView } from './chat-view.js'
 import { createCleanUp } from './clean-up.js'
 import { createProductView, type ProductView } from './product-view.js'
 import { connectSharedLogin } from './shared-login.js'
-import { chooseVendor, initialTaskState } from './task-state.js'
+import { createTaskAgent, type TaskAgent } from './task-agent.js'
+import type { TaskContext } from './task-context.js'
+import { createTaskProject } from './task-project.js'
+import { chooseVendor, createAgentFollower, currentModel, initialTaskState } from './task-state.js'
 
 export interface TaskStart {
   id: string
@@ -40,6 +43,8 @@ export interface TaskRuntime {
   busy(): boolean
   /** The task stands in another folder from now on. */
   setProject(projectId: string | null): void
+  /** The list of folders has changed. */
+  refreshProjects(): void
   place(layout: WindowLayout): void
   activate(): void
   hide(): void
@@ -54,21 +59,21 @@ export interface TaskRuntime {
   dispose(): void
 }
 
-/** Runs one task: its view of the web app, its chat page, and the state that they draw. */
-export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRuntime {
-  const { tasks, frame, panels, projects } = app
-  const { id, record } = initial
+/** Runs one task: its view of the web app, its chat page, and the agent behind them. */
+export function createTaskRuntime(app: AppContext, { id, projectId, record }: TaskStart): TaskRuntime {
+  const { tasks, frame, panels } = app
   const cleanUp = createCleanUp()
-  const vendor = chooseVendor(app.config.vendor, record)
-  let projectId = initial.projectId
+  const project = createTaskProject(app.projects, projectId)
   let startStage = 'init'
   let closed = false
   let product: ProductView | null = null
   let chat: ChatView | null = null
+  let agent: TaskAgent | null = null
 
   const isActive = () => tasks.activeRuntime === runtime
   const isVisible = () => isActive() && panels.drawerOpen && frame.isFocused()
   const activity = createTaskActivity({ isVisible, onChange: tasks.scheduleTaskState })
+  const followAgent = createAgentFollower(activity)
 
   const send: TaskRuntime['send'] = (name, ...payload) => {
     if (!closed) chat?.send(name, ...payload)
@@ -80,10 +85,24 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     if (isActive()) frame.send(name, ...payload)
   }
 
-  const appState = createAppState<AppState>(initialTaskState(app, { id, vendor, projectId }), (state) => {
-    broadcast('agent.onState', state)
+  const initialState = initialTaskState(app, { id, vendor: chooseVendor(app, record), project: project.view() })
+  const state = createAppState<AppState>(initialState, (next) => {
+    followAgent(next)
+    broadcast('agent.onState', next)
     tasks.scheduleTaskState()
   })
+
+  const task: TaskContext = {
+    id,
+    state,
+    activity,
+    get closed() {
+      return closed
+    },
+    isVisible,
+    send,
+    notice: (text) => send('agent.onNotice', text),
+  }
 
   function addView({ view, page }: { view: ShellView; page: ShellWebContents }) {
     const { window } = frame
@@ -100,7 +119,7 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
   function answerPages(productView: ProductView, chatView: ChatView) {
     const requests = tasks.router.scope(runtime)
     cleanUp.push(requests.dispose)
-    requests.handle('agent.getState', () => appState.get())
+    requests.handle('agent.getState', () => state.get())
     requests.on('agent.reloadWeb', productView.reloadWeb)
     requests.handle('agent.openExternal', (_event, url) => {
       if (typeof url !== 'string') return { ok: false }
@@ -114,6 +133,7 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
       if (!panels.drawerOpen) panels.setDrawer(true)
       send('agent.onOpenAde', {})
     })
+    return requests
   }
 
   async function prepare() {
@@ -123,12 +143,24 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     addView(product)
     chat = createChatView(app)
     addView(chat)
-    answerPages(product, chat)
-    chat.onFirstLoad(() => {
-      send('agent.onState', appState.get())
-      if (record) send('agent.onRestoreConversation', record)
+    const requests = answerPages(product, chat)
+    agent = createTaskAgent(app, task, {
+      record,
+      project,
+      product,
+      requests,
+      cleanUp,
+      pinned: () => runtime.pinned,
+      titled(title) {
+        if (title === runtime.title) return
+        runtime.title = title
+        tasks.broadcastTaskState()
+      },
     })
-    chat.load()
+    chat.load(() => {
+      send('agent.onState', state.get())
+      agent?.restorePage()
+    })
     startStage = 'login-cookies'
     const login = connectSharedLogin(app, runtime, product.page)
     cleanUp.push(login.dispose)
@@ -136,7 +168,7 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     if (closed) throw new Error('작업을 닫았어요.')
     product.load()
     startStage = 'ready'
-    activity.ready()
+    void agent.start()
   }
 
   const runtime: TaskRuntime = {
@@ -158,23 +190,26 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     state: () => ({
       id,
       title: runtime.title ?? record?.title ?? '새 작업',
-      vendor,
-      model: null,
-      projectId,
-      projectPath: (projectId ? projects.get(projectId)?.path : null) ?? null,
+      vendor: state.get().vendor,
+      model: currentModel(state.get()).model,
+      projectId: project.id,
+      projectPath: project.current()?.path ?? null,
       parentTaskId: record?.parentTaskId ?? null,
-      subagents: [],
+      subagents: agent?.subagents() ?? [],
       isolated: false,
       worktreePath: null,
       worktreeError: null,
       pinned: runtime.pinned,
       ...activity.get(),
     }),
-    busy: () => ['starting', 'running', 'waiting'].includes(activity.get().status),
+    busy: () => state.get().turn.running || ['starting', 'running', 'waiting'].includes(activity.get().status),
     setProject(next) {
-      projectId = next
-      appState.set({ project: { current: next ? projects.get(next) : null, list: projects.list() } })
+      const before = project.folder()?.path
+      project.moveTo(next)
+      runtime.refreshProjects()
+      if (project.folder()?.path !== before) agent?.moved()
     },
+    refreshProjects: () => state.set({ project: project.view() }),
     place({ web, chat: place, chatVisible }) {
       if (closed || !product || !chat) return
       product.view.setBounds(web)
@@ -184,7 +219,7 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     activate() {
       if (closed || !isActive() || startStage !== 'ready') return
       panels.setDrawer(true)
-      broadcast('agent.onState', appState.get())
+      broadcast('agent.onState', state.get())
       panels.tellPages()
       runtime.seen()
     },
@@ -195,13 +230,13 @@ export function createTaskRuntime(app: AppContext, initial: TaskStart): TaskRunt
     },
     seen() {
       activity.seen()
-      if (isVisible() && appState.get().turn.unseen) appState.set({ turn: { unseen: false } })
+      if (isVisible() && state.get().turn.unseen) state.set({ turn: { unseen: false } })
     },
     updateTheme(theme) {
       if (closed) return
       product?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
       chat?.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
-      appState.set({ theme })
+      state.set({ theme })
       send('appearance.onChanged', theme)
       if (product) app.bridge.send(product.page, 'appearance.onChanged', theme)
     },

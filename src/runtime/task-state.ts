@@ -1,21 +1,23 @@
-import type { AppState } from '../shared/app-state.js'
+import type { AgentStatus, AppState } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
+import type { TaskActivity } from '../tasks/task-runtime.js'
 import type { AppContext } from './app-context.js'
 
-/** The environment wins over the stored conversation; the configuration only fills in. */
+/** The environment wins over the stored conversation, and that over the user's last choice. */
 export function chooseVendor(
-  configured: string,
+  { config, onboarding }: Pick<AppContext, 'config' | 'onboarding'>,
   record: Pick<ConversationRecord, 'vendor'> | null,
   env: NodeJS.ProcessEnv = process.env,
 ): VendorId {
-  return [env.AGENT_VENDOR, record?.vendor, configured].find(isVendorId) ?? 'claude'
+  const wanted = record?.vendor || onboarding.read().vendor
+  return [env.AGENT_VENDOR, wanted, config.vendor].find(isVendorId) ?? 'claude'
 }
 
 /** What a task's pages draw before anything has happened. */
 export function initialTaskState(
-  { shell, config, uiState, getTheme, projects }: AppContext,
-  task: { id: string; vendor: VendorId; projectId: string | null },
+  { shell, config, uiState, getTheme }: AppContext,
+  task: { id: string; vendor: VendorId; project: AppState['project'] },
 ): AppState {
   return {
     appVersion: shell.app.getVersion(),
@@ -26,16 +28,31 @@ export function initialTaskState(
     conversationId: task.id,
     vendor: task.vendor,
     vendorLabel: VENDORS[task.vendor].label,
-    project: {
-      current: task.projectId ? projects.get(task.projectId) : null,
-      list: projects.list(),
-      isolated: false,
-      worktreePath: null,
-      worktreeError: null,
-    },
+    project: task.project,
     wrenfieldUrl: config.wrenfieldUrl,
     agent: { status: 'idle', mcpConnected: false, error: null },
+    wrenfield: { status: 'checking', source: null, toolCount: null, error: null },
     update: null,
     turn: { running: false, unseen: false },
   }
+}
+
+const FAILED: readonly AgentStatus[] = ['failed', 'closed', 'login_required', 'consent_required']
+
+/** Shows in the task list how the agent's session is doing, whenever that changes. */
+export function createAgentFollower(activity: TaskActivity) {
+  let last: AgentStatus = 'idle'
+  return ({ agent: { status } }: AppState) => {
+    if (status === last) return
+    last = status
+    if (status === 'starting') activity.starting()
+    else if (status === 'ready') activity.ready()
+    else if (FAILED.includes(status)) activity.fail()
+  }
+}
+
+/** The model in use and its name; both null while the vendor hasn't told. */
+export function currentModel({ vendor, models }: AppState): { model: string | null; modelName: string | null } {
+  const { current = null, options = [] } = models?.[vendor] ?? {}
+  return { model: current, modelName: options.find(({ value }) => value === current)?.name ?? current }
 }

@@ -78,6 +78,9 @@ export function createAskBroker({
       })
     },
 
+    /** The questions that still wait, for a page that has lost them. */
+    waiting: () => [...pending].map(([askId, { request }]) => ({ askId, request })),
+
     /** Takes the page's answer; no response means that the user skipped the question. */
     answer(askId: string, response?: unknown): { ok: boolean } {
       const ask = pending.get(askId)

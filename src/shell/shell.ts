@@ -91,6 +91,10 @@ export interface ShellSession {
   setPermissionRequestHandler(
     handler: ((webContents: ShellWebContents, permission: string, callback: (granted: boolean) => void) => void) | null,
   ): void
+  /** What a page may do without being asked about. */
+  setPermissionCheckHandler(
+    handler: ((webContents: ShellWebContents | null, permission: string) => boolean) | null,
+  ): void
 }
 
 export interface ShellFrame {
@@ -130,6 +134,8 @@ export interface ShellImage {
   toDataURL(): string
   isEmpty(): boolean
   getSize(): { width: number; height: number }
+  /** With only one of them the other follows. */
+  resize(size: { width?: number; height?: number }): ShellImage
 }
 
 /**
@@ -173,6 +179,8 @@ export interface ShellWebContents {
     canGoForward(): boolean
     goBack(): void
     goForward(): void
+    getAllEntries(): { url: string; title: string }[]
+    getActiveIndex(): number
   }
   /** Answers every request of the page for a new window. */
   setWindowOpenHandler(handler: WindowOpenHandler): void

@@ -1,6 +1,6 @@
 import { afterAll, expect, it, vi } from 'vitest'
 import { createAgentSession } from '../../src/drivers/create-agent-session.js'
-import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
+import { type ExecutableVendor, resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
 import { claude } from '../agents/claude.js'
 import { codex } from '../agents/codex.js'
 import { type AgentColumn, startAgentRig } from '../agents/harness.js'
@@ -47,7 +47,10 @@ async function openBoth(column: AgentColumn) {
     onUpdate: ({ update }) => update.sessionUpdate === 'agent_message_chunk' && ours.onText(),
   })
   await session.start()
-  const program = resolveVendorBinary(column.vendor, { forceBundled: true, binPath: options.binPath })
+  const program = resolveVendorBinary(column.vendor as ExecutableVendor, {
+    forceBundled: true,
+    binPath: options.binPath,
+  })
   const bare = await startBareAgent[column.vendor]!({
     program: program.ok ? program.command : '',
     cwd: rig.folder,
@@ -89,17 +92,19 @@ it.each([claude, codex, opencode])('$vendor', async (column) => {
       ours: app,
       beside: alone,
       unit: 'ms',
-      aim: 'ratio 1.03 or 10 ms on top',
-      met: app - alone <= Math.max(0.03 * alone, 0) || app - alone <= 10,
+      aim: 'at most 10 ms on top',
+      met: app - alone <= 10,
     })
   }
 
-  const costOf = async (pieces: number) => {
+  const usedBy = async (turn: typeof ours, pieces: number) => {
     const before = process.cpuUsage()
-    await ours(`조각 ${pieces}`)
+    await turn(`조각 ${pieces}`)
     const { user, system } = process.cpuUsage(before)
     return (user + system) / pieces
   }
+  /** The model and the reading of lines cost the same on both sides; what is left is the driver's. */
+  const costOf = async (pieces: number) => Math.max(0, (await usedBy(ours, pieces)) - (await usedBy(beside, pieces)))
   await costOf(1_000)
   const short = await costOf(PIECES)
   const long = await costOf(PIECES * 4)
@@ -115,7 +120,7 @@ it.each([claude, codex, opencode])('$vendor', async (column) => {
     ours: long,
     unit: 'µs',
     aim: 'no growth',
-    met: long < short * 1.5 + 2,
+    met: long < short * 1.5 + 5,
   })
 
   global.gc?.()

@@ -51,6 +51,8 @@ function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdat
       }
       const read = createLineSplitter(take, () => console.error('[acp] a message was too long and is left out'))
       const end = () => controller.close()
+      // An agent that fails at once is gone before the package is loaded.
+      if (stdout!.closed) return end()
       stdout!.on('data', read).once('close', end)
       stopReading = () => void stdout!.off('data', read).off('close', end)
     },

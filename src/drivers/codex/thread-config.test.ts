@@ -21,6 +21,7 @@ it('lays the servers of the task over further settings, and trusts the folder', 
   expect(buildThreadConfig({ ...input, extra })).toEqual({
     usedMcpNames: ['screen', 'local'],
     config: {
+      project_doc_max_bytes: 131_072,
       skills: { a: 1 },
       sandbox_mode: 'read-only',
       tools: { update_plan: { enabled: true } },
@@ -33,10 +34,10 @@ it('lays the servers of the task over further settings, and trusts the folder', 
 
 it('never trusts the folder of a review, whatever the settings say', () => {
   const { config } = buildThreadConfig({ ...input, extra, sandbox: 'read-only', asksUser: false })
-  expect(Object.keys(config)).toEqual(['skills', 'sandbox_mode', 'mcp_servers', 'tools'])
+  expect(Object.keys(config)).toEqual(['project_doc_max_bytes', 'skills', 'sandbox_mode', 'mcp_servers', 'tools'])
 })
 
 it.each([undefined, '{broken', 'null', '[1]', '"text"'])('takes %s for no further settings', (text) => {
   const { config } = buildThreadConfig({ ...input, mcpServers: [], extra: text })
-  expect(Object.keys(config)).toEqual(['tools', 'features', 'projects'])
+  expect(Object.keys(config)).toEqual(['project_doc_max_bytes', 'tools', 'features', 'projects'])
 })

@@ -30,6 +30,9 @@ const withDefault = (table: unknown, name: string, value: unknown) => ({
   ...(isRecord(table) ? table : {}),
 })
 
+/** Codex cuts a folder's instructions off at 32 KiB, without a word; those of the marketing workspace are longer. */
+const INSTRUCTION_BYTES = 128 * 1024
+
 /**
  * The settings of one thread. They stand in no file and end with the thread. A session with a sandbox of its own, as
  * reviews have, never trusts its folder.
@@ -59,6 +62,7 @@ export function buildThreadConfig({
   )
   const trusted = { ...(isRecord(projects) ? projects : {}), [cwd]: { trust_level: 'trusted' } }
   const config = {
+    project_doc_max_bytes: INSTRUCTION_BYTES,
     ...extra,
     // Codex leaves both out of an ordinary turn unless it is told otherwise: the to-do list, and questions to the user.
     tools: withDefault(extra.tools, 'update_plan', { enabled: true }),

@@ -42,12 +42,13 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
   const call = createUpstream(settings.upstreamUrl)
   const store = createResultStore(settings)
   const cache = createReadCache(store.has)
-  const catalog = createToolCatalog({ call, token: currentToken, identity: syncIdentity })
+  const catalog = createToolCatalog({ call, token: () => now().token, identity: syncIdentity })
+  let look: { token: string; shop: Pin | null } | null = null
   let knownIdentity: string | null = null
   /** Moves with every change that may make an earlier reading untrue. */
   let dataRevision = 0
 
-  function currentToken() {
+  function readToken() {
     if (env.WRENFIELD_MCP_TOKEN) return env.WRENFIELD_MCP_TOKEN
     try {
       return settings.tokenFile ? readFileSync(settings.tokenFile, 'utf8').trim() : ''
@@ -56,14 +57,25 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     }
   }
 
-  function currentShop(): Pin | null {
+  function readShop(): Pin | null {
     const pin = settings.shopFile ? readShopPin(settings.shopFile) : null
     return pin?.shopName ? (pin as Pin) : null
   }
 
+  /** For whom the proxy works now. Several steps ask without a wait between them; one look at the files serves them all. */
+  function now() {
+    if (!look) {
+      look = { token: readToken(), shop: readShop() }
+      setImmediate(() => {
+        look = null
+      })
+    }
+    return look
+  }
+
   function syncIdentity() {
-    const pin = currentShop()
-    const identity = JSON.stringify([currentToken(), pin?.shopName, pin?.tenantId])
+    const { token, shop } = now()
+    const identity = JSON.stringify([token, shop?.shopName, shop?.tenantId])
     if (identity !== knownIdentity) {
       knownIdentity = identity
       catalog.clear()
@@ -90,7 +102,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
   }
 
   async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
-    const reply = await call({ method: 'initialize', params, id, token: currentToken() })
+    const reply = await call({ method: 'initialize', params, id, token: now().token })
     const answered = 'result' in reply ? fieldsOf(reply.result) : {}
     const base = 'protocolVersion' in answered ? answered : { protocolVersion: '2025-06-18', ...answered }
     const { version = '0' } = fieldsOf(base.serverInfo)
@@ -151,7 +163,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
       return refuse('평가에서 허용하지 않은 쓰기·발송 호출을 실행 전에 차단했어요.')
     }
 
-    const gate = applyShopGate({ name, args: values, currentShop: currentShop(), scoped: catalog.scoped })
+    const gate = applyShopGate({ name, args: values, currentShop: now().shop, scoped: catalog.scoped })
     if ('error' in gate) {
       log({ tool: name, shopGate: true, requestedShop: values.targetShopName ?? values.tenantId })
       return { result: gate.error }
@@ -170,7 +182,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     const started = performance.now()
     const elapsed = () => Math.floor(performance.now() - started)
     const sent = { ...params, arguments: gate.args }
-    const reply = await call({ method: 'tools/call', params: sent, id, token: currentToken() }).finally(() => {
+    const reply = await call({ method: 'tools/call', params: sent, id, token: now().token }).finally(() => {
       // Also after a failure: the server may have stored the change and only the answer got lost.
       if (!isReading) forgetReadings()
     })
@@ -205,7 +217,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
       case 'tools/call':
         return callTool(id, fieldsOf(params), profile)
       default:
-        return call({ method, params, id, token: currentToken() })
+        return call({ method, params, id, token: now().token })
     }
   }
 

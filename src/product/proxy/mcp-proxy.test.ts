@@ -129,7 +129,7 @@ test('what a tool changes is in the shop, and the next reading knows it', async 
 })
 
 test('a web page or another program that calls the proxy gets nothing', async () => {
-  const [{ value: authorization }] = entry.headers as [{ value: string }]
+  const authorization = entry.headers[0]!.value
   /** By hand: the browser-like client sets some of these itself. */
   const statusOf = (headers: OutgoingHttpHeaders, body = '{"jsonrpc":"2.0","id":1,"method":"ping"}', method = 'POST') =>
     new Promise((resolve) => {
@@ -178,8 +178,8 @@ test('agents that take few tools find the others by search', async () => {
     'wrenfield_result_query',
   ])
   const search = async (values: object) => (await call('wrenfield_search_tools', values)).structuredContent
-  const found = await search({ query: '요일별 매출', limit: 1 })
-  expect(found.tools[0]).toMatchObject({ name: 'get_revenue_by_weekday', inputSchema: { type: 'object' } })
+  const found = await search({ query: '수익성', limit: 1 })
+  expect(found.tools[0]).toMatchObject({ name: 'analyze_home_profitability', inputSchema: { type: 'object' } })
   expect(await search({ offset: 287 })).toMatchObject({ total: 288, hasMore: false })
 
   const execute = async (name: string, values: object) => {

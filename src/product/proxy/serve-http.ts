@@ -14,16 +14,19 @@ function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
 
 const digest = (text: string) => createHash('sha256').update(text).digest()
 
-async function readBody(request: IncomingMessage) {
-  const parts: Buffer[] = []
-  let size = 0
-  for await (const part of request as AsyncIterable<Buffer>) {
-    size += part.length
-    if (size > LONGEST_BODY) return null
-    parts.push(part)
-  }
-  return Buffer.concat(parts).toString()
-}
+/** Null: it is too long to be a call. */
+const readBody = (request: IncomingMessage) =>
+  new Promise<string | null>((resolve, reject) => {
+    const parts: Buffer[] = []
+    let size = 0
+    request.on('data', (part: Buffer) => {
+      size += part.length
+      if (size > LONGEST_BODY) resolve(null)
+      else parts.push(part)
+    })
+    request.on('end', () => resolve(Buffer.concat(parts).toString()))
+    request.on('error', reject)
+  })
 
 /** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
 export async function serveHttp(proxy: McpProxy, { port, secret }: { port: number; secret: string | null }) {
@@ -54,7 +57,9 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
 
   const server = createServer((request, response) => {
     answer(request).then(
-      ([status, headers = {}, body]) => response.writeHead(status, { ...headers }).end(body),
+      ([status, headers = {}, body = '']) => {
+        response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body)
+      },
       // The caller has gone while it was sending.
       () => response.destroy(),
     )

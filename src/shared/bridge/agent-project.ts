@@ -1,7 +1,7 @@
 import type { AdeDiff, AdeDone, AdeOutput, AdeStatus } from '../ade.js'
 import type { AppState } from '../app-state.js'
 import type { Result } from '../result.js'
-import type { ProjectRecord } from '../tasks.js'
+import type { ProjectView } from '../tasks.js'
 import { event, notice, request } from './operations.js'
 
 const chat = ['chat'] as const
@@ -11,7 +11,7 @@ const fromChat = <Values extends unknown[], Answer>() =>
     refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
   })
 type Registration =
-  { ok: true; project: ProjectRecord; existed: boolean } | { ok: false; canceled?: true; error?: string }
+  { ok: true; project: ProjectView; existed: boolean } | { ok: false; canceled?: true; error?: string }
 
 /** The part of `agent` for projects, the change panel and the terminal. */
 export const agentProject = {

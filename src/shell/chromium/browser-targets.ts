@@ -40,6 +40,15 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     return line
   }
 
+  /** Another line to a page that is open already. */
+  async function attach(targetId: string) {
+    const { sessionId } = await browser.call<{ sessionId: string }>('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    })
+    return child(sessionId)
+  }
+
   browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const line = child(sessionId)
     const { targetId, url, openerId, browserContextId = '' } = targetInfo
@@ -73,8 +82,8 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
       const asked = { url: OWN, browserContextId, ...(hidden && { hidden }) }
       const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
-      const line = opened.get(targetId)
-      if (!line) throw new Error('The page has gone while it was opened')
+      // Of a hidden page the browser doesn't tell by itself.
+      const line = opened.get(targetId) ?? (await attach(targetId))
       line.onEnd(() => {
         opened.delete(targetId)
         crashListeners.delete(targetId)
@@ -84,14 +93,7 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     async close(targetId: string) {
       await browser.call('Target.closeTarget', { targetId })
     },
-    /** Another line to a page that is open already. */
-    async attach(targetId: string) {
-      const { sessionId } = await browser.call<{ sessionId: string }>('Target.attachToTarget', {
-        targetId,
-        flatten: true,
-      })
-      return child(sessionId)
-    },
+    attach,
     /** Ends a line. Commands on their way fail at once. */
     detach(line: DevToolsSession) {
       line.end()

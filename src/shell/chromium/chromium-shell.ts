@@ -92,10 +92,15 @@ export async function createChromiumShell(
       role(role, viewId) {
         if (role === 'quit') return app.app.quit()
         const contents = pages.withId(viewId)?.contents
-        const step = { zoomIn: 0.5, zoomOut: -0.5, resetZoom: 0 }[role]
-        contents?.setZoomLevel(step && contents.getZoomLevel() + step)
+        if (!contents) return
+        const level = contents.getZoomLevel()
+        contents.setZoomLevel({ zoomIn: level + 0.5, zoomOut: level - 0.5, resetZoom: 0 }[role])
       },
     },
+  }).catch(async (error) => {
+    ending = true
+    await browser.close()
+    throw error
   })
   windows.drawOn(surface)
   const closeAppWindow =

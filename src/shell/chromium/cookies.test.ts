@@ -25,9 +25,19 @@ test('cookies with a date and page storage outlive the app, and two copies of it
   const again = await openShell(first.userDataPath)
   const { cookies } = again.shell.session.fromPartition('persist:shop')
   expect(names(await cookies.get({ url: address }))).toEqual(['login', 'other'])
+  const kept = 'JSON.stringify(localStorage)'
   const reopened = pageOf(again)
   await reopened.loadURL(address)
-  expect(await reopened.executeJavaScript('JSON.stringify(localStorage)')).toBe('{"theme":"dark"}')
+  expect(await reopened.executeJavaScript(kept)).toBe('{"theme":"dark"}')
+  await again.quit()
+
+  // Also when a page of another site leads there.
+  const visitor = pageOf(await openShell(first.userDataPath))
+  await visitor.loadURL(address.replace('127.0.0.1', 'localhost'))
+  const arrived = new Promise((resolve) => visitor.on('did-finish-load', () => resolve(null)))
+  await visitor.executeJavaScript(`void (location.href = "${address}/next")`)
+  await arrived
+  expect(await visitor.executeJavaScript(kept)).toBe('{"theme":"dark"}')
 }, 60_000)
 
 test('a change of a cookie is told, whoever makes it', async () => {

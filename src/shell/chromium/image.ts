@@ -1,16 +1,33 @@
 import { readFileSync } from 'node:fs'
 import type { ShellImage } from '../shell.js'
+import { type Bitmap, decodePng, encodePng, scaleBitmap } from './png.js'
 
-const PNG_START = Buffer.from([0x89, 0x50, 0x4e, 0x47])
+const EMPTY = Buffer.alloc(0)
 
 /** Wraps a PNG picture. Anything else counts as empty. */
 export function createImage(data: Buffer): ShellImage {
-  const isPng = data.length > 24 && data.subarray(0, 4).equals(PNG_START)
+  // Read only when someone looks closer: most pictures are handed on as they are.
+  let bitmap: Bitmap | null | undefined
+  const pixels = () => {
+    bitmap ??= decodePng(data)
+    return bitmap
+  }
+  const isPng = data.length > 24 && data.toString('latin1', 1, 4) === 'PNG'
+  const size = isPng ? { width: data.readUInt32BE(16), height: data.readUInt32BE(20) } : { width: 0, height: 0 }
   return {
-    toPNG: () => (isPng ? data : Buffer.alloc(0)),
+    toPNG: () => (isPng ? data : EMPTY),
     toDataURL: () => `data:image/png;base64,${isPng ? data.toString('base64') : ''}`,
     isEmpty: () => !isPng,
-    getSize: () => (isPng ? { width: data.readUInt32BE(16), height: data.readUInt32BE(20) } : { width: 0, height: 0 }),
+    getSize: () => ({ ...size }),
+    resize(wanted) {
+      const source = pixels()
+      if (!source) return createImage(EMPTY)
+      const width = wanted.width ?? (wanted.height! * size.width) / size.height
+      const height = wanted.height ?? (wanted.width! * size.height) / size.width
+      return createImage(
+        encodePng(scaleBitmap(source, Math.max(1, Math.round(width)), Math.max(1, Math.round(height)))),
+      )
+    },
   }
 }
 
@@ -20,7 +37,7 @@ export const nativeImage = {
     try {
       return createImage(readFileSync(path))
     } catch {
-      return createImage(Buffer.alloc(0))
+      return createImage(EMPTY)
     }
   },
 }

@@ -24,6 +24,15 @@ export interface DocumentRequest {
   responseErrorReason?: string
 }
 
+/** The document that the main frame shows. */
+interface Committed {
+  loaderId: string
+  parsed: boolean
+  finished: boolean
+  /** Set when it is the browser's own error page. */
+  failedUrl?: string
+}
+
 const ABORTED = failureNamed('ERR_ABORTED')
 
 /**
@@ -39,7 +48,7 @@ export function createNavigation(
   }: {
     /** Before a load that the app starts. */
     beforeLoad(url: string): Promise<void>
-    /** While a document is held. The page answers no command until it has arrived, so none may be waited for. */
+    /** While a document of the main frame is held. The page answers no command until it has arrived, so none may be waited for. */
     beforeDocument(url: string): Promise<void>
   },
 ) {
@@ -51,9 +60,10 @@ export function createNavigation(
   /** Why loads of the main frame failed, by loader. */
   const failures = new Map<string, LoadFailure>()
   let mainLoader = ''
-  let committed: { loaderId: string; finished: boolean; failedUrl?: string } = { loaderId: '', finished: false }
+  let committed: Committed = { loaderId: '', parsed: false, finished: false }
   let pending: { loaderId: string; resolve(): void; reject(failure: LoadFailure): void } | null = null
   let url = ''
+  let nextStops = false
 
   const isMain = (frameId: string) => frameId === page.mainFrameId
 
@@ -65,6 +75,8 @@ export function createNavigation(
   }
 
   function stopLoading(frameId: string) {
+    // It may have stopped without a new document.
+    if (isMain(frameId)) mainLoader = committed.loaderId
     if (loading.delete(frameId) && loading.size === 0) events.emit('did-stop-loading')
   }
 
@@ -95,13 +107,18 @@ export function createNavigation(
     },
   )
   page.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => stopLoading(frameId))
-  page.on<{ frameId: string }>('Page.frameDetached', ({ frameId }) => stopLoading(frameId))
+  page.on<{ frameId: string }>('Page.frameDetached', ({ frameId }) => {
+    starting.delete(frameId)
+    sentByPage.delete(frameId)
+    stopLoading(frameId)
+  })
   page.on<{ frame: Frame }>('Page.frameNavigated', ({ frame }) => {
     startNavigation(frame.id)
     sentByPage.delete(frame.id)
     if (frame.parentId) return
+    nextStops = false
     failures.clear()
-    committed = { loaderId: frame.loaderId, finished: false, failedUrl: frame.unreachableUrl }
+    committed = { loaderId: frame.loaderId, parsed: false, finished: false, failedUrl: frame.unreachableUrl }
     if (frame.unreachableUrl !== undefined) return
     const isFirst = url === ''
     url = frame.url + (frame.urlFragment ?? '')
@@ -117,6 +134,7 @@ export function createNavigation(
     events.emit('did-navigate-in-page', shellEvent(), to, isMainFrame)
   })
   page.on('Page.domContentEventFired', () => {
+    committed.parsed = true
     if (committed.failedUrl !== undefined) void replaceErrorPage(committed.failedUrl)
     else if (committed.loaderId) events.emit('dom-ready')
   })
@@ -159,6 +177,10 @@ export function createNavigation(
       return false
     }
     if (responseStatusCode !== undefined) return true
+    if (isMainFrame && nextStops) {
+      nextStops = false
+      return false
+    }
     const details = shellEvent({ url: to, isMainFrame })
     if (redirectedRequestId) events.emit('will-redirect', details)
     else {
@@ -169,7 +191,7 @@ export function createNavigation(
       }
     }
     if (details.defaultPrevented) return false
-    await beforeDocument(to)
+    if (isMainFrame) await beforeDocument(to)
     return true
   }
 
@@ -182,6 +204,7 @@ export function createNavigation(
     if (errorText) throw pageLoadError(failures.get(loaderId ?? '') ?? failureNamed(errorText), to)
     // Only the fragment was new.
     if (!loaderId || (committed.loaderId === loaderId && committed.finished)) return
+    if (mainLoader !== loaderId) throw pageLoadError(ABORTED, to)
     await new Promise<void>((resolve, reject) => {
       pending = { loaderId, resolve, reject: (failure) => reject(pageLoadError(failure, to)) }
     })
@@ -189,11 +212,19 @@ export function createNavigation(
 
   return {
     mayLoad,
+    /** The main frame's next document won't load. */
+    stopNext() {
+      nextStops = true
+    },
     get url() {
       return url
     },
     get isLoading() {
       return loading.size > 0
+    },
+    /** Whether the main frame stands on the document that it goes to, with all its elements. */
+    get isParsed() {
+      return committed.parsed && committed.loaderId === mainLoader
     },
     /** Resolves when the page has loaded; fails like Electron's `loadURL`. Nobody has to listen. */
     load(to: string): Promise<void> {

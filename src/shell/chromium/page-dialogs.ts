@@ -15,18 +15,25 @@ interface OpeningDialog {
 export function createPageDialogs(
   page: PageTarget,
   events: EventEmitter,
-  show: (options: MessageBoxOptions) => Promise<{ response: number }>,
+  {
+    show,
+    keepPage,
+  }: {
+    show(options: MessageBoxOptions): Promise<{ response: number }>
+    /** Stops the navigation that begins now. */
+    keepPage(): void
+  },
 ) {
-  let open: AbortController | null = null
-  // Another DevTools client may have answered first.
+  let open: { closed: AbortController; stays: boolean } | null = null
   const answer = (accept: boolean) => page.tell('Page.handleJavaScriptDialog', { accept })
 
   page.on<OpeningDialog>('Page.javascriptDialogOpening', async ({ type, message }) => {
-    const asked = new AbortController()
+    const asked = { closed: new AbortController(), stays: false }
     open = asked
     if (type === 'beforeunload') {
       const leave = shellEvent()
       events.emit('will-prevent-unload', leave)
+      asked.stays = !leave.defaultPrevented
       return answer(leave.defaultPrevented)
     }
     // As in Electron: a page can't ask for text this way.
@@ -37,12 +44,14 @@ export function createPageDialogs(
       buttons,
       defaultId: 0,
       cancelId: buttons.length - 1,
-      signal: asked.signal,
+      signal: asked.closed.signal,
     }).catch(() => ({ response: buttons.length - 1 }))
     if (open === asked) answer(response === 0)
   })
-  page.on('Page.javascriptDialogClosed', () => {
-    open?.abort()
+  page.on<{ result: boolean }>('Page.javascriptDialogClosed', ({ result }) => {
+    // Another DevTools client was faster and let the page go. The app's word counts.
+    if (open?.stays && result) keepPage()
+    open?.closed.abort()
     open = null
   })
 

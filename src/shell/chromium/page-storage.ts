@@ -23,7 +23,12 @@ const fill = (values: Map<string, string>) => `for (const [key, value] of ${JSON
  * Lets the local storage of a partition's pages outlive the browser, which keeps it in memory only. What pages change
  * is written down; an origin gets its values back before the first script of its first document in a run.
  */
-export function createPageStorage(kept: KeptRecords<string>, targets: BrowserTargets, contextId: Promise<string>) {
+export function createPageStorage(
+  kept: KeptRecords<string>,
+  targets: BrowserTargets,
+  contextId: Promise<string>,
+  log: (text: string) => void,
+) {
   const values = new Map<string, Map<string, string>>()
   /** Origins of an earlier run that haven't got their values back yet. */
   const waiting = new Set<string>()
@@ -111,7 +116,7 @@ export function createPageStorage(kept: KeptRecords<string>, targets: BrowserTar
           if (!waiting.has(origin) || prepared.has(origin)) return
           const running = restoring.get(origin) ?? restoreElsewhere(origin)
           restoring.set(origin, running)
-          await running.catch(() => restoring.delete(origin))
+          await running.catch((error) => log(`[shell] ${origin}: ${error.message}`))
         },
       }
     },

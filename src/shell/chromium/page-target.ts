@@ -60,6 +60,7 @@ export function createPageTarget(
   /** For commands whose failure only means that the page has gone. */
   const tell = (method: string, parameters?: object) => void call(method, parameters).catch(() => {})
 
+  let wasScaled = false
   let sizing = false
   let sizeAgain = false
   /** A slide gives a size every 16 ms; a slow page gets the latest one and not all of them. */
@@ -76,12 +77,13 @@ export function createPageTarget(
     const metrics = { width: Math.round(width / zoom), height: Math.round(height / zoom), mobile: false }
     try {
       await call('Emulation.setDeviceMetricsOverride', { ...metrics, deviceScaleFactor: scale, scale })
-      if (scale !== 1) {
+      if (scale !== 1 || wasScaled) {
         await call('Emulation.setVisibleSize', {
           width: Math.round(width * look.scale),
           height: Math.round(height * look.scale),
         })
       }
+      wasScaled = scale !== 1
     } catch {
       // The page has gone.
     }

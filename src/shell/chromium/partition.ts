@@ -29,7 +29,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
   const keptCookies = isKept ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log) : null
   const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
   const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
-  const storage = keptStorage && createPageStorage(keptStorage, targets, contextId)
+  const storage = keptStorage && createPageStorage(keptStorage, targets, contextId, log)
   const permissions = createPermissions(targets.call, contextId)
   const schemes = new Map<string, SchemeHandler>()
   const schemeListeners = new Set<() => void>()
@@ -42,7 +42,8 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
         for (const listener of schemeListeners) listener()
       },
     },
-    setPermissionRequestHandler: permissions.setHandler,
+    setPermissionRequestHandler: permissions.setRequestHandler,
+    setPermissionCheckHandler: permissions.setCheckHandler,
   }
 
   return {

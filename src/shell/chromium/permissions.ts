@@ -1,7 +1,8 @@
 import type { ShellSession, ShellWebContents } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 
-type PermissionHandler = Parameters<ShellSession['setPermissionRequestHandler']>[0]
+type RequestHandler = Parameters<ShellSession['setPermissionRequestHandler']>[0]
+type CheckHandler = Parameters<ShellSession['setPermissionCheckHandler']>[0]
 
 /** Electron's names, and what they mean to the browser. */
 const PERMISSIONS = {
@@ -24,7 +25,8 @@ const PERMISSIONS = {
  * answer later. Without a handler everything is allowed, as in Electron.
  */
 export function createPermissions(call: BrowserTargets['call'], contextId: Promise<string>) {
-  let handler: PermissionHandler = null
+  let request: RequestHandler = null
+  let check: CheckHandler = null
   let decided = new Set<string>()
 
   async function decide(contents: ShellWebContents, origin: string) {
@@ -37,8 +39,10 @@ export function createPermissions(call: BrowserTargets['call'], contextId: Promi
         browserContextId,
       })
     const answers = Object.entries(PERMISSIONS).map(async ([permission, names]) => {
-      const ask = handler
-      const granted = !ask || (await new Promise<boolean>((resolve) => ask(contents, permission, resolve)))
+      const ask = request
+      const granted =
+        (!ask || (await new Promise<boolean>((resolve) => ask(contents, permission, resolve)))) &&
+        (!check || check(contents, permission))
       await Promise.all(names.map((name) => set(name, granted)))
     })
     // A browser may not know one of them.
@@ -46,8 +50,12 @@ export function createPermissions(call: BrowserTargets['call'], contextId: Promi
   }
 
   return {
-    setHandler(next: PermissionHandler) {
-      handler = next
+    setRequestHandler(next: RequestHandler) {
+      request = next
+      decided = new Set()
+    },
+    setCheckHandler(next: CheckHandler) {
+      check = next
       decided = new Set()
     },
     async beforeDocument(contents: ShellWebContents, url: string) {

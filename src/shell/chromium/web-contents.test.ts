@@ -41,8 +41,8 @@ test('loads, redirects, failures and clicks are told in order, and what a page o
   const { shell } = await openShell()
   const page = openPage(shell)
   const lines = record(page)
-  await page.loadURL(`${site}/from`)
-  await hear(page, 'did-stop-loading')
+  const loadWhole = (path: string) => Promise.all([hear(page, 'did-stop-loading'), page.loadURL(site + path)])
+  await loadWhole('/from')
   expect(lines()).toEqual([
     'did-start-loading',
     'did-start-navigation /from',
@@ -56,7 +56,7 @@ test('loads, redirects, failures and clicks are told in order, and what a page o
 
   await expect(page.loadURL(`${site}/broken`)).rejects.toMatchObject({ code: 'ERR_EMPTY_RESPONSE', errno: -324 })
   await expect(page.loadURL('http://no-such-host.invalid/')).rejects.toMatchObject({ errno: -105 })
-  await page.loadURL(`${site}/start`)
+  await loadWhole('/start')
   lines()
   const stop = (event: ShellEvent) => event.preventDefault()
   page.on('will-frame-navigate', stop)

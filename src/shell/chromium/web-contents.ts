@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences, WindowOpenHandler } from '../shell.js'
@@ -20,7 +20,7 @@ import { shellEvent } from './shell-event.js'
 
 interface History {
   currentIndex: number
-  entries: { id: number }[]
+  entries: { id: number; url: string; title: string }[]
 }
 
 export interface WebContentsParts {
@@ -74,7 +74,10 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     },
   })
   const requests = createPageRequests(page, partition.schemes, navigation.mayLoad)
-  const dialogs = createPageDialogs(page, events, (options) => parts.showMessageBox(id, options))
+  const dialogs = createPageDialogs(page, events, {
+    show: (options) => parts.showMessageBox(id, options),
+    keepPage: navigation.stopNext,
+  })
   const health = createPageHealth(events, dialogs)
 
   page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
@@ -103,8 +106,9 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   events.prependListener('did-navigate', () => {
     title = ''
   })
-  for (const event of ['did-navigate', 'did-navigate-in-page'])
+  for (const event of ['did-navigate', 'did-navigate-in-page']) {
     events.on(event, () => void readHistory().catch(() => {}))
+  }
   function go(step: number) {
     const entry = history.entries[history.currentIndex + step]
     if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
@@ -133,7 +137,10 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   opened.catch(destroy)
 
   async function evaluate(code: string, userGesture: boolean) {
-    if (navigation.isLoading) await new Promise<void>((resolve) => events.once('did-stop-loading', resolve))
+    // Code for a page that is on its way waits for the page's elements.
+    if (navigation.isLoading && !navigation.isParsed) {
+      await Promise.race(['dom-ready', 'did-stop-loading', 'destroyed'].map((event) => once(events, event)))
+    }
     const { result, exceptionDetails } = await page.call<{
       result: { value?: unknown }
       exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
@@ -185,6 +192,8 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
       canGoForward: () => history.currentIndex < history.entries.length - 1,
       goBack: () => go(-1),
       goForward: () => go(1),
+      getAllEntries: () => history.entries.map(({ url, title }) => ({ url, title })),
+      getActiveIndex: () => history.currentIndex,
     },
     setWindowOpenHandler(handler) {
       askWindow = handler
@@ -203,7 +212,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
     partition,
-    askWindow: ((details) => askWindow(details)) as WindowOpenHandler,
+    askWindow: (details: { url: string }) => askWindow(details),
   }
 }
 

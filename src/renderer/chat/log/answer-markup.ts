@@ -1,14 +1,7 @@
 import DOMPurify from 'dompurify'
-import { Lexer, Marked, type Token } from 'marked'
 import { el } from '../../shared/elements.js'
+import { type AnswerBlock, blockHtml, CARD_TITLES, CODE_ROW } from './answer-blocks.js'
 import { chartFromJson } from './chart-card.js'
-import { preprocessMarkdown } from './markdown-source.js'
-
-const marked = new Marked({
-  gfm: true,
-  breaks: true,
-  renderer: { checkbox: ({ checked }) => (checked ? '☑ ' : '☐ ') },
-})
 
 /**
  * What an answer may be made of. Its text is written by a model that reads web pages, so it gets no way to look like the
@@ -61,68 +54,10 @@ function safeElements(html: string): HTMLElement {
   return root
 }
 
-/** Block of an answer: what is drawn again as a whole when any of it changes. */
-export interface AnswerBlock {
-  tokens: Token[]
-  /** Line of the text at which it starts. */
-  line: number
-}
-
-export type LinkTargets = Lexer['tokens']['links']
-
-const VOID = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
-
-/** How many elements a piece of markup leaves open. */
-function openElements(html: string): number {
-  let open = 0
-  for (const [, closing, name = '', end] of html.matchAll(/<(\/?)([a-z][\w-]*)[^<>]*?(\/?)>/gi)) {
-    if (!VOID.test(name) && !end) open += closing ? -1 : 1
-  }
-  return open
-}
-
-/**
- * Reads an answer's text. `links` are the targets that `[text][name]` may refer to; those that the text defines are added,
- * for they count in the whole answer.
- */
-export function readBlocks(text: string, links: LinkTargets): AnswerBlock[] {
-  const lexer = new Lexer(marked.defaults)
-  lexer.tokens.links = links
-  const blocks: AnswerBlock[] = []
-  let line = 0
-  let open = 0
-  for (const token of lexer.lex(preprocessMarkdown(text))) {
-    const last = blocks.at(-1)
-    // Text between two tags belongs inside their element.
-    if (last && (token.type === 'space' || open > 0)) last.tokens.push(token)
-    else blocks.push({ tokens: [token], line })
-    if (token.type === 'html') open = Math.max(0, open + openElements(token.raw))
-    line += token.raw.split('\n').length - 1
-  }
-  return blocks
-}
-
 export interface MarkupParts {
   /** The card of a picture, video or sound; null when its source may not be shown. */
   mediaCard(source: string | null, alt: string, kind?: 'video' | 'audio'): HTMLElement | null
   chartWidth(): number
-}
-
-const CODE_TITLES = new Map([
-  ['chart', '차트 데이터'],
-  ['video-card', '영상 카드 데이터'],
-])
-const LINES_TOGETHER = 100
-
-/** Long code is laid out piece by piece. */
-function splitCode(code: Element) {
-  const lines = (code.textContent ?? '').split(/(?<=\n)/)
-  if (lines.length <= 2 * LINES_TOGETHER) return
-  const pieces: HTMLElement[] = []
-  for (let first = 0; first < lines.length; first += LINES_TOGETHER) {
-    pieces.push(el('span', 'lines', lines.slice(first, first + LINES_TOGETHER).join('')))
-  }
-  code.replaceChildren(...pieces)
 }
 
 function finishCode(pre: HTMLPreElement, chartWidth: () => number) {
@@ -133,18 +68,29 @@ function finishCode(pre: HTMLPreElement, chartWidth: () => number) {
     pre.replaceWith(DOMPurify.sanitize(chart, { RETURN_DOM_FRAGMENT: true }) ?? '')
     return
   }
-  if (code) splitCode(code)
+  const lines = (code?.textContent ?? '').split(/(?<=\n)/)
+  const rows: HTMLElement[] = []
+  for (let first = 0; first < lines.length; first += CODE_ROW) {
+    rows.push(el('span', 'lines', lines.slice(first, first + CODE_ROW).join('')))
+  }
+  code?.replaceChildren(...rows)
   const head = el('div', 'code-head')
   head.append(
-    el('span', null, CODE_TITLES.get(language) ?? (language || '코드')),
+    el('span', null, CARD_TITLES.get(language) ?? (language || '코드')),
     el('button', 'button ghost code-copy', '복사'),
   )
   pre.prepend(head)
 }
 
+/** The element that holds the rows of a list, a table or code. */
+export function rowsOf(block: ChildNode | undefined): Element | null {
+  if (!(block instanceof Element)) return null
+  return block.matches('ul, ol') ? block : block.querySelector(':scope > table > tbody, :scope > code')
+}
+
 /** Turns a block into elements that are safe to show. */
-export function drawBlock({ tokens }: AnswerBlock, { mediaCard, chartWidth }: MarkupParts): ChildNode[] {
-  const root = safeElements(marked.parser(tokens))
+export function drawBlock(block: AnswerBlock, { mediaCard, chartWidth }: MarkupParts): ChildNode[] {
+  const root = safeElements(blockHtml(block))
   for (const element of root.querySelectorAll('img, video, audio, pre, table, li, a')) {
     if (element instanceof HTMLPreElement) {
       finishCode(element, chartWidth)

@@ -1,7 +1,8 @@
 /** From this length on, a part ends with the block that it is in. */
 const PART_LENGTH = 3_000
-/** Lists, tables and text without a break are rather kept whole, up to here. */
-const LONGEST = 10_000
+/** Text without a break, and tables, are rather kept whole, up to here. */
+const LONGEST = 6_000
+const LONGEST_TABLE = 12_000
 
 const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])\s/
 const TABLE_RULE = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
@@ -17,9 +18,9 @@ function lineEnd(text: string, start: number): number {
 
 /**
  * Cuts a long answer into parts that are drawn and laid out one by one, where that does not show: between blocks, never in
- * code. `from` keeps a beginning whole that is on screen already.
+ * code. For the end of an answer that is on screen: `from` is where its new text starts, `before` how much stands above it.
  */
-export function cutAnswer(text: string, from = 0): string[] {
+export function cutAnswer(text: string, from = 0, before = 0): string[] {
   const parts: string[] = []
   let start = 0
   let fence = ''
@@ -33,10 +34,11 @@ export function cutAnswer(text: string, from = 0): string[] {
     end = lineEnd(text, offset)
     const line = text.slice(offset, end)
     const inTable = tableHead !== '' && line.includes('|')
-    const length = offset - start
+    const length = offset - start + (parts.length === 0 ? before : 0)
     const isBlock = openBoxes === 0 && !previous.trim() && /^\S/.test(line)
     const isItem = openBoxes === 0 && length >= 2 * PART_LENGTH && LIST_ITEM.test(line)
-    if (!fence && offset >= from && (length >= LONGEST || (length >= PART_LENGTH && (isBlock || isItem)))) {
+    const isLong = length >= (inTable ? LONGEST_TABLE : LONGEST)
+    if (!fence && offset >= from && (isLong || (length >= PART_LENGTH && (isBlock || isItem)))) {
       parts.push(lead + text.slice(start, offset))
       start = offset
       lead = inTable ? tableHead : ''

@@ -1,5 +1,6 @@
 import { el } from '../../shared/elements.js'
-import { drawBlock, type LinkTargets, type MarkupParts, readBlocks } from './answer-markup.js'
+import { type LinkTargets, readBlocks } from './answer-blocks.js'
+import { drawBlock, type MarkupParts, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
 import { isSameCard, patchNodes } from './patch-nodes.js'
 
@@ -11,11 +12,17 @@ export interface AnswerSurroundings extends MarkupParts {
 interface Part {
   element: HTMLElement
   text: string
-  /** The text from the start of the last block on, and that block's nodes: all that new text can change. */
+  /** All that new text can change: the end of the text, with what must stand above it to be read right, and its nodes. */
   rest: string
   tail: ChildNode[]
+  /** The list or table that grows; its last row is the tail. */
+  rows: Element | null
+  /** Link targets that the last block defines, and whose addresses may still grow. */
+  openLinks: string[]
   isDrawn: boolean
 }
+
+const fromLine = (text: string, line: number) => (line > 0 ? text.split('\n').slice(line).join('\n') : text)
 
 /** Drawn at once when a long answer opens: more than a screen, for the reader comes in at its end. */
 const FIRST_PARTS = 2
@@ -31,20 +38,46 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
   function redraw(part: Part) {
     part.rest = part.text
     part.tail = [...part.element.childNodes]
+    part.rows = null
     draw(part)
   }
 
   function draw(part: Part) {
-    const known = new Set(Object.keys(links))
+    const known = { ...links }
+    for (const name of part.openLinks) delete links[name]
     const blocks = readBlocks(part.rest, links)
     const drawn = blocks.map((block) => drawBlock(block, surroundings))
-    const nodes = patchNodes(part.element, part.tail, drawn.flat())
-    part.tail = nodes.slice(nodes.length - (drawn.at(-1)?.length ?? 0))
-    const line = blocks.at(-1)?.line ?? 0
-    if (line > 0) part.rest = part.rest.split('\n').slice(line).join('\n')
+    const last = drawn.at(-1) ?? []
+    if (part.rows) {
+      const rows = rowsOf(drawn[0]?.[0])
+      if (!rows) {
+        // What looked like a row has become something else.
+        redraw(part)
+        return
+      }
+      patchNodes(part.rows, part.tail, [...rows.children])
+      part.element.append(...drawn.slice(1).flat())
+      if (drawn.length > 1) part.rows = rowsOf(last[0])
+      part.tail = last
+    } else {
+      const nodes = patchNodes(part.element, part.tail, drawn.flat())
+      part.tail = nodes.slice(nodes.length - last.length)
+      part.rows = rowsOf(part.tail[0])
+    }
     part.isDrawn = true
 
-    const names = Object.keys(links).filter((name) => !known.has(name))
+    const { line = 0, lastRow } = blocks.at(-1) ?? {}
+    const row = part.rows?.lastElementChild
+    if (lastRow && row) {
+      part.tail = [row]
+      part.rest = lastRow.lead + fromLine(part.rest, lastRow.line)
+    } else {
+      part.rows = null
+      part.rest = fromLine(part.rest, line)
+    }
+
+    part.openLinks = (blocks.at(-1)?.tokens ?? []).flatMap((token) => (token.type === 'def' ? [token.tag] : []))
+    const names = Object.keys(links).filter((name) => links[name]?.href !== known[name]?.href)
     if (names.length === 0) return
     // Text further up may have waited for these targets.
     for (const one of parts) {
@@ -54,7 +87,15 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
   }
 
   function addPart(text: string): Part {
-    const part: Part = { element: el('div', 'part'), text, rest: text, tail: [], isDrawn: false }
+    const part: Part = {
+      element: el('div', 'part'),
+      text,
+      rest: text,
+      tail: [],
+      rows: null,
+      openLinks: [],
+      isDrawn: false,
+    }
     element.append(part.element)
     parts.push(part)
     return part
@@ -72,14 +113,9 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
 
   function grow(added: string) {
     const live = parts.at(-1) ?? addPart('')
-    const drawn = live.text.length
-    live.text += added
-    live.rest += added
-    const [first = '', ...more] = cutAnswer(live.text, drawn)
-    if (more.length > 0) {
-      live.rest = live.rest.slice(0, live.rest.length - (live.text.length - first.length))
-      live.text = first
-    }
+    const [rest = '', ...more] = cutAnswer(live.rest + added, live.rest.length, live.text.length - live.rest.length)
+    live.text += added.slice(0, rest.length - live.rest.length)
+    live.rest = rest
     const fresh = [live, ...more.map(addPart)]
     for (const part of fresh.slice(0, -FIRST_PARTS)) {
       if (part.isDrawn) draw(part)

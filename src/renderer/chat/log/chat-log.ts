@@ -22,7 +22,7 @@ interface ItemView {
 }
 
 /** How many items are drawn at a time: the newest first, earlier ones when the reader gets near them. */
-const STRETCH = 40
+const STRETCH = 20
 
 /** Draws a conversation, one element an item, in the order of its list. */
 export function createChatLog(log: HTMLElement, { mediaCard, openReference, answer }: ChatLogOptions) {

@@ -48,16 +48,16 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     if (!busy) sendWaiting()
   }
 
-  // A drag that the person began in the page: Chromium hands it over, and the moves go on as a drag.
+  // A drag that began in the page: Chromium hands it over and waits. The person's moves then go on as a drag.
   let dragged: DragData | null = null
   let pressed = false
-  void send('Input.setInterceptDrags', { enabled: true })
   let pointer = { x: 0, y: 0 }
+  void send('Input.setInterceptDrags', { enabled: true })
   const stopListening = page.on<{ data: DragData }>('Input.dragIntercepted', ({ data }) => {
-    // A tool that works in the page as well has drags of its own.
-    if (!pressed) return
-    dragged = data
-    void send('Input.dispatchDragEvent', { type: 'dragEnter', ...pointer, data })
+    // Already let go of, or begun by a tool that works in the same page.
+    const type = pressed ? 'dragEnter' : 'dragCancel'
+    if (pressed) dragged = data
+    void send('Input.dispatchDragEvent', { type, ...pointer, data })
   })
   const place = (x: number, y: number) => ({ x: x / zoom(), y: y / zoom() })
   const fileDrag = (files: string[], text = ''): DragData => ({

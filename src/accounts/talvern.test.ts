@@ -1,0 +1,134 @@
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startSampleShop } from '../../sample/shop/server.js'
+import type { SecretStorage } from '../base/encrypted-record.js'
+import type { HubStatus } from '../shared/hub.js'
+import { createTalvern } from './talvern.js'
+import { createTokenStore, type TalvernLogin } from './talvern-token-store.js'
+
+const turn = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ 255))
+const secretStorage: SecretStorage = {
+  isEncryptionAvailable: () => true,
+  encryptString: (text) => turn(Buffer.from(text)),
+  decryptString: (data) => turn(data).toString(),
+}
+const customer = { role: 'customer', shops: [{ tenantId: 't1' }, { tenantId: 't2' }] }
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'talvern-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+/** One task's client against a server that answers by path; a list is used up, its last answer stays. */
+function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = null) {
+  const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage)
+  if (login) tokenStore.write(login)
+  const asked: string[] = []
+  const pushed: HubStatus[] = []
+  const task = { tenantId: 't1' }
+  const client = createTalvern({
+    baseUrl: 'https://agents.test/',
+    async fetch(address, init) {
+      const path = String(address).replace('https://agents.test/app/v1/', '')
+      const { authorization = '' } = init!.headers as Record<string, string>
+      asked.push([path, authorization.replace('Bearer ', '')].filter(Boolean).join(' '))
+      const list = answers[path] ?? [{}]
+      const answer = list.length > 1 ? list.shift() : list[0]
+      if (answer === 'away') throw new TypeError('fetch failed')
+      return typeof answer === 'number'
+        ? new Response(answer === 409 ? '{"error":"password_needed"}' : '', { status: answer })
+        : Response.json(answer)
+    },
+    tokenStore,
+    getCookie: async () => 'session=1',
+    getTenantId: () => task.tenantId,
+    onStatus: (status) => pushed.push(status),
+  })
+  return { client, tokenStore, asked, pushed, task }
+}
+
+test('a stored login needs only its shop, once', async () => {
+  const { client, asked, task, pushed } = start({}, { token: 'old', member: customer })
+  expect(await client.connect()).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
+  await client.syncShop()
+  task.tenantId = 't2'
+  await client.syncShop()
+  task.tenantId = 'elsewhere'
+  expect(await client.syncShop()).toMatchObject({ shopMatched: false })
+  expect(asked).toEqual(['shop old', 'shop old'])
+  expect(pushed[0]).toEqual({ state: 'connecting', shopMatched: false, role: 'customer' })
+
+  const staff = start({}, { token: 'old', member: { role: 'staff' } })
+  expect([await staff.client.connect(), staff.asked]).toEqual([
+    { state: 'ready', shopMatched: true, role: 'staff' },
+    [],
+  ])
+})
+
+test('a new device asks for the password once', async () => {
+  const { client, tokenStore } = start({ 'login/desktop': [409], login: [401, { token: 'new', member: customer }] })
+  expect(await client.connect()).toEqual({ state: 'password_needed', shopMatched: false, role: null })
+  await expect(client.login('a@b.c', 'wrong')).rejects.toThrow('이메일 또는 비밀번호가 올바르지 않아요')
+  expect(await client.login('a@b.c', 'right')).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
+  expect(tokenStore.read()).toEqual({ token: 'new', member: customer })
+  const file = join(folder, 'talvern-token.bin')
+  expect([readFileSync(file, 'latin1').includes('new'), statSync(file).mode & 0o777]).toEqual([false, 0o600])
+})
+
+test('a refused token is renewed by one login, however many requests hear of it', async () => {
+  const login = { token: 'new', member: customer }
+  const { client, asked, tokenStore } = start(
+    { 'login/desktop': [login], shop: [401, {}], 'knowledge/context': [401, { text: '화요일' }] },
+    { token: 'old', member: customer },
+  )
+  const [status, knowledge] = await Promise.all([client.connect(), client.knowledgeContext({ query: '쿠폰' })])
+  expect([status.state, knowledge, tokenStore.read()]).toEqual(['ready', { text: '화요일' }, login])
+  expect(asked.filter((entry) => entry === 'login/desktop')).toHaveLength(1)
+  expect(asked.at(-1)).toBe('knowledge/context new')
+})
+
+test('in the background nobody is asked to log in', async () => {
+  const offline = { code: 'offline', message: '아직 서버에 연결하지 않았어요' }
+  const empty = start({})
+  await expect(empty.client.listSkills()).rejects.toMatchObject(offline)
+  expect(empty.asked).toEqual([])
+
+  const refused = start({ skills: [401], 'login/desktop': [409] }, { token: 'old', member: customer })
+  await expect(refused.client.listSkills()).rejects.toMatchObject(offline)
+  expect([refused.asked, refused.pushed.at(-1)?.state]).toEqual([['skills old', 'login/desktop'], 'password_needed'])
+
+  const closed = start({ skills: [401] }, { token: 'old', member: customer })
+  closed.client.dispose()
+  await expect(closed.client.listSkills()).rejects.toMatchObject(offline)
+  expect([closed.asked.length, closed.tokenStore.read()?.token]).toEqual([1, 'old'])
+})
+
+test('a server that is away is no failure of the login', async () => {
+  const { client } = start({ 'login/desktop': ['away'] })
+  expect(await client.connect()).toEqual({ state: 'unreachable', shopMatched: false, role: null })
+})
+
+test('another person who logs in elsewhere is not taken for the one of before', async () => {
+  const { client, tokenStore } = start({}, { token: 'old', member: { role: 'staff' } })
+  await client.connect()
+  tokenStore.write({ token: 'other', member: customer })
+  expect(await client.syncShop()).toMatchObject({ role: 'customer', shopMatched: true })
+})
+
+test("the sample's agent server knows a shop by its web login", async () => {
+  const shop = await startSampleShop()
+  const client = createTalvern({
+    baseUrl: shop.url,
+    tokenStore: createTokenStore(join(folder, 'real.bin'), secretStorage),
+    getCookie: async () => shop.cookieFor('m2', 'saebomgyeol'),
+    getTenantId: () => 'saebomgyeol',
+  })
+  expect(await client.connect()).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
+  const { text } = await client.knowledgeContext({ query: '쿠폰 어땠어?', tenantId: 'saebomgyeol' })
+  expect(text).toMatch('가장 많이 쓰인 쿠폰')
+  await expect(client.knowledgeContext({ query: '쿠폰', tenantId: 'damsol' })).rejects.toMatchObject({ code: 400 })
+  await shop.close()
+})

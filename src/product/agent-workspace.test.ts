@@ -1,0 +1,59 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { chartFromJson } from '../renderer/chat/log/chart-card.js'
+import { prepareWorkspace } from './agent-workspace.js'
+
+let userData: string
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'agent-workspace-'))
+})
+afterEach(() => rmSync(userData, { recursive: true }))
+
+const instructions = (options?: Parameters<typeof prepareWorkspace>[1]) =>
+  readFileSync(join(prepareWorkspace(userData, options), 'AGENTS.md'), 'utf8')
+
+it('replaces its own files and leaves everything else', () => {
+  const folder = join(userData, 'agent-workspace')
+  mkdirSync(join(folder, '.claude', 'skills'), { recursive: true })
+  writeFileSync(join(folder, '.claude', 'settings.json'), '{"permissions":{"deny":["Bash"]}}')
+  writeFileSync(join(folder, 'CLAUDE.md'), '# 손으로 고친 글')
+  writeFileSync(join(folder, '메모.md'), '사용자의 메모')
+
+  expect(prepareWorkspace(userData)).toBe(folder)
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8')
+  expect(readdirSync(folder).sort()).toEqual(['.claude', 'AGENTS.md', 'CLAUDE.md', '메모.md'])
+  expect(readdirSync(join(folder, '.claude')).sort()).toEqual(['settings.json', 'skills'])
+  expect([read('메모.md'), read('.claude/settings.json')]).toEqual(['사용자의 메모', '{}\n'])
+  expect(read('CLAUDE.md')).toMatch(/^# 렌필드 에이전트 지침\n/)
+  expect(read('AGENTS.md')).toBe(read('CLAUDE.md'))
+})
+
+it('teaches charts that the chat draws', () => {
+  const examples = [...instructions().matchAll(/^```chart\n(.*)\n```$/gm)].map(([, json]) => chartFromJson(json))
+  expect(examples).toEqual([expect.stringContaining('<figure class="chart">')])
+})
+
+it('speaks only of tools that the agent can have', () => {
+  const features = {
+    creativeRenderer: false,
+    screenTools: false,
+    workBrowser: false,
+    computerTools: false,
+    videoCards: false,
+  }
+  expect(instructions({ features })).not.toMatch(/screen_|form_\*|browser_|computer_|video-card|로컬 합성 실행 인자/)
+  expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
+    '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
+  )
+})
+
+it.each([
+  ['connected', /^- 브라우저 작업에는 davev 도구를 먼저 쓴다/],
+  ['cli-missing', /Zizad 설정 › Developers에서 CLI를 설치/],
+  ['absent', /^- 앱의 작업 탭은 browser_tabs/],
+] as const)('names the browser to begin with when Zizad is %s', (davev, first) => {
+  const lines = instructions({ davev }).split('\n')
+  expect(lines.find((line) => line.includes('browser_'))).toMatch(first)
+})

@@ -1,0 +1,46 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomically } from '../base/atomic-file.js'
+import { buildInstructions, type InstructionOptions } from './instructions/instruction-text.js'
+import type { AgentFeatures } from './instructions/section.js'
+
+export { computerGuide, externalSiteGuide } from './instructions/screens.js'
+
+export interface WorkspaceOptions extends Partial<Omit<InstructionOptions, 'features'>> {
+  /** What isn't named is there. */
+  features?: Partial<AgentFeatures>
+}
+
+const EVERYTHING: AgentFeatures = {
+  creativeRenderer: true,
+  screenTools: true,
+  workBrowser: true,
+  computerTools: true,
+  videoCards: true,
+}
+
+/**
+ * Writes the instructions into the folder where agents work when their task has no project, and answers that folder.
+ * Claude Code reads CLAUDE.md and the settings, the other agents read AGENTS.md. Whatever else lies there is the user's.
+ */
+export function prepareWorkspace(
+  userDataDir: string,
+  { creativeCommand = [], davev = 'absent', features }: WorkspaceOptions = {},
+): string {
+  const folder = join(userDataDir, 'agent-workspace')
+  // Agents also keep drafts and customers' data here.
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const text = buildInstructions({ creativeCommand, davev, features: { ...EVERYTHING, ...features } })
+  const files = {
+    'CLAUDE.md': text,
+    'AGENTS.md': text,
+    // Takes the place of a list of denied tools that earlier versions wrote.
+    [join('.claude', 'settings.json')]: '{}\n',
+  }
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(folder, name)
+    // A name of its own: a second running copy of the app may write at the same moment.
+    writeFileAtomically(path, content, { temporary: `${path}.${process.pid}.tmp`, flush: false })
+  }
+  return folder
+}

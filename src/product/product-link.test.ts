@@ -1,0 +1,146 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type SampleShop, startSampleShop } from '../../sample/shop/server.js'
+import type { SecretStorage } from '../base/encrypted-record.js'
+import type { McpServerEntry } from '../shared/sessions.js'
+import type { ShellCookie } from '../shell/shell.js'
+import { countMcpTools } from './mcp-probe.js'
+import { createProductLink, type OpenLoginWindow } from './product-link.js'
+import { createProductLogin, TOKEN_FILE } from './product-login.js'
+
+const MINUTE = 60_000
+const entry: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:1/mcp', headers: [] }
+/** Turns every byte around, and back. */
+const turn = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ 255))
+const secretStorage: SecretStorage = {
+  isEncryptionAvailable: () => true,
+  encryptString: (text) => turn(Buffer.from(text)),
+  decryptString: (data) => turn(data).toString(),
+}
+
+let shop: SampleShop
+let userDataDir: string
+let login: ReturnType<typeof createProductLogin>
+const links: ReturnType<typeof createProductLink>[] = []
+
+beforeAll(async () => {
+  shop = await startSampleShop({ now: () => Date.now() })
+})
+afterAll(() => shop.close())
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  userDataDir = mkdtempSync(join(tmpdir(), 'product-link-'))
+  login = createProductLogin({ userDataDir, secretStorage })
+})
+afterEach(() => {
+  for (const link of links.splice(0)) link.dispose()
+  rmSync(userDataDir, { recursive: true })
+  vi.useRealTimers()
+})
+
+/** A task whose web app is signed in with the cookie that `signIn` says. */
+function openTask(name: string, signIn: () => string | null = () => null) {
+  const folder = join(userDataDir, 'task-runtime', name)
+  const cookies = {
+    async get() {
+      const [cookieName, value] = signIn()?.split('=') ?? []
+      return cookieName ? [{ name: cookieName, value } as ShellCookie] : []
+    },
+  }
+  const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
+  const states: object[] = []
+  const proxy = { start: async () => entry, stop: async () => {} }
+  const onState = (change: object) => states.push(change)
+  const link = createProductLink({ config, login, folder, cookies, proxy, onState })
+  links.push(link)
+  const file = join(folder, TOKEN_FILE)
+  return { link, states, file, token: () => (existsSync(file) ? readFileSync(file, 'utf8') : null) }
+}
+
+const toolsWith = (accessToken: string | null) => countMcpTools({ mcpUrl: `${shop.url}/mcp`, accessToken })
+
+/** What the user does in the login window: agrees, refuses, or closes it. */
+const answerWith =
+  (account: string | null): OpenLoginWindow =>
+  (url, closed) => {
+    if (account === null) closed(new Error('연결 창을 닫았어요. 다시 시도할 수 있어요.'))
+    else {
+      const body = new URLSearchParams([...new URL(url).searchParams, ['account', account]])
+      void fetch(`${shop.url}/oauth/authorize`, { method: 'POST', body })
+    }
+    return () => {}
+  }
+
+test("the task's web login gives its agent the tools, and its end takes them away", async () => {
+  let cookie: string | null = shop.cookieFor('m1', 'saebomgyeol')
+  const { link, states, file, token } = openTask('one', () => cookie)
+  await link.check()
+  expect(states).toEqual([{ status: 'checking' }, { status: 'connected', source: 'web', toolCount: 288, error: null }])
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+
+  const first = token()
+  vi.advanceTimersByTime(49 * MINUTE)
+  await link.renew()
+  expect(token()).toBe(first)
+  vi.advanceTimersByTime(MINUTE)
+  await link.renew()
+  expect(token()).not.toBe(first)
+  vi.advanceTimersByTime(11 * MINUTE)
+  expect([await toolsWith(first), await toolsWith(token())]).toEqual([null, 288])
+
+  cookie = null
+  link.webSessionChanged()
+  expect(await link.servers()).toBeNull()
+  expect(token()).toBeNull()
+})
+
+test('without a web login the user connects once, and all tasks share the login and its renewal', async () => {
+  const [one, other] = [openTask('one'), openTask('other')]
+  expect(await one.link.servers()).toBeNull()
+  expect(await one.link.connect(answerWith('m1 damsol'))).toEqual({ ok: true, notice: '렌필드 계정이 연결됐어요.' })
+  expect(readFileSync(join(userDataDir, 'mcp-token.bin'), 'latin1')).not.toContain('accessToken')
+
+  expect(await Promise.all([one.link.servers(), other.link.servers()])).toEqual([[entry], [entry]])
+  const first = one.token()
+  vi.advanceTimersByTime(59.5 * MINUTE)
+  await Promise.all([one.link.renew(), other.link.renew()])
+  expect(one.token()).not.toBe(first)
+  expect(other.token()).toBe(one.token())
+  vi.advanceTimersByTime(MINUTE)
+  expect(await toolsWith(one.token())).toBe(288)
+})
+
+test('a connection that the user refuses or gives up ends at once', async () => {
+  const { link } = openTask('one')
+  expect(await link.connect(answerWith(''))).toEqual({ ok: false, error: '인증 거부: access_denied' })
+  expect(await link.connect(answerWith(null))).toEqual({
+    ok: false,
+    error: '연결 창을 닫았어요. 다시 시도할 수 있어요.',
+  })
+})
+
+test('disconnected stays disconnected, also after a restart, until the user connects', async () => {
+  const signIn = () => shop.cookieFor('m1', 'saebomgyeol')
+  const { link, token, states } = openTask('one', signIn)
+  await link.servers()
+  await link.disconnect()
+  expect([await link.servers(), token()]).toEqual([null, null])
+  expect(states).toEqual([{ status: 'disconnected', source: null, toolCount: null, error: null }])
+
+  login = createProductLogin({ userDataDir, secretStorage })
+  const later = openTask('later', signIn).link
+  expect(await later.servers()).toBeNull()
+  expect(await later.connect(answerWith(null))).toMatchObject({ ok: true })
+  expect(await later.servers()).toEqual([entry])
+})
+
+test('a server that is away is told in a sentence', async () => {
+  const { link, states } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'))
+  shop.setOffline(true)
+  await link.check()
+  shop.setOffline(false)
+  expect(states.at(-1)).toMatchObject({ status: 'disconnected', error: expect.stringMatching('연결하지 못했어요') })
+  expect(await link.servers()).toEqual([entry])
+})

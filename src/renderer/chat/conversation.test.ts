@@ -1,0 +1,293 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
+import type { AskQuestion } from '../../shared/sessions.js'
+
+const bench = usePageBench()
+
+const say = (text: string) => ({
+  sessionId: 's',
+  update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } },
+})
+const PARAGRAPH = '이번 주에는 쿠폰을 쓴 손님이 조금 늘었어요. 자세한 수는 아래 표에 있어요.\n\n'
+/** Drawing waits for at most one window of 60 ms. */
+const drawn = (page: Page, text: string) =>
+  page.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), text)
+
+async function openChat(items: object[] = [], options: PageOptions = {}) {
+  const chat = await bench.open('chat', { viewport: { width: 420, height: 700 }, ...options })
+  await chat.send('agent.onRestoreConversation', { id: 'c1', items })
+  const log = chat.page.locator('#log')
+  return { ...chat, log, stream: (text: string) => chat.send('agent.onUpdate', say(text)) }
+}
+
+const EVERYTHING = `- 하나
+- 둘
+---
+제목
+===
+1. 먼저
+
+   이어서
+2. 다음
+   \`\`\`js
+   code
+   \`\`\`
+
+| 쿠폰 | 사용 |
+|--|--:|
+| 추석 | 1,104
+| 신규 | 312 |
+
+[보고서][one]와 [two], 9/8~14와 9/22~26, **1.5%**예요
+<details><summary>더 보기</summary>
+
+- 안쪽 **굵게**
+
+</details>
+
+\`\`\`chart
+{"type":"bar","labels":["가"],"series":[{"data":[1]}]}
+\`\`\`
+\`\`\`sh
+${'ls\n'.repeat(110)}\`\`\`
+끝 ~~취소~~
+- [x] 했어요
+- [ ] 할게요
+
+[one]: https://a.example/b
+[two]: https://c.example/d
+`
+
+test('an answer looks the same in whatever pieces it comes', async () => {
+  const { page } = await openChat()
+  const [whole, ...streamed] = await page.evaluate(async (text) => {
+    const { sendNews } = globalThis as unknown as { sendNews(news: unknown[]): void }
+    const restore = (items: object[]) => sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
+    const look = () =>
+      [...document.querySelectorAll('.part')]
+        .map((part) => part.innerHTML)
+        .join('')
+        .replaceAll(/ class=""|\s/g, '')
+    restore([{ id: 'i1', kind: 'agent', markdown: text }])
+    const looks = [look()]
+    for (const size of [3, 61]) {
+      restore([{ id: 'i1', kind: 'tools', calls: [{ id: 'a', title: 'ls', status: 'completed' }] }])
+      for (let at = 0; at < text.length; at += size) {
+        const content = { type: 'text', text: text.slice(at, at + size) }
+        sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
+        // News of a finished call has everything drawn at once.
+        sendNews([
+          'agent.onUpdate',
+          { update: { sessionUpdate: 'tool_call_update', toolCallId: 'a', status: 'completed' } },
+        ])
+      }
+      await new Promise((done) => setTimeout(done, 100))
+      looks.push(look())
+    }
+    return looks
+  }, EVERYTHING)
+  expect(whole).toContain('<figureclass="chart">')
+  for (const look of streamed) expect(look).toBe(whole)
+})
+
+test('an answer reaches nothing outside of itself', async () => {
+  const { page, log, stream, calls, called } = await openChat()
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  await stream(`<script>document.title='x'</script><img src=x onerror="document.title='x'">
+<style>header{display:none}</style><div style="position:fixed;inset:0" class="msg user" id="log" data-id="i9">덮개</div>
+<label for="sendBtn">여기</label> <button popovertarget="historyMenu">메뉴</button> <input value="a"><form action="http://127.0.0.1/">
+<iframe src="http://127.0.0.1/"></iframe><object data="http://127.0.0.1/"></object><svg><a xlink:href="http://127.0.0.1/">그림</a></svg>
+<video src="http://192.168.0.1/a.mp4"></video>
+
+![](javascript:alert(1)) ![사진](http://192.168.0.1/router?key=1#x) [열기](javascript:alert(1)) [주소](http://192.168.0.1/admin)
+
+끝`)
+  await drawn(page, '끝')
+  await page.getByText('여기').click()
+  await page.getByRole('link', { name: '주소' }).click({ button: 'middle' })
+  expect(await called('agent.openExternal')).toEqual(['agent.openExternal', 'http://192.168.0.1/admin'])
+
+  const answer = log.locator('.msg.agent')
+  expect(
+    await answer
+      .locator('script, style, iframe, object, form, input, label, svg, [style], [id], [class*=user]')
+      .count(),
+  ).toBe(0)
+  expect(await answer.locator('button:not(.media *)').count()).toBe(0)
+  expect(await page.title()).toBe('에이전트')
+  expect(await page.locator('header').isVisible()).toBe(true)
+  expect(calls.some(([name]) => name === 'agent.cancel' || name === 'agent.send')).toBe(false)
+  expect(page.url()).toMatch(/chat\/index\.html$/)
+  expect(asked.filter((url) => !url.startsWith('file:') && !url.startsWith('wfmedia:'))).toEqual([])
+})
+
+test('a picture from an unknown address asks first, and shows what the address tells', async () => {
+  const answers = {
+    'agent.allowMedia': (url: string) =>
+      url.includes('v') ? { ok: true, mime: 'video/mp4' } : { ok: false, error: '없어요' },
+  }
+  const { page, log, stream } = await openChat([], { answers: answers as never })
+  await stream('![시안](https://a.example/v?key=1)\n\n![둘](https://a.example/x)\n\n')
+  const [first, second] = [log.locator('.media').first(), log.locator('.media').nth(1)]
+  await second.getByRole('button', { name: '불러오기' }).click()
+  await second.getByText('없어요').waitFor()
+  expect(await first.textContent()).toBe('확인되지 않은 주소예요 · https://a.example/v?key=1불러오기')
+  // The card that the reader has dealt with stays while the answer grows.
+  await stream('다음 글이에요')
+  await drawn(page, '다음 글이에요')
+  expect(await second.textContent()).toContain('없어요')
+})
+
+test('the end is followed only while the reader is there, and a selection stays', async () => {
+  const { page, log, stream } = await openChat([{ id: 'i1', kind: 'user', text: '질문' }])
+  const fromEnd = () => log.evaluate((list) => Math.round(list.scrollHeight - list.scrollTop - list.clientHeight))
+  const atEnd = () => expect.poll(fromEnd).toBe(0)
+  for (let round = 0; round < 12; round += 1) await stream(PARAGRAPH.repeat(3))
+  await stream('고른 글')
+  await drawn(page, '고른 글')
+  await atEnd()
+
+  await log.locator('p').last().click({ clickCount: 3 })
+  await stream('은 그대로예요. **그리고** 이어져요.')
+  await drawn(page, '이어져요')
+  expect(await page.evaluate(() => String(getSelection()))).toContain('고른 글')
+
+  await log.hover()
+  await page.mouse.wheel(0, -300)
+  await expect.poll(fromEnd).toBeGreaterThan(200)
+  const place = () => log.evaluate((list) => list.scrollTop)
+  const held = await place()
+  await stream(`\n\n${PARAGRAPH.repeat(20)}`)
+  await stream('마지막 글')
+  await drawn(page, '마지막 글')
+  expect(Math.abs((await place()) - held)).toBeLessThan(2)
+
+  await log.focus()
+  await page.keyboard.press('End')
+  await atEnd()
+  await stream(`\n\n${PARAGRAPH.repeat(5)}새 끝`)
+  await drawn(page, '새 끝')
+  await atEnd()
+})
+
+test('a long conversation opens at its end and shows earlier items on the way up', async () => {
+  const items = Array.from({ length: 300 }, (_, index) => ({
+    id: `i${index + 1}`,
+    kind: 'agent',
+    markdown: `${index}번째 ${PARAGRAPH}`,
+  }))
+  const { page, log } = await openChat(items)
+  expect(await log.locator('[data-id]').count()).toBeLessThan(150)
+  const first = log.getByText('0번째', { exact: false }).first()
+  await log.focus()
+  await expect
+    .poll(
+      async () => {
+        await page.keyboard.press('Home')
+        return (await log.locator('[data-id]').first().getAttribute('data-id')) === 'i1' && first.isVisible()
+      },
+      { timeout: 10_000 },
+    )
+    .toBe(true)
+  const shown = await log.locator('[data-id]').evaluateAll((all) => all.map((one) => (one as HTMLElement).dataset.id))
+  expect(shown).toEqual(items.map(({ id }) => id))
+})
+
+const question = (id: string, more: Partial<AskQuestion>): AskQuestion => ({
+  id,
+  header: '',
+  question: `${id}?`,
+  options: [],
+  multiSelect: false,
+  allowOther: false,
+  secret: false,
+  ...more,
+})
+
+test('questions are answered by keyboard, and never by the Enter that ends a syllable', async () => {
+  const { page, log, send, called } = await openChat([], { answers: { 'agent.answer': () => ({ ok: true }) } })
+  const options = [
+    { label: '알림톡', description: '8원' },
+    { label: '문자', description: '' },
+  ]
+  const questions = [
+    question('채널', { options, multiSelect: true, allowOther: true }),
+    question('암호', { secret: true, allowOther: true }),
+  ]
+  await send('agent.onAsk', { askId: 'q1', request: { kind: 'question', questions } })
+  const card = log.getByRole('group', { name: '채널?' })
+  const option = card.getByRole('button', { name: '문자' })
+  await option.focus()
+  await page.keyboard.press('Space')
+  expect(await option.getAttribute('aria-pressed')).toBe('true')
+
+  const field = card.getByRole('textbox')
+  await field.focus()
+  await page.keyboard.type('이메일')
+  await field.dispatchEvent('keydown', { key: 'Enter', keyCode: 229 })
+  await field.dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  expect(await card.getByText('1/2').isVisible()).toBe(true)
+  await page.keyboard.press('Enter')
+  // The next question has the focus already.
+  await log.getByText('2/2').waitFor()
+  await page.keyboard.type('s3cret')
+  await page.keyboard.press('Enter')
+  expect(await called('agent.answer')).toEqual([
+    'agent.answer',
+    'q1',
+    { answers: { 채널: ['문자', '이메일'], 암호: ['s3cret'] } },
+  ])
+  await log.getByText('채널? · 문자, 이메일 / 암호? · 비공개 답변').waitFor()
+})
+
+test('a plan is sent back with remarks; an answer that reached nobody is taken back', async () => {
+  const { log, send, called } = await openChat([], { answers: { 'agent.answer': () => ({ ok: false }) } })
+  await send('agent.onAsk', { askId: 'p1', request: { kind: 'plan', plan: '## 순서\n1. 조회' } })
+  const card = log.getByRole('group', { name: '계획을 확인해 주세요' })
+  await card.getByRole('heading', { name: '순서' }).waitFor()
+  await card.getByRole('button', { name: '수정 요청' }).click()
+  await card.getByRole('textbox').fill('영어로')
+  await card.getByRole('button', { name: '수정 요청' }).click()
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'p1', { approved: false, feedback: '영어로' }])
+  await log.getByText('답하지 않고 넘어갔어요').waitFor()
+})
+
+test('tools are shown by their Korean names, and stay open once the reader has opened them', async () => {
+  const { page, log, send } = await openChat()
+  const call = (toolCallId: string, more: object) =>
+    send('agent.onUpdate', { update: { sessionUpdate: 'tool_call_update', toolCallId, ...more } })
+  await call('a', { title: 'mcp__wrenfield__get_cac', status: 'in_progress' })
+  await log.getByLabel('실행한 도구 보기, 작업 중').click()
+  await call('a', { status: 'failed' })
+  await call('b', { title: 'ls -la\ncat notes', status: 'completed' })
+  await log.getByText('ls -la', { exact: true }).waitFor()
+  expect(await log.locator('.trow').allTextContents()).toEqual(['렌필드 · get_cac', 'ls -la'])
+  expect(await log.getByRole('img').evaluateAll((marks) => marks.map((mark) => mark.ariaLabel))).toEqual([
+    '실패',
+    '완료',
+  ])
+  expect(await page.locator('.tools details').getAttribute('open')).not.toBeNull()
+})
+
+test('only what has changed is saved, once the task holds the rest', async () => {
+  const saved: { from?: number; items: unknown[] }[] = []
+  const answers = {
+    'agent.saveConversation': (payload: { from?: number; items: unknown[] }) => {
+      saved.push(payload)
+      return { saved: true, count: (payload.from ?? 0) + payload.items.length }
+    },
+  }
+  const items = [1, 2, 3].map((id) => ({ id: `i${id}`, kind: 'agent', markdown: `${id}` }))
+  const { stream, called } = await openChat(items, { answers: answers as never })
+  await stream('가')
+  await called('agent.saveConversation')
+  await stream('나')
+  await called('agent.saveConversation')
+  const last = { id: 'i3', kind: 'agent' }
+  expect(saved).toEqual([
+    { id: 'c1', items: [...items.slice(0, 2), { ...last, markdown: '3가' }] },
+    { id: 'c1', from: 2, items: [{ ...last, markdown: '3가나' }] },
+  ])
+})

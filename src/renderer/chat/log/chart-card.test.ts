@@ -1,0 +1,67 @@
+import { expect, it } from 'vitest'
+import { chartFromJson, renderChart } from './chart-card.js'
+
+const bars = {
+  type: 'bar',
+  title: '채널별 광고비',
+  unit: '만원',
+  labels: ['메타', '구글'],
+  series: [{ data: [1240, 620] }],
+  orientation: 'vertical',
+}
+const weeks = ['8/10', '8/17', '8/24', '8/31']
+const line = (data: (number | null)[], labels = data.map((_, index) => `${index + 1}일`)) => ({
+  type: 'line',
+  labels,
+  series: [{ data }],
+})
+const count = (html: string | null, tag: string) => (html ?? '').split(`<${tag} `).length - 1
+const texts = (html: string | null, kind: string) =>
+  [...(html ?? '').matchAll(new RegExp(`<text class="${kind}"[^>]*>([^<]*)<`, 'g'))].map(([, text]) => text)
+
+it('draws bars to scale', () => {
+  expect(renderChart(bars)).toBe(
+    '<figure class="chart"><figcaption><span class="title">채널별 광고비</span><span class="unit">만원</span></figcaption>' +
+      '<svg viewBox="0 0 320 50" width="100%" role="img" aria-label="채널별 광고비">' +
+      '<text class="cl" x="28" y="9" text-anchor="end" dominant-baseline="central">메타</text>' +
+      '<rect class="s0" x="36" y="2" width="245" height="14" rx="2"/>' +
+      '<text class="vl" x="285" y="9" dominant-baseline="central">1,240</text>' +
+      '<text class="cl" x="28" y="33" text-anchor="end" dominant-baseline="central">구글</text>' +
+      '<rect class="s0" x="36" y="26" width="122.5" height="14" rx="2"/>' +
+      '<text class="vl" x="162.5" y="33" dominant-baseline="central">620</text></svg></figure>',
+  )
+})
+
+it('draws lines with their gaps, marks and a readable scale', () => {
+  const two = renderChart({
+    ...line([1, 2, 3, 4], weeks),
+    series: [{ name: '앱', data: [1, 2, 3, 4] }, { data: [4, 3, 2, 1] }],
+  })
+  expect([count(two, 'polyline'), count(two, 'circle'), two?.includes('계열 2'), texts(two, 'xl')]).toEqual([
+    2,
+    8,
+    true,
+    weeks,
+  ])
+  const month = renderChart(line(Array.from({ length: 30 }, (_, index) => (index === 9 ? null : index))))
+  expect([count(month, 'polyline'), count(month, 'circle'), texts(month, 'xl').at(-1)]).toEqual([2, 0, '30일'])
+  expect(texts(renderChart(line([3.1, 3.4, 2.9])), 'yl')).toEqual(['2.8', '3', '3.4'])
+})
+
+it('shows texts as text', () => {
+  const html = renderChart({ ...bars, title: '<img src=x onerror="a">', labels: ['<b>', "'&"] })
+  expect(html).not.toMatch(/<img|<b>/)
+})
+
+it.each([
+  ['another kind', { ...bars, type: 'pie' }],
+  ['missing data', { ...bars, series: [{ data: [1] }] }],
+  ['a bar below zero', { ...bars, series: [{ data: [1, -1] }] }],
+  ['a text for a number', { ...bars, series: [{ data: [1, '2'] }] }],
+  ['no number at all', { ...bars, series: [{ data: [null, null] }] }],
+  ['no labels', { ...bars, labels: [], series: [{ data: [] }] }],
+  ['too many series', { ...bars, series: Array(5).fill(bars.series[0]) }],
+  ['a bare text', 'bar'],
+])('leaves %s to be read as code', (_, spec) => {
+  expect([chartFromJson(JSON.stringify(spec)), chartFromJson(JSON.stringify(bars).slice(0, 60))]).toEqual([null, null])
+})

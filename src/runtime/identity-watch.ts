@@ -1,0 +1,99 @@
+import { isWrenfieldSessionCookie } from '../product/mcp-connection-policy.js'
+import {
+  type IdentityAnswer,
+  readIdentityResponse,
+  sessionIdentityKey,
+  shouldRestartForIdentity,
+} from '../sessions/identity-restart.js'
+import type { ShellCookie, ShellCookies, ShellEvent } from '../shell/shell.js'
+
+/** A renewed login arrives as a removal and a new cookie. */
+const SETTLE_MS = 500
+
+/** Watches who is signed in to the task's web app, and for which shop. */
+export function createIdentityWatch({
+  wrenfieldUrl,
+  cookies,
+  request,
+  onCookie,
+  onAnswer,
+  onChange,
+  settleMs = SETTLE_MS,
+}: {
+  wrenfieldUrl: string
+  cookies: Pick<ShellCookies, 'on' | 'removeListener'>
+  request(path: string): Promise<Response>
+  /** The login may be another one now. */
+  onCookie(): void
+  /** What the server says; null: nobody is signed in. */
+  onAnswer(answer: IdentityAnswer | null): void
+  /** Somebody else is signed in than before, or for another shop. */
+  onChange(previous: string | null): void
+  settleMs?: number
+}) {
+  /** Undefined until the first answer. */
+  let key: string | null | undefined
+  let timer: NodeJS.Timeout | undefined
+  let signedOut = false
+  let isChecking = false
+  let again = false
+  let disposed = false
+
+  async function read(): Promise<IdentityAnswer | null | undefined> {
+    try {
+      const response = await request('/api/session/accounts/me')
+      const answer = await readIdentityResponse(response)
+      if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
+      return disposed ? undefined : answer
+    } catch (error) {
+      if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', (error as Error).message)
+      return undefined
+    }
+  }
+
+  async function check() {
+    if (isChecking) {
+      again = true
+      return
+    }
+    isChecking = true
+    do {
+      again = false
+      const answer = signedOut ? null : await read()
+      // What can't be told now changes nothing.
+      if (answer === undefined) continue
+      const previous = key
+      key = sessionIdentityKey(answer)
+      onAnswer(answer)
+      if (shouldRestartForIdentity(previous, key)) onChange(previous ?? null)
+    } while (again)
+    isChecking = false
+  }
+
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
+    if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
+    onCookie()
+    signedOut = removed
+    clearTimeout(timer)
+    timer = setTimeout(check, settleMs)
+  }
+  cookies.on('changed', onChanged)
+
+  return {
+    /** Notes for whom a session starts: later logins are compared with that. Never fails. */
+    async note() {
+      const before = key
+      const answer = await read()
+      if (answer === undefined || key !== before) return
+      key = sessionIdentityKey(answer)
+      onAnswer(answer)
+    },
+    dispose() {
+      disposed = true
+      clearTimeout(timer)
+      cookies.removeListener('changed', onChanged)
+    },
+  }
+}
+
+export type IdentityWatch = ReturnType<typeof createIdentityWatch>

@@ -1,0 +1,59 @@
+import { assertQuorlixAccess, supported } from '../../drivers/quorlix-engine.js'
+import type { ProductLink } from '../../product/product-link.js'
+import { isVendorId, VENDORS } from '../../shared/sessions.js'
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { AppContext } from '../app-context.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskConversation } from '../task-conversation.js'
+import { openLoginWindow } from './login-window.js'
+import type { TaskSessions } from './task-sessions.js'
+
+interface Parts {
+  sessions: TaskSessions
+  conversation: TaskConversation
+  link: ProductLink
+}
+
+const refuse = (error: string) => ({ ok: false as const, error })
+
+/** Answers what replaces the task's agent: another vendor, a new session, and the shop's tools coming or going. */
+export function answerAgentRequests(app: AppContext, task: TaskContext, requests: TaskIpcScope, parts: Parts) {
+  const { sessions, conversation, link } = parts
+  const { state, notice } = task
+
+  requests.handle('agent.setVendor', async (_event, next) => {
+    if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
+    const { vendor, turn } = state.get()
+    if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
+    if (next === 'quorlix') {
+      try {
+        assertQuorlixAccess(app.onboarding)
+      } catch (error) {
+        return { ...refuse((error as Error).message), ...(supported() && { consentRequired: true }) }
+      }
+    }
+    if (next === vendor && sessions.current) return { ok: true, vendor }
+    // Agents can't read each other's sessions.
+    conversation.handOver()
+    const vendorLabel = VENDORS[next].label
+    state.set({ vendor: next, vendorLabel })
+    app.onboarding.setVendor(next)
+    notice(`${vendorLabel}(으)로 전환하는 중…`)
+    await sessions.start()
+    return { ok: true, vendor: next }
+  })
+
+  requests.handle('agent.restart', async () => {
+    conversation.handOver()
+    await sessions.start()
+    return { ok: true }
+  })
+
+  requests.handle('agent.connect', async () => {
+    const answer = await link.connect((url, closed) => openLoginWindow(app, url, closed))
+    if (answer.ok) notice(answer.notice)
+    conversation.handOver()
+    await sessions.start()
+    return answer.ok ? { ok: true } : answer
+  })
+}

@@ -1,0 +1,146 @@
+import { createAnswerTracker } from '../sessions/answer-rewrite.js'
+import { createAskBroker } from '../sessions/ask-broker.js'
+import { createRestartScheduler } from '../sessions/identity-restart.js'
+import { createSubagentActivity } from '../sessions/subagent-activity.js'
+import type { ConversationRecord } from '../shared/tasks.js'
+import { splitSystemNotice } from '../shared/transcript/system-notice.js'
+import type { TaskIpcScope } from '../tasks/task-runtime.js'
+import type { AppContext } from './app-context.js'
+import type { CleanUp } from './clean-up.js'
+import { answerConversationRequests } from './conversation-requests.js'
+import type { ProductView } from './product-view.js'
+import { answerProjectRequests } from './project-requests.js'
+import { createAgentOptions } from './session/agent-options.js'
+import { answerAgentRequests } from './session/agent-requests.js'
+import { createTaskSessions } from './session/task-sessions.js'
+import { createUpdateFeed } from './session/update-feed.js'
+import type { TaskContext } from './task-context.js'
+import { createTaskConversation } from './task-conversation.js'
+import type { TaskProject } from './task-project.js'
+import { createTaskShop } from './task-shop.js'
+import { currentModel } from './task-state.js'
+import { answerChatRequests } from './turn/chat-requests.js'
+import { createPromptRun } from './turn/prompt-run.js'
+import { createTurnMark } from './turn/turn-mark.js'
+import { createTurnWatch } from './turn/turn-watch.js'
+
+interface Surroundings {
+  record: ConversationRecord | null
+  project: TaskProject
+  product: ProductView
+  requests: TaskIpcScope
+  cleanUp: CleanUp
+  /** What the rail knows of the task. */
+  pinned(): boolean
+  titled(title: string): void
+}
+
+/** Makes the parts that work on a task's requests, and connects them. Each knows only what it is given here. */
+export function createTaskAgent(app: AppContext, task: TaskContext, surroundings: Surroundings) {
+  const { record, project, product, requests, cleanUp, pinned, titled } = surroundings
+  const { state, activity, send } = task
+
+  // What the agent does reaches the chat page on this way …
+  const subagents = createSubagentActivity({ onChange: app.tasks.scheduleTaskState })
+  const answers = createAnswerTracker({ splitNotice: splitSystemNotice })
+  const watch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
+  const onUpdate = createUpdateFeed(app, task, { subagents, answers, watch })
+  const questions = createAskBroker({
+    onAsk(ask) {
+      activity.ask(ask.askId)
+      answers.cut()
+      send('agent.onAsk', ask)
+    },
+    onCancel(ask) {
+      activity.answer(ask.askId)
+      send('agent.onAskCancel', ask)
+    },
+  })
+
+  // … and this is what a session is made of.
+  const conversation = createTaskConversation(app.conversations, task, record)
+  const options = createAgentOptions(task, app.onboarding, record)
+  const shop = createTaskShop(app, task, {
+    product,
+    conversation,
+    onChange(previous) {
+      isForOthers = previous !== null
+      restarts.request()
+    },
+  })
+  cleanUp.push(shop.dispose)
+  const sessions = createTaskSessions(app, task, { options, project, shop, subagents, onUpdate, ask: questions.ask })
+  cleanUp.push(sessions.dispose)
+
+  // A change that needs another session waits until the running turn has ended.
+  let isForOthers = false
+  const restarts = createRestartScheduler({
+    isTurnRunning: () => state.get().turn.running,
+    restart() {
+      if (isForOthers) conversation.forget()
+      else conversation.handOver()
+      isForOthers = false
+      void sessions.start()
+    },
+  })
+
+  // The user's requests come in here.
+  const mark = createTurnMark(task, { onEnd: restarts.onTurnEnd })
+  const runPrompt = createPromptRun(app, task, {
+    sessions,
+    conversation,
+    project,
+    mark,
+    watch,
+    answers,
+    screenPath: () => product.screenPath(),
+  })
+  answerChatRequests(app, task, requests, { sessions, options, questions, mark, watch, runPrompt })
+  answerAgentRequests(app, task, requests, { sessions, conversation, link: shop.link })
+  answerProjectRequests(app, task, requests, {
+    project,
+    sessions,
+    conversation,
+    parentTaskId: record?.parentTaskId ?? null,
+  })
+  answerConversationRequests(app, requests, {
+    save: conversation.save,
+    facts: () => ({
+      vendor: state.get().vendor,
+      ...currentModel(state.get()),
+      sessionId: sessions.current?.sessionId ?? null,
+      pinned: pinned(),
+      projectId: project.id,
+      projectPath: project.current()?.path ?? null,
+    }),
+    projectId: () => project.id,
+    titled,
+  })
+
+  return {
+    subagents: subagents.list,
+    /** The task belongs to another folder: the agent moves there. */
+    moved: restarts.request,
+
+    /** Puts the conversation on a chat page that has just loaded. */
+    restorePage() {
+      const stored = conversation.record()
+      if (stored) send('agent.onRestoreConversation', stored)
+      for (const ask of questions.waiting()) send('agent.onAsk', ask)
+    },
+
+    /** Opens the first session: the agent's own of the stored conversation, or a new one with a summary of it. */
+    async start() {
+      const { vendor, sessionId, projectId, projectPath } = record ?? {}
+      if (projectId && !project.current()) {
+        const place = projectPath ? `: ${projectPath}` : '.'
+        task.notice(`이 대화의 프로젝트가 목록에 없어 마케팅 작업공간으로 열어요${place}`)
+      }
+      if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
+      await sessions.start()
+      if (record && !sessions.current?.resumed) conversation.summarize()
+    },
+  }
+}
+
+export type TaskAgent = ReturnType<typeof createTaskAgent>

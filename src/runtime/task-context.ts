@@ -1,0 +1,18 @@
+import type { AppState } from '../shared/app-state.js'
+import type { EventName, EventPayload } from '../shared/bridge/tables.js'
+import type { TaskActivity } from '../tasks/task-runtime.js'
+import type { createAppState } from './app-state.js'
+
+/** What the parts of one task have in common. Facts that pages draw, such as the vendor, stand in `state` only. */
+export interface TaskContext {
+  readonly id: string
+  readonly state: ReturnType<typeof createAppState<AppState>>
+  readonly activity: TaskActivity
+  readonly closed: boolean
+  /** The user looks at this task right now. */
+  isVisible(): boolean
+  /** To the task's chat page. */
+  send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>): void
+  /** One line above the conversation; the newest one stays. */
+  notice(text: string): void
+}

@@ -1,0 +1,88 @@
+import type { NamedShop } from '../product/shop-pin.js'
+import { buildHandoffContext, buildResumeContext } from '../sessions/resume-context.js'
+import type { ConversationRecord } from '../shared/tasks.js'
+import type { TranscriptItem } from '../shared/transcript.js'
+import type { ConversationStore } from '../tasks/conversation-store.js'
+import type { TaskContext } from './task-context.js'
+
+/** A file is written as a whole, so its size is bounded. */
+const MAX_SAVED_ITEMS = 5_000
+
+type Facts = Omit<Parameters<ConversationStore['save']>[0], 'id' | 'items'>
+
+/** Keeps the conversation that the task's chat page hands over, and what a new agent has to be told of it. */
+export function createTaskConversation(
+  store: Pick<ConversationStore, 'save'>,
+  { id, notice }: Pick<TaskContext, 'id' | 'notice'>,
+  record: ConversationRecord | null,
+) {
+  let stored = record
+  let items: readonly TranscriptItem[] = record?.items ?? []
+  /** Goes before the next prompt, once. */
+  let earlier = ''
+  let failed = false
+  let shop: NamedShop | null = null
+
+  /** A conversation stays with the shop of its first message. */
+  const pinnedShop = (): NamedShop | null =>
+    stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : null
+
+  return {
+    pinnedShop,
+    /** The user has opened this shop. */
+    workFor(next: NamedShop | null) {
+      shop = next
+    },
+
+    /** As it was last saved; null before the first message. */
+    record: (): ConversationRecord | null => stored && { ...stored, items: [...items] },
+
+    /** The page sends the whole list, or what has changed from one position on. */
+    save(payload: unknown, facts: Facts): { saved: boolean; count?: number; title?: string } {
+      const { id: target, items: changed, from = 0 } = (payload ?? {}) as Record<string, unknown>
+      if (target !== id || !Array.isArray(changed)) return { saved: false }
+      if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
+      items = [...items.slice(0, from as number), ...changed]
+      try {
+        const newPin = !pinnedShop() && shop?.tenantId ? { tenantId: shop.tenantId, tenantName: shop.name } : {}
+        const answer = store.save({ id, ...facts, ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
+        failed = false
+        if (!answer.saved) return { saved: false }
+        stored = answer.record
+        return { saved: true, count: items.length, title: stored.title }
+      } catch (error) {
+        console.warn('[conversations] 저장하지 못했어요:', (error as Error).message)
+        // Once, not with every piece of an answer.
+        if (!failed) notice('대화를 저장하지 못했어요. 저장 공간을 확인해 주세요.')
+        failed = true
+        return { saved: false }
+      }
+    },
+
+    /** For another agent, or the same one in another place: what the work is about, and how far it has come. */
+    handOver() {
+      earlier = buildHandoffContext(items) || earlier
+    },
+    /** For an agent whose own memory of the conversation is lost. */
+    summarize() {
+      earlier = buildResumeContext(items)
+    },
+    /** What was said to another account stays with it. */
+    forget() {
+      earlier = ''
+    },
+    history: () => buildHandoffContext(items),
+
+    takeEarlier() {
+      const taken = earlier
+      earlier = ''
+      return taken
+    },
+    /** The prompt that took it has failed before any answer. */
+    giveBack(taken: string) {
+      earlier ||= taken
+    },
+  }
+}
+
+export type TaskConversation = ReturnType<typeof createTaskConversation>

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { homedir as userHome } from 'node:os'
+import { posix, win32 } from 'node:path'
+import type { McpServerEntry } from '../shared/sessions.js'
+
+/** `cli-missing`: the Zizad browser is installed, the command-line tool that serves it to agents is not. */
+export type DavevStatus = 'connected' | 'cli-missing' | 'absent'
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+interface Surroundings {
+  platform?: string
+  homedir?: string
+  env?: Environment
+  exists?: (path: string) => boolean
+}
+
+/**
+ * Where Zizad's installers put things. The search path is no help: an app that was already running doesn't see what an
+ * installer adds to it.
+ */
+function zizadPlaces(platform: string, homedir: string, { LOCALAPPDATA }: Environment) {
+  if (platform !== 'win32') {
+    const inHome = (...names: string[]) => posix.join(homedir, ...names)
+    return {
+      tools: [inHome('.local', 'bin', 'davev'), inHome('.davev', 'cli', 'Zizad CLI.app', 'Contents', 'MacOS', 'davev')],
+      apps: [inHome('Library', 'Application Support', 'Zizad')],
+    }
+  }
+  if (!LOCALAPPDATA) return { tools: [], apps: [] }
+  const app = win32.join(LOCALAPPDATA, 'Zizad')
+  return { tools: [win32.join(app, 'CLI', 'current', 'davev.exe')], apps: [app] }
+}
+
+function findZizad({
+  platform = process.platform,
+  homedir = userHome(),
+  env = process.env,
+  exists = existsSync,
+}: Surroundings) {
+  const { tools, apps } = zizadPlaces(platform, homedir, env)
+  return { tool: tools.find((path) => exists(path)), hasApp: apps.some((path) => exists(path)) }
+}
+
+/** Looks anew at every call, so that a tool installed meanwhile counts from the next session on. */
+export function davevStatus(surroundings: Surroundings = {}): DavevStatus {
+  const { tool, hasApp } = findZizad(surroundings)
+  return tool ? 'connected' : hasApp ? 'cli-missing' : 'absent'
+}
+
+export const davevCliMissing = (surroundings: Surroundings = {}) => davevStatus(surroundings) === 'cli-missing'
+
+/** The user's own logged-in browser as a server for the agent's session; the name is the one that Zizad suggests. */
+export function davevMcpServers(surroundings: Surroundings = {}): McpServerEntry[] {
+  const { tool } = findZizad(surroundings)
+  return tool ? [{ name: 'davev', command: tool, args: ['mcp'], env: [] }] : []
+}

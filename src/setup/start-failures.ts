@@ -1,0 +1,46 @@
+import { withTimeout } from '../base/with-timeout.js'
+import type { AgentSessionBase } from '../sessions/agent-session.js'
+import type { DiagnosisCode } from '../shared/diagnosis.js'
+
+export type StartFailureCode = Extract<
+  DiagnosisCode,
+  'binary_missing' | 'spawn_failed' | 'login_required' | 'handshake_timeout' | 'handshake_failed'
+>
+
+const LONGEST_START_MS = 30_000
+
+/** Starts a session, or fails when it isn't ready in time. Whoever made it disposes it then. */
+export const startWithin = (session: Pick<AgentSessionBase, 'start'>, timeoutMs = LONGEST_START_MS) =>
+  withTimeout(session.start(), timeoutMs, `에이전트가 ${Math.round(timeoutMs / 1000)}초 안에 준비되지 않았어요.`)
+
+/**
+ * By what agent programs say when they can't start; the first that fits counts. A program that never ran may quote
+ * words of a login, so its end goes first.
+ */
+const SIGNS: readonly [RegExp, StartFailureCode][] = [
+  [/실행 파일을 찾지 못했어요/, 'binary_missing'],
+  [/process exited with code|failed to spawn|spawn failed|terminated by signal|eacces|eagain/i, 'spawn_failed'],
+  [/authenticat|not logged in|please run \/login|login required|api key/i, 'login_required'],
+  [/timed? ?out|안에 준비되지/i, 'handshake_timeout'],
+]
+
+export function classifyStartError(error: unknown): StartFailureCode {
+  const { code } = (error ?? {}) as NodeJS.ErrnoException
+  if (code === 'ENOENT' || code === 'ENOTDIR') return 'binary_missing'
+  const message = error instanceof Error ? error.message : String(error ?? '')
+  return SIGNS.find(([sign]) => sign.test(message))?.[1] ?? 'handshake_failed'
+}
+
+const SENTENCES: Readonly<Record<StartFailureCode, string>> = {
+  login_required: ' 로그인이 필요해요. 설정에서 다시 로그인해 주세요.',
+  binary_missing: ' 실행 파일을 찾지 못했어요. 설정에서 연결 상태를 확인해 주세요.',
+  handshake_timeout: '가 응답하지 않아요. 잠시 뒤 다시 시도해 주세요.',
+  spawn_failed: '에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.',
+  handshake_failed: '에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.',
+}
+
+/** What the chat says when an agent can't start, without the program's own words. */
+export function describeStartFailure(error: unknown, label: string): { code: StartFailureCode; message: string } {
+  const code = classifyStartError(error)
+  return { code, message: label + SENTENCES[code] }
+}
