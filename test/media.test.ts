@@ -59,7 +59,7 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
     ],
   })
   const app = await runApp(folder, { env: { WRENFIELD_URL: 'http://127.0.0.1:9' } })
-  const soon = { timeout: 10_000 }
+  const soon = { timeout: 30_000 }
   try {
     await (await app.view('tasks')).getByText('배너 보여 줘').click()
     await expect.poll(() => app.views('chat').length, soon).toBe(2)

@@ -14,6 +14,13 @@ export class HttpError extends Error {
   }
 }
 
+/** Browsers name the page that asks; the desktop app itself doesn't come from a page. */
+export function requireDesktopApp({ headers }: Pick<IncomingMessage, 'headers'>) {
+  if (headers.origin ?? headers['sec-fetch-site'] ?? headers['x-wrenfield-desktop'] !== '1') {
+    throw new HttpError(403, 'not_desktop', '데스크톱 앱에서만 쓸 수 있어요.')
+  }
+}
+
 export function readCookies(request: Pick<IncomingMessage, 'headers'>) {
   const pairs = (request.headers.cookie ?? '').split(';').map((pair) => pair.trim().split('='))
   return new Map(pairs.map(([name, ...value]) => [name!, value.join('=')]))

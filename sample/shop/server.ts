@@ -12,6 +12,7 @@ import { createOAuth } from './oauth.js'
 import { type LoginProvider, startLoginProvider } from './provider.js'
 import { createSessions, type Session } from './session.js'
 import { createSignIn } from './sign-in.js'
+import { createSupport } from './support.js'
 import { createTalvern } from './talvern.js'
 import { createToolService } from './tool-service.js'
 
@@ -64,10 +65,12 @@ export async function startSampleShop({
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
   const access = createAccessTokens(sessionKey, now, tokenLifeMs)
   const shared = { key: sessionKey, now, shops, sessions, access }
+  const support = createSupport(sessions)
   const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
     ...createToolService({ ...shared, waitForOthers }).routes,
     ...createOAuth({ ...shared, origin: () => origin }).routes,
     ...createTalvern({ ...shared, memberIdOf: signIn.memberIdOf }).routes,
+    ...support.routes,
   }
   let provider: LoginProvider
   let origin = ''
@@ -178,6 +181,8 @@ export async function startSampleShop({
     cookieFor: sessions.cookieFor,
     /** A token for the tools, as the desktop app gets it with a web login. */
     tokenFor: (memberId: string, shopId: string) => access.issue({ memberId, shopId }).access_token,
+
+    offerConversations: support.offerConversations,
 
     /** Cuts every connection and takes no new one until it is called with false. */
     setOffline(value: boolean) {

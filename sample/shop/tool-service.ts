@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AccessTokens } from './access.js'
-import { HttpError, readJson, sendJson } from './http.js'
+import { HttpError, readJson, requireDesktopApp, sendJson } from './http.js'
 import type { Sessions } from './session.js'
 import { answerMcp, type ToolServerParts } from './tools/answer-mcp.js'
 
@@ -24,11 +24,7 @@ export function createToolService(parts: ToolServerParts & { access: AccessToken
       },
 
       'POST /api/mcp/desktop-token'(request: IncomingMessage, response: ServerResponse) {
-        const { headers } = request
-        // Browsers name the page that asks; the desktop app itself doesn't come from a page.
-        if (headers.origin ?? headers['sec-fetch-site'] ?? headers['x-wrenfield-desktop'] !== '1') {
-          throw new HttpError(403, 'not_desktop', '데스크톱 앱에서만 쓸 수 있어요.')
-        }
+        requireDesktopApp(request)
         const session = sessions.of(request)
         if (!session || !shops.open(session.memberId, session.shopId)) {
           throw new HttpError(401, 'signed_out', '로그인이 필요해요.')

@@ -127,8 +127,8 @@ test("the sample's agent server knows a shop by its web login", async () => {
     getTenantId: () => 'saebomgyeol',
   })
   expect(await client.connect()).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
-  const { text } = await client.knowledgeContext({ query: '쿠폰 어땠어?', tenantId: 'saebomgyeol' })
-  expect(text).toMatch('가장 많이 쓰인 쿠폰')
+  const { text } = await client.knowledgeContext({ query: '메시지는 언제 보내?', tenantId: 'saebomgyeol' })
+  expect(text).toMatch('화요일 오전 10시 30분')
   await expect(client.knowledgeContext({ query: '쿠폰', tenantId: 'damsol' })).rejects.toMatchObject({ code: 400 })
   await shop.close()
 })

@@ -18,6 +18,7 @@ import { makeProjectRegistry } from '../tasks/projects.js'
 import type { Config } from './config.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
+import { scheduleSupportRestore } from './support-restore.js'
 import { makeUiState } from './ui-state.js'
 import { createPanels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
@@ -62,6 +63,7 @@ export async function startApp(
   app.frame = createWindowFrame(app)
   app.tasks = createTaskRegistry(app)
   reportFailures(app)
+  scheduleSupportRestore(app)
   app.panels = createPanels(app)
   connectUsageCard(app)
   app.opener = createTaskOpener(app)

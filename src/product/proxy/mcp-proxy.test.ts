@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { build } from 'esbuild'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayOf, dayText } from '../../../sample/shop/data/calendar.js'
 import type { Coupon } from '../../../sample/shop/data/records.js'
 import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js'
@@ -13,6 +13,8 @@ import type { McpServerEntry } from '../../shared/sessions.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
 import { shopPinFile, writeShopPin } from '../shop-pin.js'
 
+// The sample writes its books when they are first read.
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 const DAY = dayOf(Date.now())
 let folder: string
 let shop: SampleShop

@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { buildCookieHeader } from '../product/desktop-token.js'
+import type { AppContext } from '../runtime/app-context.js'
+import { restoreConversations } from '../tasks/conversation-restore.js'
+
+const FIRST_MS = 20_000
+/** The user may be signing in right now. */
+const SOON_MS = 60_000
+const SOON_RETRIES = 5
+const LATER_MS = 300_000
+
+/** Asks the server for recovered conversations until it has answered once. */
+export function scheduleSupportRestore(app: AppContext, { restore = restoreConversations } = {}) {
+  const { shell, tasks, userDataDir, conversations } = app
+  const { wrenfieldUrl } = app.config
+  let retries = 0
+
+  const schedule = (waitMs: number) => {
+    if (!app.closing) setTimeout(() => void attempt(), waitMs).unref()
+  }
+
+  /** The login of the task on screen; without one, the login that new tasks begin with. */
+  async function getCookie() {
+    const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
+    const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
+    return buildCookieHeader(await cookies.get({ url: wrenfieldUrl }))
+  }
+
+  async function attempt() {
+    if (app.closing) return
+    const markerFile = join(userDataDir, 'conversation-restore.json')
+    try {
+      const { imported, retry } = await restore({ wrenfieldUrl, getCookie, store: conversations, markerFile })
+      if (imported > 0) tasks.scheduleTaskState()
+      if (!retry) return
+    } catch (error) {
+      console.warn('[conversation-restore] 실패:', (error as Error).message)
+    }
+    schedule(++retries <= SOON_RETRIES ? SOON_MS : LATER_MS)
+  }
+
+  schedule(FIRST_MS)
+}
