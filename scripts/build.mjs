@@ -1,5 +1,5 @@
 // Builds to dist/: the main process file by file, pages and preloads as one plain script each.
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, extname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -64,25 +64,30 @@ export async function buildPages(outdir = dist) {
   copyFont(outdir)
 }
 
+/** Builds everything beside the last build and swaps the two, so that nobody finds half of one. */
 export async function buildAll() {
   const started = performance.now()
-  rmSync(dist, { recursive: true, force: true })
+  const outdir = `${dist}-${process.pid}`
   await Promise.all([
     build({
       ...common,
-      outdir: dist,
+      outdir,
       entryPoints: entries(programs),
       platform: 'node',
       format: 'esm',
       target: 'node20',
     }),
-    build({ ...bundle, outdir: dist, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
-    buildPages(),
+    build({ ...bundle, outdir, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
+    buildPages(outdir),
   ])
   copy(
     assets.filter((path) => !isPage(path)),
-    dist,
+    outdir,
   )
+  const last = `${outdir}-last`
+  if (existsSync(dist)) renameSync(dist, last)
+  renameSync(outdir, dist)
+  rmSync(last, { recursive: true, force: true })
   return Math.round(performance.now() - started)
 }
 

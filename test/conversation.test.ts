@@ -20,10 +20,12 @@ beforeEach(() => {
   folder = makeTestFolder('conversation')
 })
 afterEach(async (context) => {
-  for (const app of running) if (context.task.result?.state === 'fail') {
-    console.log(app.output.join('\n'))
-    for (const [i, page] of [...app.views('chat'), ...app.views('tasks')].entries()) await page.screenshot({ path: `/tmp/runtime/fail-${i}.png` }).catch(() => {})
-  }
+  for (const app of running)
+    if (context.task.result?.state === 'fail') {
+      console.log(app.output.join('\n'))
+      for (const [i, page] of [...app.views('chat'), ...app.views('tasks')].entries())
+        await page.screenshot({ path: `/tmp/runtime/fail-${i}.png` }).catch(() => {})
+    }
   await Promise.all(running.splice(0).map((app) => app.quit()))
   folder.remove()
 })

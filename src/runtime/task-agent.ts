@@ -60,6 +60,8 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
   // … and this is what a session is made of.
   const conversation = createTaskConversation(app.conversations, task, record)
   const options = createAgentOptions(task, app.onboarding, record)
+  /** The next session is for another account or shop. */
+  let isForOthers = false
   const shop = createTaskShop(app, task, {
     product,
     conversation,
@@ -73,7 +75,6 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
   cleanUp.push(sessions.dispose)
 
   // A change that needs another session waits until the running turn has ended.
-  let isForOthers = false
   const restarts = createRestartScheduler({
     isTurnRunning: () => state.get().turn.running,
     restart() {

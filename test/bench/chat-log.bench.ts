@@ -5,6 +5,7 @@ import { median, type Row, report } from './report.js'
 const LENGTH = 200_000
 const ITEMS = 5_000
 const FRAMES = 300
+const ROUNDS = 5
 
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 })
 const rows: Row[] = []
@@ -38,8 +39,14 @@ const conversation = Array.from({ length: ITEMS }, (_, index) =>
     : { id: `i${index + 1}`, kind: 'user', text: `${index}번째 질문이에요` },
 )
 
-/** Opens a stored conversation, then streams an answer into it, one piece a frame. */
-async function measure(items: object[], text: string) {
+interface PageScope {
+  sendNews(news: unknown[]): void
+  requestAnimationFrame(callback: (time: number) => void): void
+  document: { fonts: { ready: Promise<unknown> } }
+}
+
+/** Opens a stored conversation, then streams an answer below `above`, one piece a frame. */
+async function measure(stored: object[], above: object[], text: string) {
   const saveConversation = ({ from = 0, items }: { from?: number; items: object[] }) => ({
     saved: true,
     count: from + items.length,
@@ -48,45 +55,50 @@ async function measure(items: object[], text: string) {
     viewport: { width: 420, height: 900 },
     answers: { 'agent.saveConversation': saveConversation as never },
   })
+  const size = Math.ceil(text.length / FRAMES)
+  const pieces = Array.from({ length: FRAMES }, (_, index) => text.slice(index * size, (index + 1) * size))
   const taken = await page.evaluate(
-    async ([items, pieces]) => {
-      const { sendNews } = globalThis as unknown as { sendNews(news: unknown[]): void }
+    async ([stored, above, pieces]) => {
+      const { sendNews, requestAnimationFrame, document } = globalThis as unknown as PageScope
       const frame = () => new Promise<number>((done) => requestAnimationFrame(done))
+      const restore = async (items: object[]) => {
+        const before = performance.now()
+        sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
+        await frame()
+        // Comes after the frame is laid out and painted.
+        await new Promise((done) => setTimeout(done))
+        return performance.now() - before
+      }
       await document.fonts.ready
       await frame()
-      const before = performance.now()
-      sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
-      await frame()
-      // Comes after the frame is laid out and painted.
-      await new Promise((done) => setTimeout(done))
-      const open = performance.now() - before
-      const times = [await frame()]
+      const open = await restore(stored)
+      await restore(above)
+      const start = await frame()
+      let end = start
       for (const text of pieces) {
         const content = { type: 'text', text }
         sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
-        times.push(await frame())
+        end = await frame()
       }
-      return { open, seconds: (times.at(-1)! - times[0]!) / 1_000 }
+      return { open, rate: (pieces.length / (end - start)) * 1_000 }
     },
-    [items, text.match(new RegExp(`.{1,${Math.ceil(text.length / FRAMES)}}`, 'gs')) ?? []] as const,
+    [stored, above, pieces] as const,
   )
   await page.close()
-  return { open: taken.open, rate: FRAMES / taken.seconds }
+  return taken
 }
 
 it.each([
   [`an answer of ${LENGTH} characters`, [{ id: 'i1', kind: 'agent', markdown: answer }], [], answer],
   [`a conversation of ${ITEMS} items`, conversation, conversation, answer.slice(0, 20_000)],
-])('%s', async (what, stored, before, text) => {
-  const opened: number[] = []
-  const rates: number[] = []
-  for (let round = 0; round < 5; round += 1) {
-    opened.push((await measure(stored, '')).open)
-    rates.push((await measure(before, text)).rate)
-  }
+])('%s', async (what, stored, above, text) => {
+  const taken: Awaited<ReturnType<typeof measure>>[] = []
+  for (let round = 0; round < ROUNDS; round += 1) taken.push(await measure(stored, above, text))
+  const open = median(taken.map((one) => one.open))
+  const rate = median(taken.map((one) => one.rate))
   rows.push(
-    { what: `${what}: opens`, ours: median(opened), unit: 'ms', aim: 'below 300', met: median(opened) < 300 },
-    { what: `${what}: streams`, ours: median(rates), unit: 'frames/s', aim: 'at least 55', met: median(rates) >= 55 },
+    { what: `${what}: opens`, ours: open, unit: 'ms', aim: 'below 300', met: open < 300 },
+    { what: `${what}: streams`, ours: rate, unit: 'frames/s', aim: 'at least 55', met: rate >= 55 },
   )
-  expect(rates.every((rate) => rate > 0)).toBe(true)
+  expect(rate).toBeGreaterThan(0)
 })

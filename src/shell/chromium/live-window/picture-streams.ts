@@ -59,11 +59,12 @@ export function createPictureStreams(scale: () => number) {
       message: null,
       more: [],
       sent: new Map(),
-      pictures: createViewPictures(view, isTransparent(view.background), expected, (picture, more) => {
+      pictures: createViewPictures(view, isTransparent(view.background), expected, ({ data, light }, more) => {
         const header = Buffer.alloc(PICTURE_HEADER)
         header.writeUInt32LE(view.id, 0)
         header.writeUInt32LE(++stream.number, 4)
-        stream.message = Buffer.concat([header, picture])
+        header.writeUInt32LE(light ? 1 : 0, 8)
+        stream.message = Buffer.concat([header, data])
         stream.more.push(more)
         for (const viewer of viewers) deliver(stream, viewer)
         askForMore(stream)

@@ -1,9 +1,9 @@
 /**
  * What the live window's two halves tell each other: the server in the app, and the page that draws the window.
- * Records travel as JSON texts, pictures as binary messages: the view and a running number (two 32-bit whole numbers),
- * then the picture file.
+ * Records travel as JSON texts, pictures as binary messages: the view, a running number, and 1 for a picture that is
+ * smaller than its view and wants to be stretched (three 32-bit whole numbers), then the picture file.
  */
-export const PICTURE_HEADER = 8
+export const PICTURE_HEADER = 12
 
 export interface Place {
   x: number

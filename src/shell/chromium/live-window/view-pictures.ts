@@ -10,10 +10,25 @@ const SILENCE_MS = 1_000
 /** So often a view is asked again when its last picture has the wrong size or doesn't come. */
 const CORRECTIONS = 5
 const MOTION_QUALITY = 82
+/** Chromium copies each picture several times, and copies far more cheaply what stays below a megabyte. */
+const LIGHT_PIXELS = 240_000
+/** A picture that arrives later than this tells of a machine that can't keep up. */
+const LATE_MS = 45
+const LATE_PICTURES = 6
+/** After this time the machine may be free again. */
+const TRY_AGAIN_MS = 15_000
 
 interface ScreencastFrame {
   data: string
   sessionId: number
+  /** When it was drawn, in seconds. */
+  metadata: { timestamp?: number }
+}
+
+export interface Picture {
+  data: Buffer
+  /** Smaller than its view, to be stretched. */
+  light: boolean
 }
 
 interface Size {
@@ -28,6 +43,11 @@ function pngSize(data: string): Size {
 }
 const isMotion = (data: string) => data.startsWith('/9j/')
 
+function lightSize({ width, height }: Size) {
+  const share = Math.sqrt(LIGHT_PIXELS / (width * height))
+  return share < 1 ? { maxWidth: Math.floor(width * share), maxHeight: Math.floor(height * share) } : undefined
+}
+
 export interface ViewPictures {
   start(): void
   stop(): void
@@ -35,14 +55,15 @@ export interface ViewPictures {
 }
 
 /**
- * Streams the pictures of one view: lossless while it stands still or changes now and then, JPEG while it moves. Text is
- * therefore always sharp where someone reads it. `onPicture` gets each picture, and a function that asks for more.
+ * Streams the pictures of one view: lossless while it stands still or changes now and then, JPEG while it moves, and
+ * smaller ones while the machine can't keep up with that. Text is therefore always sharp where someone reads it.
+ * `onPicture` gets each picture, and a function that asks for more.
  */
 export function createViewPictures(
   page: PageLine,
   transparent: boolean,
   expected: () => Size,
-  onPicture: (picture: Buffer, more: () => void) => void,
+  onPicture: (picture: Picture, more: () => void) => void,
   { log = console.warn } = {},
 ): ViewPictures {
   let running = false
@@ -52,6 +73,10 @@ export function createViewPictures(
   let rest: NodeJS.Timeout | undefined
   let corrections = 0
   let wanted: Size = { width: 0, height: 0 }
+  let late = 0
+  let lightUntil = 0
+  /** The largest size that Chromium may send now; undefined for the view's own. */
+  let limit: { maxWidth: number; maxHeight: number } | undefined
 
   const fits = ({ width, height }: Size) => {
     const now = expected()
@@ -71,7 +96,9 @@ export function createViewPictures(
   const open = (next: 'png' | 'jpeg') => {
     format = next
     quick = 0
-    ask('Page.startScreencast', { format, quality: MOTION_QUALITY })
+    late = 0
+    limit = next === 'jpeg' && Date.now() < lightUntil ? lightSize(expected()) : undefined
+    ask('Page.startScreencast', { format, quality: MOTION_QUALITY, ...limit })
     askAgain(SILENCE_MS)
   }
   const change = (next: 'png' | 'jpeg') => {
@@ -80,7 +107,7 @@ export function createViewPictures(
   }
 
   const stopListening = [
-    page.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId }) => {
+    page.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId, metadata }) => {
       const more = () => ask('Page.screencastFrameAck', { sessionId })
       if (!running) return
       clearTimeout(rest)
@@ -93,9 +120,15 @@ export function createViewPictures(
       const now = performance.now()
       quick = now - last.at < MOTION_GAP_MS ? quick + 1 : 0
       last = { data, at: now }
-      onPicture(Buffer.from(data, 'base64'), more)
+      onPicture({ data: Buffer.from(data, 'base64'), light: limit !== undefined && isMotion(data) }, more)
       // JPEG knows no transparency.
-      if (format === 'png' && quick >= MOTION_PICTURES && !transparent) change('jpeg')
+      if (transparent) return
+      if (format === 'png' && quick >= MOTION_PICTURES) return change('jpeg')
+      const delay = Date.now() - (metadata.timestamp ?? 0) * 1000
+      late = delay > LATE_MS ? late + 1 : 0
+      if (format === 'png' || late < LATE_PICTURES) return
+      lightUntil = Date.now() + TRY_AGAIN_MS
+      if (!limit && lightSize(expected())) change('jpeg')
     }),
     // A page that takes the place of another one, also after a crash, needs a stream of its own.
     page.on<{ frame: { parentId?: string } }>('Page.frameNavigated', ({ frame }) => {

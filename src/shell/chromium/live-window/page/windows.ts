@@ -73,11 +73,11 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
    * A view that is being resized still sends pictures of its former size, and Chromium squeezes some of them. They are
    * drawn in the proportions they were taken in: a page may be cut off for a moment, but never looks stretched.
    */
-  const sizeCanvas = ({ canvas, view }: DrawnView, width: number, height: number) => {
+  const sizeCanvas = ({ canvas, view }: DrawnView, { width, height }: ImageBitmap, light: boolean) => {
     const ratio = height / view.height
     const density = Math.abs(ratio - 1) < Math.abs(ratio - scale) ? 1 : scale
     const squeezed = ratio / density
-    const factor = squeezed > 0.8 && squeezed < 1.25 ? 1 / (density * squeezed) : 1 / density
+    const factor = light || (squeezed > 0.8 && squeezed < 1.25) ? 1 / ratio : 1 / density
     canvas.style.width = pixels(width * factor)
     canvas.style.height = pixels(height * factor)
   }
@@ -127,13 +127,13 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
       finish = (_view: number, picture: ImageBitmap, _density: number) => picture,
     ): Promise<{ view: number; number: number }> {
       const header = new DataView(message)
-      const [view, number] = [header.getUint32(0, true), header.getUint32(4, true)]
+      const [view, number, light] = [0, 4, 8].map((at) => header.getUint32(at, true)) as [number, number, number]
       const taken = await createImageBitmap(new Blob([new Uint8Array(message, PICTURE_HEADER)]))
       const drawn = views.get(view)
       const picture = drawn ? finish(view, taken, taken.height / drawn.view.height) : taken
       if (drawn && number > drawn.number) {
         drawn.number = number
-        sizeCanvas(drawn, picture.width, picture.height)
+        sizeCanvas(drawn, picture, light === 1)
         drawn.canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture)
       }
       picture.close()

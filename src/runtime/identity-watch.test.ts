@@ -1,0 +1,41 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createIdentityWatch } from './identity-watch.js'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { tenantId } })
+
+test('another account or shop is noticed, a renewed login is not', async () => {
+  const cookies = new EventEmitter()
+  const changes: (string | null)[] = []
+  let answer: object | number = 401
+  const watch = createIdentityWatch({
+    wrenfieldUrl: 'https://shop.test',
+    cookies: cookies as never,
+    request: async () =>
+      typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
+    onCookie() {},
+    onAnswer() {},
+    onChange: (previous) => changes.push(previous),
+  })
+  const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
+  /** The cookie changes as given, one right after the other; tells whether that was a change of the user. */
+  async function change(next: typeof answer, ...removed: boolean[]) {
+    const before = changes.length
+    answer = next
+    for (const isRemoved of removed) cookies.emit('changed', {}, cookie, '', isRemoved)
+    await vi.advanceTimersByTimeAsync(500)
+    return changes.slice(before)
+  }
+
+  await watch.note()
+  expect(await change(member('1', '7'), false)).toEqual([null])
+  expect(await change(member('1', '7'), true, false)).toEqual([])
+  expect(await change(500, false)).toEqual([])
+  expect(await change(member('1', '8'), false)).toEqual(['1:7'])
+  expect(await change(member('1', '8'), true)).toEqual(['1:8'])
+  watch.dispose()
+  expect(await change(member('2', '8'), false)).toEqual([])
+})
