@@ -57,7 +57,7 @@ it('asks for another attempt only while there is no answer', async () => {
   const answers: [() => Response, boolean][] = [
     [() => Response.error(), true],
     [() => new Response('', { status: 401 }), true],
-    [() => Response.redirect('https://shop.test/login'), true],
+    [() => Response.redirect('https://shop.test/login', 303), true],
     [() => new Response(broken), true],
     [() => new Response('<html>'), false],
     [() => Response.json({ conversations: [] }), false],

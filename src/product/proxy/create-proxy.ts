@@ -143,6 +143,46 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     return problem ? refuse(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
   }
 
+  /** Runs a call that may run: answers a repeated reading by itself, and keeps large tables here. */
+  async function askShop(
+    id: unknown,
+    params: { name: string; arguments: Record<string, unknown> },
+    { owner, isReading }: { owner: string; isReading: boolean },
+  ): Promise<RpcReply> {
+    const { name: tool, arguments: values } = params
+    if (!isReading) forgetReadings()
+    const revision = dataRevision
+    const key = cacheKey(tool, values)
+    const known = isReading && cache.get(key)
+    if (known) {
+      log({ tool, cached: true })
+      return { result: known }
+    }
+
+    const started = performance.now()
+    const elapsed = () => Math.floor(performance.now() - started)
+    const reply = await call({ method: 'tools/call', params, id, token: now().token }).finally(() => {
+      // Also after a failure: the server may have stored the change and only the answer got lost.
+      if (!isReading) forgetReadings()
+    })
+    if ('error' in reply) {
+      log({ tool, ms: elapsed(), error: reply.error.message })
+      return reply
+    }
+    if (syncIdentity() !== owner) {
+      return refuse('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
+    }
+    const received = fieldsOf(reply.result) as ToolResult
+    const { result, handle } = store.compact(tool, received)
+    if (isReading && revision === dataRevision && result.isError !== true) cache.set(key, result)
+    if (settings.logFile) {
+      const upstreamBytes = byteSize(received)
+      const sentBytes = result === received ? upstreamBytes : byteSize(result)
+      log({ tool, ms: elapsed(), upstreamBytes, sentBytes, handle })
+    }
+    return { result }
+  }
+
   async function callTool(id: unknown, params: Record<string, unknown>, profile: Profile): Promise<RpcReply> {
     const owner = syncIdentity()
     const name = String(params.name)
@@ -170,38 +210,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     }
 
     const isReading = tool.annotations?.readOnlyHint === true
-    if (!isReading) forgetReadings()
-    const revision = dataRevision
-    const key = cacheKey(name, gate.args)
-    const known = isReading && cache.get(key)
-    if (known) {
-      log({ tool: name, cached: true })
-      return { result: known }
-    }
-
-    const started = performance.now()
-    const elapsed = () => Math.floor(performance.now() - started)
-    const sent = { ...params, arguments: gate.args }
-    const reply = await call({ method: 'tools/call', params: sent, id, token: now().token }).finally(() => {
-      // Also after a failure: the server may have stored the change and only the answer got lost.
-      if (!isReading) forgetReadings()
-    })
-    if ('error' in reply) {
-      log({ tool: name, ms: elapsed(), error: reply.error.message })
-      return reply
-    }
-    if (syncIdentity() !== owner) {
-      return refuse('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
-    }
-    const received = fieldsOf(reply.result) as ToolResult
-    const { result, handle } = store.compact(name, received)
-    if (isReading && revision === dataRevision && result.isError !== true) cache.set(key, result)
-    if (settings.logFile) {
-      const upstreamBytes = byteSize(received)
-      const sentBytes = result === received ? upstreamBytes : byteSize(result)
-      log({ tool: name, ms: elapsed(), upstreamBytes, sentBytes, handle })
-    }
-    return { result }
+    return askShop(id, { ...params, name, arguments: gate.args }, { owner, isReading })
   }
 
   async function answer({ id, method, params }: Message, profile: Profile): Promise<RpcReply> {

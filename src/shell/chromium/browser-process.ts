@@ -118,7 +118,7 @@ export async function startBrowser(options: {
   } catch (cause) {
     await gone
     profile.remove()
-    throw new Error(`Chromium이 시작하자마자 끝났어요.\n${lastWords.trim()}`, { cause })
+    throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
   } finally {
     clearTimeout(timer)
   }

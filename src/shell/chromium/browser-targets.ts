@@ -80,7 +80,8 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     },
     /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
     async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
-      const asked = { url: OWN, browserContextId, ...(hidden && { hidden }) }
+      // Each in a window of its own: a tab behind another one hardly paints.
+      const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
       const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
       // Of a hidden page the browser doesn't tell by itself.
       const line = opened.get(targetId) ?? (await attach(targetId))

@@ -111,20 +111,21 @@ export function createViewPictures(
       const more = () => ask('Page.screencastFrameAck', { sessionId })
       if (!running) return
       clearTimeout(rest)
-      if (isMotion(data)) rest = setTimeout(() => change('png'), REST_MS)
+      // On a busy machine everything takes longer, motion too.
+      const delay = metadata.timestamp ? Math.max(0, Date.now() - metadata.timestamp * 1000) : 0
+      if (isMotion(data)) rest = setTimeout(() => change('png'), REST_MS + 2 * delay)
       else if (fits(pngSize(data))) corrections = 0
       // While a view changes its size its pictures lag behind, and Chromium doesn't always send a last one that is right.
       else askAgain(REST_MS)
       // Others take pictures of the view too, and each of theirs brings one here that shows nothing new.
       if (data === last.data) return more()
       const now = performance.now()
-      quick = now - last.at < MOTION_GAP_MS ? quick + 1 : 0
+      quick = now - last.at < MOTION_GAP_MS + delay ? quick + 1 : 0
       last = { data, at: now }
       onPicture({ data: Buffer.from(data, 'base64'), light: limit !== undefined && isMotion(data) }, more)
       // JPEG knows no transparency.
       if (transparent) return
       if (format === 'png' && quick >= MOTION_PICTURES) return change('jpeg')
-      const delay = Date.now() - (metadata.timestamp ?? 0) * 1000
       late = delay > LATE_MS ? late + 1 : 0
       if (format === 'png' || late < LATE_PICTURES) return
       lightUntil = Date.now() + TRY_AGAIN_MS
