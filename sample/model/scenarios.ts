@@ -6,28 +6,8 @@ const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
 const LONG_PARAGRAPH =
   '이번 주에는 재방문 고객의 주문이 꾸준히 늘었어요. 특히 주말 저녁에 쿠폰을 쓴 주문이 많았고, 모바일에서 들어온 고객이 전체의 칠 할을 넘었어요.'
 
-/** The rows of a shop report, as the shop's tools answer it, in a table. */
-function reportTable(answer: string): string {
-  const [json] = /\{[\s\S]*\}/.exec(answer) ?? []
-  if (!json) return answer
-  const { rows, totals } = (JSON.parse(json) as { data: { rows: object[]; totals: object } }).data
-  const line = (cells: unknown[]) => `| ${cells.map((cell) => cell?.toLocaleString('ko-KR')).join(' | ')} |`
-  const names = Object.keys(totals)
-  return [line(names), line(names.map(() => '---')), ...[...rows, totals].map((row) => line(Object.values(row)))].join(
-    '\n',
-  )
-}
-
 /** The first scenario whose words stand in the request is played; the last one answers everything else. */
 export const SCENARIOS: Scenario[] = [
-  {
-    name: 'coupon report',
-    when: /쿠폰 사용/,
-    steps: [
-      { call: [{ tool: 'get_coupon_report', input: {} }] },
-      { say: (turn) => `최근 한 달 동안 쓴 쿠폰이에요.\n\n${reportTable(lastResult(turn))}` },
-    ],
-  },
   ...SHOP_SCENARIOS,
   {
     name: 'long answer',

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -12,21 +12,27 @@ import type { AppState } from '../shared/app-state.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
+import { makeProjectRegistry } from '../tasks/projects.js'
 
+let root: string
 let userDataDir: string
 /** A shop where nobody is signed in. */
 let shop: Server
 beforeAll(async () => {
+  // Each app listens for what nobody handles.
+  process.setMaxListeners(50)
   shop = createServer((_request, response) => response.writeHead(401).end())
   await new Promise<void>((resolve) => shop.listen(0, '127.0.0.1', resolve))
 })
 afterAll(() => shop.close())
 beforeEach(() => {
-  userDataDir = mkdtempSync(join(tmpdir(), 'task-agent-'))
+  root = mkdtempSync(join(tmpdir(), 'task-agent-'))
+  userDataDir = join(root, 'data')
+  mkdirSync(userDataDir)
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(userDataDir, { recursive: true, maxRetries: 3 })
+  rmSync(root, { recursive: true, maxRetries: 3 })
 })
 
 /** The app with one task, whose chat page the test plays. */
@@ -161,4 +167,99 @@ test('a chat page that loads again misses nothing', async () => {
   chat.emit('did-finish-load')
   const names = chat.sent.slice(before).map(([, name]) => name)
   expect(names).toEqual(['agent.onState', 'agent.onRestoreConversation', 'agent.onAsk', 'agent.onUpdate'])
+})
+
+test('a usage limit that lifts soon is waited for, unless a tool has run', async () => {
+  const { ask, until, session, notices } = await open()
+  await until('ready')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
+  const limit = Object.assign(new Error('Claude 사용량 한도에 닿았어요.'), { code: 'rate_limit' })
+  session().opts.onDiagnostic?.({ type: 'claude.rate_limit', data: { resetsAt: Date.now() / 1_000 + 600 } })
+  const answer = ask('agent.send', '요약해 줘')
+  await prompted(session)
+  session().finishTurn(limit)
+  await vi.waitUntil(() => notices().some((text) => /사용량 한도가 .+에 풀려요/.test(text)), { interval: 1 })
+  await vi.advanceTimersByTimeAsync(603_000)
+  expect(session().prompts).toEqual(['요약해 줘', '요약해 줘'])
+  session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
+  session().finishTurn(limit)
+  expect(await answer).toEqual({ error: limit.message })
+})
+
+test('the conversation is saved whole or in parts, and never under another one', async () => {
+  const { ask, until, state } = await open()
+  await until('ready')
+  const id = state().conversationId
+  const save = (payload: object) => ask('agent.saveConversation', payload)
+  const stored = () => makeConversationStore(userDataDir).load(id)?.items
+  expect(await save({ id, items: said.slice(0, 1) })).toEqual({ saved: true, count: 1 })
+  expect(await save({ id, items: said.slice(1), from: 1 })).toEqual({ saved: true, count: 2 })
+  expect(stored()).toEqual(said)
+  for (const payload of [{ id: 'other-1', items: said }, { id }, { id, items: [], from: 3 }]) {
+    expect(await save(payload)).toEqual({ saved: false })
+  }
+  const many = Array.from({ length: 5_001 }, (_, index): TranscriptItem => ({ id: `${index}`, kind: 'user', text: '' }))
+  expect(await save({ id, items: many })).toEqual({ saved: true, count: 5_001 })
+  expect(stored()?.map((item) => item.id)).toEqual(many.slice(1).map((item) => item.id))
+})
+
+test('an agent that does not start tells why, and another one can take its place', async () => {
+  const { ask, until, state, agents } = await open({
+    start: () => Promise.reject(new Error('Please run /login')),
+  })
+  await until('login_required')
+  expect(state().agent.error).toBe('Claude 로그인이 필요해요. 설정에서 다시 로그인해 주세요.')
+  expect(await ask('agent.send', '안녕')).toEqual({ error: '에이전트가 아직 준비되지 않았어요.' })
+  agents.script.start = undefined
+  expect(await ask('agent.setVendor', 'codex')).toEqual({ ok: true, vendor: 'codex' })
+  expect(state().agent.status).toBe('ready')
+})
+
+test('an agent that goes round in circles is told so, and stopped in the end', async () => {
+  const { ask, until, session, notices } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '고쳐 줘')
+  await prompted(session)
+  const fail = (toolCallId: string) => {
+    const call = { title: 'Bash', kind: 'execute', rawInput: { command: 'make' }, locations: [] }
+    session().update({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
+    session().update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' })
+  }
+  for (const id of ['1', '2', '3']) fail(id)
+  expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
+  for (const id of ['4', '5', '6']) fail(id)
+  expect(await answer).toEqual({ stopReason: 'cancelled' })
+  expect(notices().slice(-2)).toEqual([
+    '같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.',
+    '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.',
+  ])
+})
+
+test('in a project the agent gets the folder, its guide and what was said, and asks before it pushes', async () => {
+  const path = join(root, 'shop')
+  mkdirSync(path)
+  const added = makeProjectRegistry(userDataDir, { home: root }).add(path)
+  const project = added.ok ? added.project : null
+  const { ask, until, session, state, chat, windows } = await open()
+  await until('ready')
+  await ask('agent.saveConversation', { id: state().conversationId, items: said })
+
+  expect(await ask('agent.selectProject', project?.id)).toEqual({ ok: true })
+  expect(state().project?.current?.name).toBe('shop')
+  expect(session().opts.cwd).toBe(project?.path)
+  void ask('agent.send', '올려 줘')
+  await prompted(session)
+  expect(promptOf(session())).toMatch(/^\[렌필드 ADE 개발 모드\][\s\S]*세 개로 줄였어요[\s\S]*\n\n올려 줘$/)
+
+  const toolCall = { toolCallId: '1', title: 'git push', kind: 'execute', status: 'pending' as const }
+  const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'git push' } })
+  await vi.waitUntil(() => chat.heard('agent.onAsk').length === 1)
+  const { askId } = chat.heard('agent.onAsk')[0] as { askId: string }
+  expect(await ask('agent.answer', askId, { answers: { permission: ['허용'] } })).toEqual({ ok: true })
+  expect(await isAllowed).toBe(true)
+
+  // The running turn stays where it is: the other place gets a task of its own.
+  const views = windows[0]!.views.length
+  expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
+  expect(windows[0]!.views.length).toBe(views + 2)
 })

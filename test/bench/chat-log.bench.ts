@@ -5,6 +5,8 @@ import { median, type Row, report } from './report.js'
 const LENGTH = 200_000
 const ITEMS = 5_000
 const FRAMES = 300
+/** About 4,000 characters a second: faster than any model writes. */
+const PIECE = 70
 const ROUNDS = 5
 
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 })
@@ -45,8 +47,8 @@ interface PageScope {
   document: { fonts: { ready: Promise<unknown> } }
 }
 
-/** Opens a stored conversation, then streams an answer below `above`, one piece a frame. */
-async function measure(stored: object[], above: object[], text: string) {
+/** Opens a stored conversation, lets its last answer grow by a piece each frame, and then nothing happen for as long. */
+async function measure(items: object[]) {
   const saveConversation = ({ from = 0, items }: { from?: number; items: object[] }) => ({
     saved: true,
     count: from + items.length,
@@ -55,50 +57,50 @@ async function measure(stored: object[], above: object[], text: string) {
     viewport: { width: 420, height: 900 },
     answers: { 'agent.saveConversation': saveConversation as never },
   })
-  const size = Math.ceil(text.length / FRAMES)
-  const pieces = Array.from({ length: FRAMES }, (_, index) => text.slice(index * size, (index + 1) * size))
+  const pieces = Array.from({ length: FRAMES }, (_, index) => answer.slice(index * PIECE, (index + 1) * PIECE))
   const taken = await page.evaluate(
-    async ([stored, above, pieces]) => {
+    async ([items, pieces]) => {
       const { sendNews, requestAnimationFrame, document } = globalThis as unknown as PageScope
       const frame = () => new Promise<number>((done) => requestAnimationFrame(done))
-      const restore = async (items: object[]) => {
-        const before = performance.now()
-        sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
-        await frame()
-        // Comes after the frame is laid out and painted.
-        await new Promise((done) => setTimeout(done))
-        return performance.now() - before
-      }
       await document.fonts.ready
       await frame()
-      const open = await restore(stored)
-      await restore(above)
-      const start = await frame()
-      let end = start
-      for (const text of pieces) {
-        const content = { type: 'text', text }
-        sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
-        end = await frame()
+      const before = performance.now()
+      sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
+      await frame()
+      // Comes after the frame is laid out and painted.
+      await new Promise((done) => setTimeout(done))
+      const open = performance.now() - before
+      const rateOf = async (texts: string[]) => {
+        const start = await frame()
+        let end = start
+        for (const text of texts) {
+          const content = { type: 'text', text }
+          sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
+          end = await frame()
+        }
+        return (texts.length / (end - start)) * 1_000
       }
-      return { open, rate: (pieces.length / (end - start)) * 1_000 }
+      const rate = await rateOf(pieces)
+      return { open, rate, idle: await rateOf(pieces.map(() => '')) }
     },
-    [stored, above, pieces] as const,
+    [items, pieces] as const,
   )
   await page.close()
   return taken
 }
 
 it.each([
-  [`an answer of ${LENGTH} characters`, [{ id: 'i1', kind: 'agent', markdown: answer }], [], answer],
-  [`a conversation of ${ITEMS} items`, conversation, conversation, answer.slice(0, 20_000)],
-])('%s', async (what, stored, above, text) => {
+  [`an answer of ${LENGTH} characters`, [{ id: 'i1', kind: 'agent', markdown: answer }]],
+  [`a conversation of ${ITEMS} items`, conversation],
+])('%s', async (what, items) => {
   const taken: Awaited<ReturnType<typeof measure>>[] = []
-  for (let round = 0; round < ROUNDS; round += 1) taken.push(await measure(stored, above, text))
+  for (let round = 0; round < ROUNDS; round += 1) taken.push(await measure(items))
   const open = median(taken.map((one) => one.open))
   const rate = median(taken.map((one) => one.rate))
+  const idle = median(taken.map((one) => one.idle))
   rows.push(
     { what: `${what}: opens`, ours: open, unit: 'ms', aim: 'below 300', met: open < 300 },
-    { what: `${what}: streams`, ours: rate, unit: 'frames/s', aim: 'at least 55', met: rate >= 55 },
+    { what: `${what}: streams`, ours: rate, beside: idle, unit: 'frames/s', aim: 'at least 55', met: rate >= 55 },
   )
   expect(rate).toBeGreaterThan(0)
 })

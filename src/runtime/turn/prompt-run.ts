@@ -1,87 +1,38 @@
-import { join } from 'node:path'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { createAnswerTracker } from '../../sessions/answer-rewrite.js'
 import { rewriteLastAnswer } from '../../sessions/humanize.js'
-import { createLoopGuard } from '../../sessions/loop-guard.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
-import { MAX_ATTACHMENTS } from '../../shared/media-rules.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
-import { buildWebContextPrefix } from '../../shared/web-rules.js'
 import type { AppContext } from '../app-context.js'
-import { devGuide } from '../dev-mode.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import type { TaskProject } from '../task-project.js'
-import { buildAttachmentBlocks } from './attachments.js'
+import { createPromptBuilder, type PromptSurroundings } from './build-prompt.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnMark } from './turn-mark.js'
 import type { TurnWatch } from './turn-watch.js'
+import { watchLoops } from './watch-loops.js'
 
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
-const CORRECTION =
-  '같은 도구를 같은 인자로 반복하고 있어요. 새 snapshot을 읽거나 다른 방법으로 진행하고, 그래도 막히면 지금까지 시도와 막힌 지점을 한 줄로 설명하세요.'
 
 const clockTime = new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' })
 
-interface Parts {
+interface Parts extends PromptSurroundings {
   sessions: TaskSessions
   conversation: TaskConversation
-  project: TaskProject
   mark: TurnMark
   watch: TurnWatch
   answers: ReturnType<typeof createAnswerTracker>
-  /** Where the user is in the shop's web app; null while that isn't known. */
-  screenPath(): string | null
 }
 
 /** Takes one request of the user through one turn of the agent. */
 export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts) {
   const { sessions, conversation, project, mark, watch, answers } = parts
   const { state, notice } = task
-  const folder = join(app.userDataDir, 'attachments')
-
-  /** Everything that goes to the agent: the user's words last. */
-  async function buildPrompt(session: AgentSessionBase, text: string, attachments: unknown, earlier: string) {
-    const devProject = project.folder()
-    const guide = devProject && !session.prompted && !session.resumed ? `${devGuide(devProject)}\n\n` : ''
-    const path = parts.screenPath()
-    const context = path ? buildWebContextPrefix({ path }) : ''
-    app.urlLedger.remember(text)
-    app.urlLedger.remember(context)
-
-    const { blocks, dropped } = await buildAttachmentBlocks(attachments, {
-      supportsImagePrompt: session.supportsImagePrompt,
-      folder,
-    })
-    if (dropped > 0) {
-      notice(`첨부 ${dropped}개는 보내지 못했어요. 한 번에 ${MAX_ATTACHMENTS}개까지, 그림이 아닌 붙여넣기는 뺐어요.`)
-    }
-    const request = text || (blocks.length > 0 ? '첨부한 파일을 봐 줘.' : '')
-    const prompt = `${guide}${context}${earlier && `${earlier}\n\n`}${request}`
-    return blocks.length > 0 ? [{ type: 'text', text: prompt } as PromptBlock, ...blocks] : prompt
-  }
-
-  /** An agent that fails again and again with the same call is told so, and stopped in the end. */
-  const watchLoops = (session: AgentSessionBase) =>
-    createLoopGuard({
-      onSteer() {
-        if (!session.steeringSupported) return
-        notice('같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.')
-        watch.steer()
-        session.steer(CORRECTION).catch(() => {})
-      },
-      onAbort({ count }) {
-        notice(`같은 작업이 ${count}번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.`)
-        // Not within the very update that tells of the failure.
-        setImmediate(() => {
-          if (sessions.current === session) session.cancel().catch(() => {})
-        })
-      },
-    })
+  const buildPrompt = createPromptBuilder(app, task, parts)
 
   const send = (session: AgentSessionBase, prompt: string | PromptBlock[], isCurrent: () => boolean) =>
     runWithRateLimitRetry({
@@ -132,12 +83,13 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
     const earlier = conversation.takeEarlier()
     let failed = true
     answers.reset()
-    watch.begin(watchLoops(session))
+    watch.begin(watchLoops(session, { notice, watch }))
     mark.begin()
     try {
-      // From here on a stop counts for this request.
+      // From here on a stop is meant for this request.
       session.userCancelled = false
-      const prompt = await buildPrompt(session, text, attachments, earlier)
+      session.turnHasOutput = false
+      const prompt = await buildPrompt(session, { text, attachments, earlier })
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
         conversation.giveBack(earlier)

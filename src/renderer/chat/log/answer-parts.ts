@@ -1,5 +1,5 @@
 /** From this length on, a part ends with the block that it is in. */
-const PART_LENGTH = 3_000
+const PART_LENGTH = 2_000
 /** Text without a break, and tables, are rather kept whole, up to here. */
 const LONGEST = 6_000
 const LONGEST_TABLE = 12_000

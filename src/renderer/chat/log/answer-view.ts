@@ -24,8 +24,8 @@ interface Part {
 
 const fromLine = (text: string, line: number) => (line > 0 ? text.split('\n').slice(line).join('\n') : text)
 
-/** Drawn at once when a long answer opens: more than a screen, for the reader comes in at its end. */
-const FIRST_PARTS = 2
+/** So much text is drawn at once when a long answer opens: a screen of it, for the reader comes in at its end. */
+const FIRST_TEXT = 2_000
 /** Rough height that a character adds, for the scroll bar of an answer that nobody has scrolled through. */
 const CHARACTER_HEIGHT = 0.6
 
@@ -116,12 +116,12 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
     const [rest = '', ...more] = cutAnswer(live.rest + added, live.rest.length, live.text.length - live.rest.length)
     live.text += added.slice(0, rest.length - live.rest.length)
     live.rest = rest
-    const fresh = [live, ...more.map(addPart)]
-    for (const part of fresh.slice(0, -FIRST_PARTS)) {
-      if (part.isDrawn) draw(part)
+    let below = 0
+    for (const part of [live, ...more.map(addPart)].reverse()) {
+      if (part.isDrawn || below < FIRST_TEXT) draw(part)
       else drawLater(part)
+      below += part.text.length
     }
-    for (const part of fresh.slice(-FIRST_PARTS)) draw(part)
   }
 
   return {

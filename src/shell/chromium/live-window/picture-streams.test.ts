@@ -25,7 +25,11 @@ test('a slow page gets few pictures and the newest, and the view waits for it', 
   const asked = () => calls.filter((method) => method === 'Page.screencastFrameAck').length
   // Begins like every JPEG file.
   const take = (name: string) =>
-    listeners.get('Page.screencastFrame')?.({ data: `/9j/${Buffer.from(name).toString('base64')}`, sessionId: 1 })
+    listeners.get('Page.screencastFrame')?.({
+      data: `/9j/${Buffer.from(name).toString('base64')}`,
+      sessionId: 1,
+      metadata: {},
+    })
   const names = () => shown.map((text) => text.slice(-1))
 
   streams.show([view])

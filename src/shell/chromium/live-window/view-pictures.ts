@@ -75,8 +75,10 @@ export function createViewPictures(
   let wanted: Size = { width: 0, height: 0 }
   let late = 0
   let lightUntil = 0
-  /** The largest size that Chromium may send now; undefined for the view's own. */
+  /** The largest size that Chromium may send from now on; undefined for the view's own. */
   let limit: { maxWidth: number; maxHeight: number } | undefined
+  /** The stream that the last picture belonged to: some still come after the next one was asked for. */
+  let stream = { id: -1, light: false }
 
   const fits = ({ width, height }: Size) => {
     const now = expected()
@@ -122,7 +124,8 @@ export function createViewPictures(
       const now = performance.now()
       quick = now - last.at < MOTION_GAP_MS + delay ? quick + 1 : 0
       last = { data, at: now }
-      onPicture({ data: Buffer.from(data, 'base64'), light: limit !== undefined && isMotion(data) }, more)
+      if (sessionId !== stream.id) stream = { id: sessionId, light: limit !== undefined }
+      onPicture({ data: Buffer.from(data, 'base64'), light: stream.light }, more)
       // JPEG knows no transparency.
       if (transparent) return
       if (format === 'png' && quick >= MOTION_PICTURES) return change('jpeg')
