@@ -46,6 +46,10 @@ export class ScriptedSession extends AgentSessionBase {
     return this.configOptions
   }
 
+  async rewriteAnswer({ text }: { text: string }) {
+    return this.script.rewrite?.(text) ?? text
+  }
+
   override async cancel() {
     this.markCancelled()
     this.finishTurn(null, { stopReason: 'cancelled' })
@@ -75,6 +79,8 @@ export interface AgentScript {
   options?: ConfigOption[]
   start?(session: ScriptedSession): unknown
   change?(id: string, value: string): unknown
+  /** Finds plainer words for an answer. */
+  rewrite?(text: string): string
 }
 
 /** Stands in for the agent programs. Every session that was made is kept, the newest last. */

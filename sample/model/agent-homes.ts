@@ -70,14 +70,16 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     JSON.stringify({
       autoupdate: false,
       share: 'disabled',
-      model: 'sample/sample',
-      small_model: 'sample/sample',
+      model: 'opencode-go/sample',
+      small_model: 'opencode-go/sample',
       provider: {
-        sample: {
+        // The app shows the models of the plan that OpenCode's own accounts have.
+        'opencode-go': {
           npm: '@ai-sdk/openai-compatible',
           name: '샘플',
           options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
           models: { sample: { name: '샘플 모델' }, 'sample-mini': { name: '작은 샘플 모델' } },
+          whitelist: ['sample', 'sample-mini'],
         },
       },
     }),

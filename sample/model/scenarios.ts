@@ -24,7 +24,13 @@ export const SCENARIOS: Scenario[] = [
   {
     name: 'pieces',
     when: /조각 (\d+)/,
-    steps: ({ request }) => [{ say: '조각을 '.repeat(Number(/\d+/.exec(request)![0])), by: 4 }],
+    steps: ({ request }) => [
+      {
+        say: '조각을 '.repeat(Number(/\d+/.exec(request)![0])),
+        by: 4,
+        ...(request.includes('천천히') && { every: 20 }),
+      },
+    ],
   },
   {
     name: 'slow answer',

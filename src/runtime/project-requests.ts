@@ -72,6 +72,9 @@ export function answerProjectRequests(app: AppContext, task: TaskContext, reques
   requests.handle('agent.removeProject', (_event, id) => {
     try {
       if (typeof id !== 'string' || !projects.get(id)) return refuse('알 수 없는 프로젝트예요.')
+      if (app.conversations.hasIsolatedProject(id)) {
+        return refuse('별도 작업 공간을 사용하는 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
+      }
       if (app.conversations.hasRelatedProject(id)) {
         return refuse('연결된 상위·하위 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
       }

@@ -80,6 +80,22 @@ test('a turn runs from the page to the agent and back, and shows everywhere that
   expect(state().turn.running).toBe(false)
 })
 
+test('an answer full of jargon is replaced by plainer words after the turn', async () => {
+  const plain = '쿠폰 문구를 고쳐서 손님에게 보이게 했어요.'
+  const { ask, until, session, chat } = await open({ rewrite: () => plain })
+  await until('ready')
+  const answer = ask('agent.send', '문구 고쳐 줘')
+  await prompted(session)
+  session().update({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: '어디 보자' } })
+  const text = '쿠폰 문구를 고친 브랜치를 PR #12로 머지했고 리비전 00042-x7f가 떴으니 확인해 주세요.'
+  session().say(text)
+  session().finishTurn()
+  await answer
+  const replacement = { sessionUpdate: 'agent_message_replace', content: { text: plain }, original: text }
+  await vi.waitUntil(() => chat.heard('agent.onUpdate').length === 3)
+  expect(chat.heard('agent.onUpdate').at(-1)).toMatchObject({ update: replacement })
+})
+
 test.each([
   ['Claude 사용량 한도에 닿았어요.', 'Claude 사용량 한도에 닿았어요.', 'ready'],
   ['Please run /login', 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.', 'login_required'],

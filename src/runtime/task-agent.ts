@@ -97,7 +97,7 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
     screenPath: () => product.screenPath(),
   })
   answerChatRequests(app, task, requests, { sessions, options, questions, mark, watch, runPrompt })
-  answerAgentRequests(app, task, requests, { sessions, conversation, link: shop.link })
+  answerAgentRequests(app, task, requests, { sessions, conversation, link: shop.link, restart: restarts.request })
   answerProjectRequests(app, task, requests, {
     project,
     sessions,
@@ -109,7 +109,7 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
     facts: () => ({
       vendor: state.get().vendor,
       ...currentModel(state.get()),
-      sessionId: sessions.current?.sessionId ?? null,
+      sessionId: sessions.knownId(),
       pinned: pinned(),
       projectId: project.id,
       projectPath: project.current()?.path ?? null,
@@ -132,10 +132,12 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
 
     /** Opens the first session: the agent's own of the stored conversation, or a new one with a summary of it. */
     async start() {
-      const { vendor, sessionId, projectId, projectPath } = record ?? {}
-      if (projectId && !project.current()) {
-        const place = projectPath ? `: ${projectPath}` : '.'
-        task.notice(`이 대화의 프로젝트가 목록에 없어 마케팅 작업공간으로 열어요${place}`)
+      const { vendor, sessionId, projectPath } = record ?? {}
+      if (project.id && !app.projects.touch(project.id)) {
+        task.notice(
+          `이 대화의 프로젝트가 목록에 없어 마케팅 작업공간으로 열어요${projectPath ? `: ${projectPath}` : '.'}`,
+        )
+        project.moveTo(null)
       }
       if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
       await sessions.start()

@@ -18,7 +18,7 @@ export const opencode: AgentColumn = {
     file: '.config/opencode/opencode.json',
     settings: { agent: { build: { permission: { bash: 'allow' } } } },
   },
-  setting: { id: 'model', value: 'sample/sample-mini', model: 'sample-mini' },
+  setting: { id: 'model', value: 'opencode-go/sample-mini', model: 'sample-mini' },
   features: [],
   afterRefusal: '명령을 실행해 볼게요.',
   failures: [

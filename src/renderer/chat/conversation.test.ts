@@ -271,7 +271,7 @@ test('tools are shown by their Korean names, and stay open once the reader has o
   expect(await page.locator('.tools details').getAttribute('open')).not.toBeNull()
 })
 
-test('only what has changed is saved, once the task holds the rest', async () => {
+test('of a conversation that the task holds, only what has changed is saved', async () => {
   const saved: { from?: number; items: unknown[] }[] = []
   const answers = {
     'agent.saveConversation': (payload: { from?: number; items: unknown[] }) => {
@@ -285,9 +285,6 @@ test('only what has changed is saved, once the task holds the rest', async () =>
   await called('agent.saveConversation')
   await stream('나')
   await called('agent.saveConversation')
-  const last = { id: 'i3', kind: 'agent' }
-  expect(saved).toEqual([
-    { id: 'c1', items: [...items.slice(0, 2), { ...last, markdown: '3가' }] },
-    { id: 'c1', from: 2, items: [{ ...last, markdown: '3가나' }] },
-  ])
+  const changed = (markdown: string) => ({ id: 'c1', from: 2, items: [{ id: 'i3', kind: 'agent', markdown }] })
+  expect(saved).toEqual([changed('3가'), changed('3가나')])
 })

@@ -25,6 +25,7 @@ export function createConversation(
   { notice, askChanged, openReference }: ConversationEvents,
 ) {
   const typing = byId('typing')
+  const typingText = byId('typingText')
   const element = byId('log')
   let transcript = createTranscript()
   let isBusy = false
@@ -47,7 +48,9 @@ export function createConversation(
 
   function showActivity() {
     if (!isBusy) return
-    byId('typingText').textContent = turnActivity(transcript.items)
+    const activity = turnActivity(transcript.items)
+    // A screen reader says every text that is put here.
+    if (typingText.textContent !== activity) typingText.textContent = activity
     typing.hidden = false
   }
 
@@ -62,6 +65,7 @@ export function createConversation(
     scheduler.reset()
     transcript = createTranscript(seed)
     transcript.conversationId = id
+    if (Array.isArray(seed) && seed.length === transcript.items.length) saver.holds(transcript)
     // An agent that was cut off never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     byId('empty').hidden = transcript.items.length > 0
@@ -83,14 +87,17 @@ export function createConversation(
   }
 
   agent.onUpdate((envelope) => {
+    const { update } = envelope
+    // The new words take the place of those that the old ones have become on screen.
+    if (update.sessionUpdate === 'agent_message_replace') scheduler.flushNow()
     const item = transcript.apply(envelope)
     const said = transcript.takeNotice()
     if (said) notice(said)
     if (!item) return
     // What came before a new answer is drawn first, so that its first words wait for nothing.
     if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()
+    if (item.kind === 'agent' && update.sessionUpdate === 'agent_message_chunk') log.addText(item, update.content.text)
     changed(item)
-    const { update } = envelope
     if ('status' in update && (update.status === 'completed' || update.status === 'failed')) scheduler.flushNow()
   })
   agent.onAsk(({ askId, request }) => {

@@ -12,13 +12,15 @@ interface Parts {
   sessions: TaskSessions
   conversation: TaskConversation
   link: ProductLink
+  /** Replaces the session as soon as no turn runs. */
+  restart(): void
 }
 
 const refuse = (error: string) => ({ ok: false as const, error })
 
 /** Answers what replaces the task's agent: another vendor, a new session, and the shop's tools coming or going. */
 export function answerAgentRequests(app: AppContext, task: TaskContext, requests: TaskIpcScope, parts: Parts) {
-  const { sessions, conversation, link } = parts
+  const { sessions, conversation, link, restart } = parts
   const { state, notice } = task
 
   requests.handle('agent.setVendor', async (_event, next) => {
@@ -37,7 +39,11 @@ export function answerAgentRequests(app: AppContext, task: TaskContext, requests
     conversation.handOver()
     const vendorLabel = VENDORS[next].label
     state.set({ vendor: next, vendorLabel })
-    app.onboarding.setVendor(next)
+    try {
+      app.onboarding.setVendor(next)
+    } catch (error) {
+      console.warn('[vendor] 선택을 저장하지 못했어요:', (error as Error).message)
+    }
     notice(`${vendorLabel}(으)로 전환하는 중…`)
     await sessions.start()
     return { ok: true, vendor: next }
@@ -51,9 +57,9 @@ export function answerAgentRequests(app: AppContext, task: TaskContext, requests
 
   requests.handle('agent.connect', async () => {
     const answer = await link.connect((url, closed) => openLoginWindow(app, url, closed))
-    if (answer.ok) notice(answer.notice)
-    conversation.handOver()
-    await sessions.start()
-    return answer.ok ? { ok: true } : answer
+    if (!answer.ok) return answer
+    notice(answer.notice)
+    restart()
+    return { ok: true }
   })
 }

@@ -1,20 +1,16 @@
 import { assertQuorlixAccess } from '../../drivers/quorlix-engine.js'
 import { mcpStartOutcome } from '../../product/mcp-connection-policy.js'
-import { profiledUrl } from '../../product/search-profile.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
-import { davevCliMissing } from '../../sessions/davev-mcp.js'
 import { type PendingResume, takePendingResume } from '../../sessions/resume-context.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import { startWithin } from '../../setup/start-failures.js'
-import type { McpServerEntry, VendorId } from '../../shared/sessions.js'
 import type { AppContext } from '../app-context.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskShop } from '../task-shop.js'
 import { createSessionMaker, type SessionParts } from './make-session.js'
-import { tellShortcomings, tellStartFailure } from './start-report.js'
+import { NO_TOOLS, openShopServers, WRENFIELD } from './shop-servers.js'
+import { createStartReport } from './start-report.js'
 
-const WRENFIELD = 'wrenfield'
-const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 /** A saved id goes to the agent's program as a value, and a file may hold anything. */
 const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
 
@@ -25,17 +21,16 @@ interface Parts extends SessionParts {
 
 /** Holds the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
 export function createTaskSessions(app: AppContext, task: TaskContext, parts: Parts) {
-  const { options, subagents } = parts
-  const { link, identity } = parts.shop
+  const { options, subagents, shop } = parts
   const { state, notice } = task
   const makeSession = createSessionMaker(app, task, parts)
+  const report = createStartReport(task)
   /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
   let newest = 0
   let queue = Promise.resolve()
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
-  let toldOfDavev = false
 
   function end() {
     opening?.dispose()
@@ -52,27 +47,10 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     state.set({ agent: { status: 'closed', mcpConnected: false, error: '에이전트 프로세스가 종료됐어요.' } })
   }
 
-  /** Without the shop's tools the agent starts all the same. */
-  async function shopServers(vendor: VendorId): Promise<McpServerEntry[]> {
-    try {
-      const servers = await link.servers()
-      if (!servers) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
-      return (servers ?? []).map((server) =>
-        'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
-      )
-    } catch (error) {
-      const { message } = error as Error
-      notice(`렌필드 연결 실패: ${message}`)
-      state.set({ wrenfield: { ...NO_TOOLS, error: message } })
-      return []
-    }
-  }
-
   async function open(isNewest: () => boolean, resume: { sessionId: string } | null, retried = false): Promise<void> {
-    const { vendor, vendorLabel } = state.get()
+    const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
-    // The tools must know for which shop they work.
-    const [servers] = await Promise.all([shopServers(vendor), identity.note()])
+    const servers = await openShopServers(shop, task)
     if (!isNewest()) return
 
     const session = makeSession({ vendor, servers, resume, isNewest, onLost })
@@ -89,14 +67,6 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
       end()
       return open(isNewest, resume, true)
     }
-    if (outcome === 'degraded') {
-      notice(
-        `${vendorLabel} 세션에 렌필드 도구를 싣지 못했어요. 개인 MCP 설정에 같은 이름의 서버가 있으면 제거한 뒤 새 대화를 열어 주세요. 이번 대화는 도구 없이 진행돼요.`,
-      )
-    } else if (!toldOfDavev && davevCliMissing()) {
-      toldOfDavev = true
-      notice('Davev를 쓰려면 Zizad 설정 › Developers에서 CLI를 설치해 주세요. 설치하면 새 대화부터 연결돼요.')
-    }
     if (vendor === 'opencode') await alignModel(session)
     if (!isNewest()) return session.dispose()
 
@@ -105,11 +75,11 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     options.capture(session)
     state.set({
       agent: { status: 'ready', mcpConnected: connected, error: null },
-      wrenfield: hasTools ? { status: 'connected', source: link.source, error: null } : NO_TOOLS,
+      wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : NO_TOOLS,
     })
-    tellShortcomings(task, session)
+    report.started(session, { lacksShopTools: outcome === 'degraded' })
     if (hasTools) {
-      void link.count().then((toolCount) => {
+      void shop.link.count().then((toolCount) => {
         if (isNewest()) state.set({ wrenfield: { toolCount } })
       })
     }
@@ -143,6 +113,8 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     get current() {
       return current
     },
+    /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
+    knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
     /** Another one with every start: tells whether a session still is the task's. */
     get number() {
       return newest
@@ -170,7 +142,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
         } catch (error) {
           if (!isNewest()) return
           end()
-          tellStartFailure(task, error)
+          report.failed(error)
         }
       })
       return queue

@@ -132,6 +132,9 @@ it('goes on from a stored list', () => {
   fold(tell('c1', { status: 'completed' }))
   expect(transcript.addUser('다음')).toEqual({ id: 'i13', kind: 'user', text: '다음' })
   expect(transcript.pendingAsk()).toBeNull()
+  // The agent still waits: only the page had gone.
+  expect(transcript.addAsk('q', { kind: 'plan' })).toBe(transcript.pendingAsk())
+  transcript.settleAsk('q', 'cancelled')
   expect(transcript.snapshot()).toMatchObject([
     { id: 'i1' },
     { id: 'i12', calls: [{ id: 'c1', status: 'completed', endedAt: 1_000 }] },

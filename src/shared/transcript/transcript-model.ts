@@ -240,8 +240,12 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       })
     },
 
-    addAsk: (askId: string, request: AskRequest): AskItem =>
-      push({ id: nextId(), kind: 'ask', askId: String(askId), request, status: 'pending', answerText: null }),
+    addAsk(askId: string, request: AskRequest): AskItem {
+      // A page that has loaded again hears of a waiting question once more.
+      const known = findAsk(String(askId))
+      if (known) return Object.assign(known, { status: 'pending', answerText: null })
+      return push({ id: nextId(), kind: 'ask', askId: String(askId), request, status: 'pending', answerText: null })
+    },
 
     /** Ends a waiting card, once. */
     settleAsk(askId: string, status: AskItem['status'], answerText: string | null = null): AskItem | null {

@@ -11,9 +11,10 @@ it.each<[string, string, lengths: (number | [number, number])[]]>([
     'paragraphs are cut between two',
     paragraphs,
     [
-      [3_000, 3_020],
-      [3_000, 3_020],
-      [1, 3_000],
+      [2_000, 2_020],
+      [2_000, 2_020],
+      [2_000, 2_020],
+      [1_900, 2_020],
     ],
   ],
   ['code is never cut', `\`\`\`\n${repeat('코드\n\n', 20_000)}`, [[20_000, 20_010]]],
@@ -24,10 +25,10 @@ it.each<[string, string, lengths: (number | [number, number])[]]>([
   ],
   [
     'a list goes on in another',
-    repeat('- 하나예요\n', 8_000),
+    repeat('- 하나예요\n', 6_000),
     [
-      [6_000, 6_010],
-      [1, 2_010],
+      [4_000, 4_010],
+      [1_990, 2_010],
     ],
   ],
   [

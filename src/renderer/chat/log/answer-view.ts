@@ -26,8 +26,8 @@ const fromLine = (text: string, line: number) => (line > 0 ? text.split('\n').sl
 
 /** So much text is drawn at once when a long answer opens: a screen of it, for the reader comes in at its end. */
 const FIRST_TEXT = 2_000
-/** Rough height that a character adds, for the scroll bar of an answer that nobody has scrolled through. */
-const CHARACTER_HEIGHT = 0.6
+/** Rough height that a character adds to an answer that is not drawn yet. */
+export const CHARACTER_HEIGHT = 0.6
 
 /** Shows one answer and keeps up with it as it grows: each change costs as much as the block it is in. */
 export function createAnswerView(element: HTMLElement, surroundings: AnswerSurroundings) {
@@ -125,10 +125,13 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
   }
 
   return {
-    update(markdown: string) {
-      if (markdown.startsWith(shown)) {
-        const added = markdown.slice(shown.length).replaceAll('\r', '')
-        if (added) grow(added)
+    /** `added` is what the text has got since the last time: comparing takes longer, the longer the answer is. */
+    update(markdown: string, added?: string) {
+      if (added && markdown.length === shown.length + added.length) {
+        grow(added.replaceAll('\r', ''))
+      } else if (markdown.startsWith(shown)) {
+        const rest = markdown.slice(shown.length).replaceAll('\r', '')
+        if (rest) grow(rest)
       } else {
         const cards = [...element.querySelectorAll('.media')]
         element.replaceChildren()

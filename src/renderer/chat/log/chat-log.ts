@@ -1,8 +1,8 @@
 import type { AskResponse } from '../../../shared/sessions.js'
 import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
-import type { AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
+import type { AgentItem, AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
-import { type AnswerSurroundings, createAnswerView } from './answer-view.js'
+import { type AnswerSurroundings, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
 import { createAskView } from './ask-view.js'
 import { followEnd } from './follow-end.js'
 import { type Draw, planView, reviewView, thoughtView, toolsView, userView } from './item-views.js'
@@ -21,8 +21,11 @@ interface ItemView {
   answer?(text: string): void
 }
 
-/** How many items are drawn at a time: the newest first, earlier ones when the reader gets near them. */
+/** How many earlier items are drawn at a time, when the reader gets near them. */
 const STRETCH = 20
+
+/** Rough height of an item. */
+const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element an item, in the order of its list. */
 export function createChatLog(log: HTMLElement, { mediaCard, openReference, answer }: ChatLogOptions) {
@@ -30,6 +33,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
   const end = followEnd(log)
   const whenNear = watchNearScreen(log)
   const top = el('div', 'earlier')
+  const addedText = new Map<AgentItem, string>()
   let items: readonly TranscriptItem[] = []
   /** Items above those that are drawn. */
   let earlier: TranscriptItem[] = []
@@ -49,7 +53,12 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
         element.role = 'article'
         element.ariaLabel = '답변'
         const view = createAnswerView(element, surroundings)
-        return { draw: () => view.update(item.markdown) }
+        return {
+          draw() {
+            view.update(item.markdown, addedText.get(item))
+            addedText.delete(item)
+          },
+        }
       }
       case 'thought':
         return { draw: thoughtView(element, item) }
@@ -99,6 +108,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
   }
 
   function remove(id: string) {
+    earlier = earlier.filter((item) => item.id !== id)
     for (const [item, { element }] of views) {
       if (item.id !== id) continue
       end.forget(element)
@@ -122,6 +132,10 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
       else if (!earlier.includes(item)) draw(item)
     },
     isDrawn: (item: TranscriptItem) => views.has(item),
+    /** The answer has got this text since it was drawn. */
+    addText(item: AgentItem, text: string) {
+      addedText.set(item, (addedText.get(item) ?? '') + text)
+    },
 
     /** Shows another list, which stays the one whose order counts. */
     show(list: readonly TranscriptItem[]) {
@@ -129,13 +143,18 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
         end.forget(element)
         element.remove()
       }
+      top.remove()
       views.clear()
+      addedText.clear()
       items = list
-      earlier = list.slice(0, -STRETCH)
-      for (const item of list.slice(-STRETCH)) draw(item)
+      // The reader comes in at the end: a screen and a bit above it are enough for now.
+      const room = Math.max(900, 1.5 * log.clientHeight)
+      let first = list.length
+      for (let height = 0; first > 0 && height < room; first -= 1) height += heightOf(list[first - 1] as TranscriptItem)
+      earlier = list.slice(0, first)
+      for (const item of list.slice(first)) draw(item)
       if (earlier.length > 0) {
-        const first = views.values().next().value
-        first?.element.before(top)
+        views.values().next().value?.element.before(top)
         whenNear(top, drawEarlier)
       }
       end.toEnd()

@@ -3,7 +3,7 @@ const MARGIN = '1500px 0px'
 
 /** Calls back once for each element that comes near the visible part of a scrolled list. */
 export function watchNearScreen(list: HTMLElement) {
-  const waiting = new Map<Element, () => void>()
+  const waiting = new WeakMap<Element, () => void>()
   const observer = new IntersectionObserver(
     (entries) => {
       for (const { target, isIntersecting } of entries) {

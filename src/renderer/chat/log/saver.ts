@@ -50,5 +50,12 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     waiting = { transcript, id, from, since, timer }
   }
 
-  return { schedule, flush }
+  return {
+    schedule,
+    flush,
+    /** The task has sent these very items. */
+    holds(transcript: Transcript) {
+      takesParts = transcript
+    },
+  }
 }

@@ -1,0 +1,29 @@
+import { profiledUrl } from '../../product/search-profile.js'
+import type { McpServerEntry } from '../../shared/sessions.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskShop } from '../task-shop.js'
+
+/** The name of the server that brings the shop's tools. */
+export const WRENFIELD = 'wrenfield'
+export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
+
+/** Gets the shop's tools for a new session. Without them the agent starts all the same. */
+export async function openShopServers(
+  { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
+  { state, notice }: Pick<TaskContext, 'state' | 'notice'>,
+): Promise<McpServerEntry[]> {
+  const { vendor } = state.get()
+  try {
+    // They must know for which shop they work.
+    const [servers] = await Promise.all([link.servers(), identity.note()])
+    if (!servers) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    return (servers ?? []).map((server) =>
+      'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
+    )
+  } catch (error) {
+    const { message } = error as Error
+    notice(`렌필드 연결 실패: ${message}`)
+    state.set({ wrenfield: { ...NO_TOOLS, error: message } })
+    return []
+  }
+}
