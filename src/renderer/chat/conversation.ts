@@ -58,6 +58,8 @@ export function createConversation(
     if (!item) return
     byId('empty').hidden = transcript.items.length > 0
     scheduler.schedule(item)
+    // What the user does is seen at once.
+    if (item.kind === 'user') scheduler.flushNow()
     showActivity()
   }
 

@@ -62,6 +62,6 @@ it.each([
   ['no labels', { ...bars, labels: [], series: [{ data: [] }] }],
   ['too many series', { ...bars, series: Array(5).fill(bars.series[0]) }],
   ['a bare text', 'bar'],
-])('leaves %s to be read as code', (_, spec) => {
-  expect([chartFromJson(JSON.stringify(spec)), chartFromJson(JSON.stringify(bars).slice(0, 60))]).toEqual([null, null])
+])('leaves %s to be read as code', (_, data) => {
+  expect([chartFromJson(JSON.stringify(data)), chartFromJson(JSON.stringify(bars).slice(0, 60))]).toEqual([null, null])
 })

@@ -10,7 +10,7 @@ const FONT = 12
 const SMALL_FONT = 11
 const GAP = 8
 
-export interface ChartSpec {
+export interface ChartData {
   type: 'bar' | 'line'
   title: string
   unit: string
@@ -26,9 +26,9 @@ const textOf = (value: unknown): string => {
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
 /** The chart that a value describes, or null when any part of it breaks a rule. */
-export function normalizeChart(spec: unknown): ChartSpec | null {
-  if (!isObject(spec) || (spec.type !== 'bar' && spec.type !== 'line')) return null
-  const { type, title, unit, labels, series } = spec
+export function normalizeChart(value: unknown): ChartData | null {
+  if (!isObject(value) || (value.type !== 'bar' && value.type !== 'line')) return null
+  const { type, title, unit, labels, series } = value
   if (!Array.isArray(labels) || labels.length === 0 || labels.length > MAX_LABELS) return null
   if (!Array.isArray(series) || series.length === 0 || series.length > MAX_SERIES) return null
   const lowest = type === 'bar' ? 0 : Number.NEGATIVE_INFINITY
@@ -76,7 +76,7 @@ interface Drawing {
 }
 
 /** Bars lie: long names, and many of them, only make the chart taller. */
-function drawBars({ labels, series }: ChartSpec, width: number): Drawing {
+function drawBars({ labels, series }: ChartData, width: number): Drawing {
   const values = series.flatMap(({ data }) => data.filter(isNumber))
   const largest = Math.max(...values)
   const labelColumn = Math.min(Math.ceil(0.36 * width), Math.ceil(widest(labels, FONT)) + 4)
@@ -129,7 +129,7 @@ function runsOf(points: ([number, number] | null)[]): [number, number][][] {
   return runs
 }
 
-function drawLines({ labels, series }: ChartSpec, width: number): Drawing {
+function drawLines({ labels, series }: ChartData, width: number): Drawing {
   const { low, high, ticks } = scaleOf(series.flatMap(({ data }) => data.filter(isNumber)))
   const tickColumn = Math.ceil(widest(ticks.map(formatted), SMALL_FONT)) + 6
   const [left, right, top, bottom] = [tickColumn + 4, width - GAP, 8, 146]
@@ -160,7 +160,7 @@ function drawLines({ labels, series }: ChartSpec, width: number): Drawing {
   return { height: 170, shapes: [...grid, ...lines, ...names] }
 }
 
-function caption({ title, unit, series }: ChartSpec): string {
+function caption({ title, unit, series }: ChartData): string {
   const keys = series.map(
     ({ name }, index) => `<span class="key s${index}">${escaped(name) || `계열 ${index + 1}`}</span>`,
   )
@@ -176,8 +176,8 @@ function caption({ title, unit, series }: ChartSpec): string {
 }
 
 /** The chart as markup, or null when the value describes none. */
-export function renderChart(spec: unknown, { width }: { width?: number } = {}): string | null {
-  const chart = normalizeChart(spec)
+export function renderChart(value: unknown, { width }: { width?: number } = {}): string | null {
+  const chart = normalizeChart(value)
   if (!chart) return null
   const room = Math.max(MIN_WIDTH, Math.floor(Number(width) || DEFAULT_WIDTH))
   const { height, shapes } = (chart.type === 'bar' ? drawBars : drawLines)(chart, room)
