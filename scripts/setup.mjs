@@ -67,13 +67,17 @@ export function findChromium() {
 }
 
 function ensureBrowser() {
-  const missing = []
-  if (!findChromium()) missing.push('chromium')
-  const fonts = spawnSync('fc-list', [':lang=ko', 'family'], { encoding: 'utf8' })
-  if (process.platform === 'linux' && !fonts.stdout?.trim()) missing.push('fonts-noto-cjk')
-  if (missing.length && !install(missing) && !findChromium()) {
-    giveUp('Chromium이 필요해요. 설치한 뒤 다시 실행해 주세요. 예: sudo apt-get install chromium fonts-noto-cjk')
+  const missing = findChromium() ? [] : ['chromium']
+  if (process.platform === 'linux') {
+    const fonts = spawnSync('fc-list', [':lang=ko', 'family'], { encoding: 'utf8' })
+    // Without its tool nobody can tell which fonts are there.
+    if (fonts.error) missing.push('fontconfig')
+    if (!fonts.stdout?.trim()) missing.push('fonts-noto-cjk')
   }
+  if (!missing.length || install(missing)) return
+  const advice = `설치해 주세요: sudo apt-get install ${missing.join(' ')}`
+  if (!findChromium()) giveUp(`Chromium이 필요해요. ${advice}`)
+  console.warn(`한글 글꼴이 없으면 글자가 네모로 보일 수 있어요. ${advice}`)
 }
 
 /** Electron's program, when its package could fetch it. */
