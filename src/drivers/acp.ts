@@ -295,7 +295,9 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     const { signal } = this.#stop
     const answered = new AbortController()
     try {
-      return await Promise.race([answer, this.#giveUpStopped(answer, answered.signal)])
+      const result = await Promise.race([answer, this.#giveUpStopped(answer, answered.signal)])
+      // Stopped before it has begun, OpenCode calls the turn an ordinary one.
+      return signal.aborted ? CANCELLED : result
     } catch (error) {
       // A stop that comes early makes some agents answer with an error.
       if (signal.aborted && !this.disposed) return CANCELLED

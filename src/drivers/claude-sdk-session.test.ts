@@ -196,6 +196,31 @@ it.each(['names', 'no names'])(
   },
 )
 
+it('goes on while a word that came with the end of the answer has none of its own', async () => {
+  const { session, start } = setUp()
+  const peer = await start()
+  const turn = session.prompt('하나')
+  await session.steer('더')
+  await peer.say()
+  const answered = (index: number) => result({ queued_turn_count: 0, user_message_uuids: [peer.heard[index]!.uuid] })
+  await peer.say(answered(0))
+  expect(session.turn).not.toBeNull()
+  await peer.say(answered(1))
+  expect(await turn).toEqual({ stopReason: 'end_turn' })
+})
+
+it('stops again when the stop has overtaken the request', async () => {
+  const { session, start } = setUp()
+  const peer = await start()
+  const turn = session.prompt('하나')
+  const stopped = session.cancel()
+  await peer.say({ type: 'stream_event', event: { type: 'message_start' } })
+  expect(peer.interrupt).toHaveBeenCalledTimes(2)
+  await peer.say(result())
+  await stopped
+  expect(await turn).toEqual({ stopReason: 'cancelled' })
+})
+
 it('stops again when a word that was added before the stop is answered after it', async () => {
   const { session, start, text } = setUp()
   const peer = await start()

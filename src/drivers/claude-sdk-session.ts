@@ -189,8 +189,8 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     switch (frame.type) {
       case 'stream_event':
         if (!stale) this.#frames.readDelta(frame)
-        // It was told to stop, and begins anew: a message added just before the stop was still on its way.
-        else if (frame.event?.type === 'message_start') void this.#interrupt()
+        // It was told to stop, and begins all the same: a message sent just before the stop was still on its way.
+        if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
         break
       case 'assistant':
         if (frame.error && !stale) this.#noteError(frame.error)
@@ -220,7 +220,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
 
   /** Each answer of a turn ends with a result; steering makes a turn of several. */
   #takeResult(result: SDKResultMessage, stale: boolean) {
-    const goesOn = (result.queued_turn_count ?? 0) > 0
+    const goesOn = (result.queued_turn_count ?? 0) > 0 || this.#messages.owesAnswer
     if (!this.turn) {
       this.lastError = null
       if (goesOn) void this.#interrupt()

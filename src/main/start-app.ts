@@ -56,7 +56,7 @@ export async function startApp(
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
     createSession,
     claudeLimit: { report: null },
-    ...openMedia(shell, userDataDir),
+    ...openMedia(shell, userDataDir, config.wrenfieldUrl),
     recordUrgent,
     closing: false,
   } as AppContext

@@ -197,4 +197,14 @@ describe('the web', () => {
     expect(await found).toBeInstanceOf(Error)
     expect(seen).toEqual([])
   })
+
+  it("reaches the shop's own server there, but no other way leads to it", async () => {
+    const shopOrigin = `http://127.0.0.1:${port}`
+    media = createMediaServer({ cacheDir: join(folder, 'cache'), ledger, web: { lookup, shopOrigin } })
+    pages['/to-shop'] = redirect(`${shopOrigin}/a.png`)
+    const addresses = [`${shopOrigin}/a.png`, `${shopOrigin}/inside`, at('/to-shop'), 'http://127.0.0.1:1/a.png']
+    for (const address of addresses) ledger.allow(address)
+    const answers = await Promise.all(addresses.map((address) => ask(address)))
+    expect(answers.map(({ status }) => status)).toEqual([200, 502, 502, 403])
+  })
 })

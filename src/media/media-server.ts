@@ -72,7 +72,7 @@ async function fileResponse(path: string, rangeHeader: string | null): Promise<R
 export function createMediaServer({
   cacheDir,
   ledger,
-  web,
+  web = {},
 }: {
   cacheDir: string
   ledger: UrlLedger
@@ -89,7 +89,8 @@ export function createMediaServer({
     }
     const address = canonicalUrl(source)
     if (!address) throw refusal(400, UNREADABLE)
-    if (isPrivateHost(new URL(address).hostname)) throw refusal(403, LOCAL_NETWORK)
+    const { hostname, origin } = new URL(address)
+    if (isPrivateHost(hostname) && origin !== web.shopOrigin) throw refusal(403, LOCAL_NETWORK)
     if (!ledger.has(address)) throw refusal(403, '확인되지 않은 주소예요.')
     return cached(address)
   }

@@ -24,6 +24,8 @@ const request = (url: URL, options: RequestOptions) =>
   })
 
 export interface OpenAddressOptions {
+  /** The shop's own server may stand in the local network. No other one leads there. */
+  shopOrigin?: string
   lookup?: LookupFunction
   /** Until the first piece of the file, redirects included, and between two pieces. */
   longestWaitMs?: number
@@ -35,12 +37,11 @@ export interface OpenAddressOptions {
  */
 export async function openAddress(
   address: string,
-  { lookup = lookupOutside, longestWaitMs = 15_000 }: OpenAddressOptions = {},
+  { shopOrigin, lookup = lookupOutside, longestWaitMs = 15_000 }: OpenAddressOptions = {},
 ): Promise<IncomingMessage> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(), longestWaitMs)
   const options = {
-    lookup,
     signal: stop.signal,
     agent: false,
     // An address may carry a login.
@@ -50,10 +51,13 @@ export async function openAddress(
   }
   try {
     let url = new URL(address)
+    // A redirect from elsewhere doesn't lead there either.
+    let isShop = true
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       if (!/^https?:$/.test(url.protocol)) throw new Error('a redirect left the web')
-      if (isPrivateHost(url.hostname)) throw refusal(502, LOCAL_NETWORK)
-      const response = await request(url, options)
+      isShop &&= url.origin === shopOrigin
+      if (isPrivateHost(url.hostname) && !isShop) throw refusal(502, LOCAL_NETWORK)
+      const response = await request(url, isShop ? options : { ...options, lookup })
       const { statusCode = 0, headers } = response
       if (statusCode >= 200 && statusCode < 300) {
         response.setTimeout(longestWaitMs, () => response.destroy(new Error('the server stopped sending')))

@@ -13,10 +13,11 @@ export function registerMediaScheme({ protocol }: Pick<Shell, 'protocol'>) {
 }
 
 /** Starts answering the chat pages' requests for pictures, videos and sounds, and clears out what is long unused. */
-export function openMedia({ session }: Pick<Shell, 'session'>, userDataDir: string) {
+export function openMedia({ session }: Pick<Shell, 'session'>, userDataDir: string, wrenfieldUrl: string) {
   const cacheDir = join(userDataDir, 'media-cache')
   const urlLedger = createUrlLedger()
-  const mediaServer = createMediaServer({ cacheDir, ledger: urlLedger })
+  const shopOrigin = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).origin : undefined
+  const mediaServer = createMediaServer({ cacheDir, ledger: urlLedger, web: { shopOrigin } })
   session.defaultSession.protocol.handle(MEDIA_SCHEME, mediaServer.handle)
   for (const folder of [cacheDir, join(userDataDir, 'attachments')]) void sweepFolder(folder)
   return { urlLedger, mediaServer }

@@ -37,7 +37,7 @@ export async function readDesktopTokenResponse(
     const text = typeof message === 'string' && message !== '' ? message : `렌필드 세션 토큰 발급 실패(HTTP ${status})`
     throw desktopTokenError(text, status)
   }
-  const reply = (await response.json()) as { access_token?: unknown; expires_in?: number } | null
+  const reply = (await response.json().catch(() => null)) as { access_token?: unknown; expires_in?: number } | null
   if (typeof reply?.access_token !== 'string' || reply.access_token === '') {
     throw desktopTokenError('렌필드 세션 토큰 응답이 올바르지 않습니다.', 502)
   }

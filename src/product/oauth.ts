@@ -38,7 +38,10 @@ type ScopeFilter = (scope: string) => boolean
 
 async function request<Reply>(url: string, init: RequestInit = {}, signal?: AbortSignal): Promise<Reply> {
   const limits = [AbortSignal.timeout(REQUEST_MS), signal].filter((entry) => entry !== undefined)
-  const response = await fetch(url, { ...init, signal: AbortSignal.any(limits) })
+  const response = await fetch(url, { ...init, signal: AbortSignal.any(limits) }).catch((cause) => {
+    signal?.throwIfAborted()
+    throw new Error('렌필드 서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.', { cause })
+  })
   if (!response.ok) throw new Error(`${url} → HTTP ${response.status}: ${(await response.text()).slice(0, 300)}`)
   return (await response.json()) as Reply
 }

@@ -51,7 +51,7 @@ function openTask(name: string, signIn: () => string | null = () => null) {
   }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
   const states: object[] = []
-  const proxy = { start: async () => entry, stop: async () => {} }
+  const proxy = { start: async () => entry, stop: async () => {}, forgetReadings() {} }
   const onState = (change: object) => states.push(change)
   const link = createProductLink({ config, login, folder, cookies, proxy, onState })
   links.push(link)

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
+import { requestOnce } from '../base/request-once.js'
 import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
 import type { McpServerEntry } from '../shared/sessions.js'
@@ -71,7 +72,7 @@ export function createProductLink({
     const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
     const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) }
     try {
-      return await fetch(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
+      return await requestOnce(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
     } catch (cause) {
       closed.signal.throwIfAborted()
       signal?.throwIfAborted()
@@ -222,6 +223,12 @@ export function createProductLink({
 
     /** Gets the next token when the present one is about to end. A timer sees to it, too. */
     renew,
+
+    /** Before a request to the agent: the web app may hold other data by now, and the token may have ended in a sleep. */
+    prepareTurn() {
+      proxy.forgetReadings()
+      return renew()
+    },
 
     /** Another login may stand behind the web app's view now. */
     webSessionChanged: () => mint.invalidate(),

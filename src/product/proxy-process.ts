@@ -46,6 +46,8 @@ export function createProxyProcess(
         WRENFIELD_PROXY_SECRET: secret,
       },
     })
+    // It may end while it is told something.
+    child.stdin!.on('error', () => {})
     child.stderr!.on('data', (text) => console.warn('[mcp-proxy]', String(text).trimEnd()))
 
     const entry = new Promise<McpServerEntry>((resolve, reject) => {
@@ -83,6 +85,11 @@ export function createProxyProcess(
     start(): Promise<McpServerEntry> {
       running ??= launch()
       return running.entry
+    },
+
+    /** The user asks the agent for something new: what the tools read before doesn't count any more. */
+    forgetReadings() {
+      running?.child.stdin?.write('\n')
     },
 
     async stop() {

@@ -9,7 +9,7 @@ const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { te
 
 test('another account or shop is noticed, a renewed login is not', async () => {
   const cookies = new EventEmitter()
-  const changes: (string | null)[] = []
+  const changes: ('same member' | 'another member')[] = []
   let answer: object | number = 401
   const watch = createIdentityWatch({
     wrenfieldUrl: 'https://shop.test',
@@ -18,7 +18,7 @@ test('another account or shop is noticed, a renewed login is not', async () => {
       typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
     onCookie() {},
     onAnswer() {},
-    onChange: (previous) => changes.push(previous),
+    onChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
   })
   const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
   /** The cookie changes as given, one right after the other; tells whether that was a change of the user. */
@@ -26,16 +26,19 @@ test('another account or shop is noticed, a renewed login is not', async () => {
     const before = changes.length
     answer = next
     for (const isRemoved of removed) cookies.emit('changed', {}, cookie, '', isRemoved)
+    const settled = watch.settled()
     await vi.advanceTimersByTimeAsync(500)
+    await settled
     return changes.slice(before)
   }
 
   await watch.note()
-  expect(await change(member('1', '7'), false)).toEqual([null])
+  expect(await change(member('1', '7'), false)).toEqual(['same member'])
   expect(await change(member('1', '7'), true, false)).toEqual([])
   expect(await change(500, false)).toEqual([])
-  expect(await change(member('1', '8'), false)).toEqual(['1:7'])
-  expect(await change(member('1', '8'), true)).toEqual(['1:8'])
+  expect(await change(member('1', '8'), false)).toEqual(['same member'])
+  expect(await change(member('1', '8'), true)).toEqual(['same member'])
+  expect(await change(member('2', '8'), false)).toEqual(['another member'])
   watch.dispose()
-  expect(await change(member('2', '8'), false)).toEqual([])
+  expect(await change(member('1', '8'), false)).toEqual([])
 })

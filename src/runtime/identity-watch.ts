@@ -10,6 +10,12 @@ import type { ShellCookie, ShellCookies, ShellEvent } from '../shell/shell.js'
 /** A renewed login arrives as a removal and a new cookie. */
 const SETTLE_MS = 500
 
+/** Who was signed in, and who is now: member and shop. Undefined before the first answer, null for nobody. */
+export interface IdentityStep {
+  previous: string | null | undefined
+  key: string | null
+}
+
 /** Watches who is signed in to the task's web app, and for which shop. */
 export function createIdentityWatch({
   wrenfieldUrl,
@@ -26,18 +32,21 @@ export function createIdentityWatch({
   /** The login may be another one now. */
   onCookie(): void
   /** What the server says; null: nobody is signed in. */
-  onAnswer(answer: IdentityAnswer | null): void
+  onAnswer(answer: IdentityAnswer | null, step: IdentityStep): void
   /** Somebody else is signed in than before, or for another shop. */
-  onChange(previous: string | null): void
+  onChange(change: { isOtherMember: boolean }): void
   settleMs?: number
 }) {
   /** Undefined until the first answer. */
   let key: string | null | undefined
+  /** Who was signed in last; stays over a sign-out. */
+  let member: string | null = null
   let timer: NodeJS.Timeout | undefined
   let signedOut = false
   let isChecking = false
   let again = false
   let disposed = false
+  const waiting = new Set<() => void>()
 
   async function read(): Promise<IdentityAnswer | null | undefined> {
     try {
@@ -51,7 +60,23 @@ export function createIdentityWatch({
     }
   }
 
+  function take(answer: IdentityAnswer | null) {
+    const step = { previous: key, key: sessionIdentityKey(answer) }
+    const next = step.key?.split(':', 1)[0] ?? member
+    const isOtherMember = member !== null && next !== member
+    key = step.key
+    member = next
+    onAnswer(answer, step)
+    return { ...step, isOtherMember }
+  }
+
+  function settle() {
+    for (const resolve of waiting) resolve()
+    waiting.clear()
+  }
+
   async function check() {
+    timer = undefined
     if (isChecking) {
       again = true
       return
@@ -62,12 +87,11 @@ export function createIdentityWatch({
       const answer = signedOut ? null : await read()
       // What can't be told now changes nothing.
       if (answer === undefined) continue
-      const previous = key
-      key = sessionIdentityKey(answer)
-      onAnswer(answer)
-      if (shouldRestartForIdentity(previous, key)) onChange(previous ?? null)
+      const { previous, key: next, isOtherMember } = take(answer)
+      if (shouldRestartForIdentity(previous, next)) onChange({ isOtherMember })
     } while (again)
     isChecking = false
+    if (!timer) settle()
   }
 
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
@@ -84,14 +108,16 @@ export function createIdentityWatch({
     async note() {
       const before = key
       const answer = await read()
-      if (answer === undefined || key !== before) return
-      key = sessionIdentityKey(answer)
-      onAnswer(answer)
+      if (answer !== undefined && key === before) take(answer)
     },
+    /** Resolves when no change of the login waits to be looked at. */
+    settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
     dispose() {
       disposed = true
       clearTimeout(timer)
+      timer = undefined
       cookies.removeListener('changed', onChanged)
+      settle()
     },
   }
 }

@@ -60,18 +60,26 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
   // … and this is what a session is made of.
   const conversation = createTaskConversation(app.conversations, task, record)
   const options = createAgentOptions(task, app.onboarding, record)
-  /** The next session is for another account or shop. */
+  /** The next session is for another account. */
   let isForOthers = false
   const shop = createTaskShop(app, task, {
     product,
     conversation,
-    onChange(previous) {
-      isForOthers = previous !== null
+    onChange({ isOtherMember }) {
+      isForOthers ||= isOtherMember
       restarts.request()
     },
   })
   cleanUp.push(shop.dispose)
-  const sessions = createTaskSessions(app, task, { options, project, shop, subagents, onUpdate, ask: questions.ask })
+  const sessions = createTaskSessions(app, task, {
+    options,
+    project,
+    shop,
+    subagents,
+    onUpdate,
+    ask: questions.ask,
+    onShopBack: () => restarts.request(),
+  })
   cleanUp.push(sessions.dispose)
 
   // A change that needs another session waits until the running turn has ended.
@@ -88,6 +96,7 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
   // The user's requests come in here.
   const mark = createTurnMark(task, { onEnd: restarts.onTurnEnd })
   const runPrompt = createPromptRun(app, task, {
+    shop,
     sessions,
     conversation,
     project,
@@ -96,7 +105,7 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
     answers,
     screenPath: () => product.screenPath(),
   })
-  answerChatRequests(app, task, requests, { sessions, options, questions, mark, watch, runPrompt })
+  answerChatRequests(app, task, requests, { shop, sessions, options, questions, mark, watch, runPrompt })
   answerAgentRequests(app, task, requests, { sessions, conversation, link: shop.link, restart: restarts.request })
   answerProjectRequests(app, task, requests, {
     project,
@@ -122,6 +131,14 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
     subagents: subagents.list,
     /** The task belongs to another folder: the agent moves there. */
     moved: restarts.request,
+
+    /** The user disconnects the shop's tools: the agent goes on without them at once. */
+    async disconnectShop() {
+      await shop.link.disconnect()
+      task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
+      conversation.handOver()
+      await sessions.start()
+    },
 
     /** Puts the conversation on a chat page that has just loaded. */
     restorePage() {

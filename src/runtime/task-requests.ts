@@ -14,7 +14,7 @@ const wantsIsolation = (options: unknown) => (options as { isolated?: unknown } 
 
 /** Answers what the task rail, the title bar and the chat pages ask about the task list. */
 export function connectTaskRequests(app: AppContext) {
-  const { bridge, tasks, opener, conversations, projects, uiState } = app
+  const { bridge, tasks, opener, conversations, projects, uiState, productLogin } = app
 
   /** Answers a change; on success everyone sees the new list at once. */
   const change = <Answer extends Result>(failure: string, run: () => Answer): Answer | Result => {
@@ -31,6 +31,18 @@ export function connectTaskRequests(app: AppContext) {
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
   bridge.handle('agent.deleteConversation', (_event, id) => removeTask(app, id))
+
+  /** One login serves all tasks, so all let go of the shop's tools. */
+  bridge.handle('agent.disconnect', async () => {
+    try {
+      productLogin.forget()
+      await Promise.all(tasks.present().map((runtime) => runtime.disconnectShop()))
+      return { ok: true }
+    } catch (error) {
+      console.warn('[product] 연결을 해제하지 못했어요:', (error as Error).message)
+      return refuse('렌필드 연결을 해제하지 못했어요. 다시 시도해 주세요.')
+    }
+  })
 
   bridge.handle('agent.newTask', (_event, projectId, options): Promise<OpenResult> | OpenResult => {
     if (wantsIsolation(options)) return refuse(NO_WORKTREES)

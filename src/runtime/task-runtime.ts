@@ -52,6 +52,7 @@ export interface TaskRuntime {
   seen(): void
   updateTheme(theme: ThemeState): void
   reloadWeb(): void
+  disconnectShop(): Promise<void>
   /** To the task's own pages. */
   send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>): void
   /** Lets the chat page save what it holds. */
@@ -242,6 +243,9 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     },
     reloadWeb() {
       if (!closed) product?.reloadWeb()
+    },
+    async disconnectShop() {
+      if (!closed) await agent?.disconnectShop()
     },
     send,
     save: async () => {

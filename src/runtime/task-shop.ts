@@ -1,13 +1,19 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { withTimeout } from '../base/with-timeout.js'
+import { buildCookieHeader } from '../product/desktop-token.js'
 import { createProductLink } from '../product/product-link.js'
-import { type NamedShop, writeShopPin } from '../product/shop-pin.js'
+import { type NamedShop, type ShopPin, writeShopPin } from '../product/shop-pin.js'
 import { type IdentityAnswer, tenantLabel } from '../sessions/identity-restart.js'
 import type { AppContext } from './app-context.js'
 import { createIdentityWatch } from './identity-watch.js'
 import type { ProductView } from './product-view.js'
+import { createShopKnowledge } from './shop-knowledge.js'
 import type { TaskContext } from './task-context.js'
 import type { TaskConversation } from './task-conversation.js'
+
+/** A request of the user doesn't wait any longer for a shop that doesn't answer. */
+const SETTLE_MS = 3_000
 
 /** The shop that the user has opened in the web app. */
 function shopOf(answer: IdentityAnswer | null): NamedShop | null {
@@ -17,8 +23,8 @@ function shopOf(answer: IdentityAnswer | null): NamedShop | null {
 
 /** Connects a task with the shop in its web app: the shop's tools, and whose they are. */
 export function createTaskShop(
-  { config, productLogin, userDataDir }: AppContext,
-  { id, state }: TaskContext,
+  app: AppContext,
+  { id, state, notice }: TaskContext,
   {
     product,
     conversation,
@@ -27,12 +33,33 @@ export function createTaskShop(
     product: ProductView
     conversation: TaskConversation
     /** Another account or shop: the agent needs a session of its own for it. */
-    onChange(previous: string | null): void
+    onChange(change: { isOtherMember: boolean }): void
   },
 ) {
+  const { config, productLogin, userDataDir } = app
   const { cookies } = product.page.session
   const folder = join(userDataDir, 'task-runtime', id)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  /** What the web app shows now, and what the agent's tools work for. */
+  let shown: NamedShop | null = null
+  let pin: ShopPin | null = null
+
+  function writePin() {
+    try {
+      pin = writeShopPin(folder, { pinned: conversation.pinnedShop(), answer: shown })
+    } catch (error) {
+      console.warn('[cookie] 현재 몰 파일 갱신 실패:', (error as Error).message)
+    }
+  }
+  // The tools must not run for any shop while the server can't say who is signed in.
+  if (conversation.pinnedShop()) writePin()
+
+  /** The names of two shops when the web app shows another one than the conversation's. */
+  function otherShop() {
+    if (!shown || !pin?.shopName || pin.tenantId === shown.tenantId) return null
+    return { own: pin.shopName, shown: shown.name ?? `쇼핑몰 ${shown.tenantId}` }
+  }
+
   const link = createProductLink({
     config,
     login: productLogin,
@@ -40,27 +67,48 @@ export function createTaskShop(
     cookies,
     onState: (change) => state.set({ wrenfield: change }),
   })
+  const knowledge = createShopKnowledge(app, {
+    getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
+    getTenantId: () => (conversation.pinnedShop() ?? shown)?.tenantId ?? null,
+  })
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
     cookies,
     request: link.request,
     onCookie: link.webSessionChanged,
-    onAnswer(answer) {
-      const shop = shopOf(answer)
-      conversation.workFor(shop)
-      try {
-        writeShopPin(folder, { pinned: conversation.pinnedShop(), answer: shop })
-      } catch (error) {
-        console.warn('[cookie] 현재 몰 파일 갱신 실패:', (error as Error).message)
+    onAnswer(answer, step) {
+      const before = otherShop()
+      shown = shopOf(answer)
+      conversation.workFor(shown)
+      writePin()
+      knowledge.follow(step)
+      const other = otherShop()
+      if (other && step.previous !== step.key) {
+        notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
+      } else if (before && shown && !other) {
+        notice('이 대화의 쇼핑몰이 다시 열렸어요.')
       }
     },
     onChange,
   })
+
   return {
     link,
     identity,
+    knowledge,
+    otherShop,
+
+    /** Before a request goes to the agent: what the user has just changed in the web app counts for it. */
+    async prepareTurn() {
+      const ready = Promise.all([identity.settled(), link.prepareTurn()])
+      await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
+        console.warn('[product] 로그인을 확인하지 못한 채 시작해요:', error.message),
+      )
+    },
+
     dispose() {
       identity.dispose()
+      knowledge.dispose()
       link.dispose()
     },
   }

@@ -8,6 +8,8 @@ import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 export function createTurnMessages() {
   let running = new Set<string>()
   const stopped = new Set<string>()
+  /** Added to the running turn, and no result has named them yet. */
+  const unanswered = new Set<string>()
   let framesHaveNames = false
   let stale = false
 
@@ -28,18 +30,25 @@ export function createTurnMessages() {
     get stale() {
       return stale
     },
+    /** A message came when the answer was all but written. It gets an answer of its own, which belongs to the turn. */
+    get owesAnswer() {
+      return framesHaveNames && unanswered.size > 0
+    },
     /** The first message of a new turn was sent. */
     begin(id: string) {
       running = new Set([id])
+      unanswered.clear()
     },
     /** A message was added to the running turn. */
     add(id: string) {
       running.add(id)
+      unanswered.add(id)
     },
     /** The user stopped the turn. Its result may still be on the way. */
     stop({ resultCame }: { resultCame: boolean }) {
       for (const id of running) stopped.add(id)
       running.clear()
+      unanswered.clear()
       stale = !resultCame
     },
     /** Takes each frame in order. True: it belongs to a turn that was stopped. */
@@ -54,7 +63,7 @@ export function createTurnMessages() {
       if (frame.type !== 'result') return stale
       const wasStale = stale
       stale = false
-      for (const id of names) stopped.delete(id)
+      for (const id of names) for (const ids of [stopped, unanswered]) ids.delete(id)
       return wasStale
     },
   }

@@ -161,7 +161,8 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
 
     const started = performance.now()
     const elapsed = () => Math.floor(performance.now() - started)
-    const reply = await call({ method: 'tools/call', params, id, token: now().token }).finally(() => {
+    const asked = { method: 'tools/call', params, id, token: now().token, isWriting: !isReading }
+    const reply = await call(asked).finally(() => {
       // Also after a failure: the server may have stored the change and only the answer got lost.
       if (!isReading) forgetReadings()
     })
@@ -231,6 +232,9 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
   }
 
   return {
+    /** From here on each tool reads again: the user may have changed things in the web app. */
+    forgetReadings,
+
     /** Answers one JSON-RPC message; null when it wants no answer. Never fails. */
     async handle(message: unknown, profile: Profile = 'full'): Promise<object | null> {
       if (typeof message !== 'object' || message === null || Array.isArray(message)) return null

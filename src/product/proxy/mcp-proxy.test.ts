@@ -127,7 +127,13 @@ test('what a tool changes is in the shop, and the next reading knows it', async 
   const made = await call('create_crm_coupon', { name, issue: 'download', ...terms, ...request })
   expect(made.content[0].text).toMatch(`'${name}' 쿠폰을 만들었어요.`)
   expect((await names()).filter((entry: string) => !before.includes(entry))).toEqual([name])
-  expect(shop.shops.open('m1', 'saebomgyeol')!.coupons.nameOf(made.structuredContent.data.coupon.id)).toBe(name)
+  const { coupons } = shop.shops.open('m1', 'saebomgyeol')!
+  expect(coupons.nameOf(made.structuredContent.data.coupon.id)).toBe(name)
+
+  const byHand = '화면에서 만든 쿠폰'
+  coupons.create({ name: byHand, issue: 'download', ...terms })
+  proxy.forgetReadings()
+  await expect.poll(names).toContain(byHand)
 })
 
 test('a web page or another program that calls the proxy gets nothing', async () => {

@@ -26,7 +26,8 @@ if (settings.port === null) {
     for (const line of lines) void answerLine(line)
   })
 } else {
-  process.stdin.resume()
+  // Each line is a request of the user to the agent.
+  process.stdin.on('data', proxy.forgetReadings)
   const port = await serveHttp(proxy, { port: settings.port, secret: settings.secret })
   process.stdout.write(`PROXY_LISTENING ${port}\n`)
 }

@@ -14,6 +14,8 @@ export interface UpstreamCall {
   id?: unknown
   token: string
   signal?: AbortSignal
+  /** It may have changed something when its answer gets lost. */
+  isWriting?: boolean
 }
 
 /** Servers close idle connections after five seconds; a request must not meet that moment. */
@@ -21,10 +23,11 @@ const IDLE_MS = 4_000
 /** With these the request never reached the server, so that it can safely be sent again. */
 const NEVER_SENT = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'ENETDOWN'])
 
-function describeFailure(cause: NodeJS.ErrnoException, signal?: AbortSignal) {
+function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: UpstreamCall) {
   if (signal?.aborted) return '렌필드 서버가 제때 답하지 않았어요. 잠시 뒤 다시 시도해 주세요.'
   if (NEVER_SENT.has(cause.code ?? '')) return '렌필드 서버에 연결하지 못했어요. 잠시 뒤 다시 시도해 주세요.'
-  return '렌필드 서버와 연결이 끊겼어요. 쓰기 요청은 처리됐을 수 있으니 결과를 먼저 확인하세요.'
+  const next = isWriting ? '요청이 처리됐을 수 있으니 결과를 먼저 확인하세요.' : '잠시 뒤 다시 시도해 주세요.'
+  return `렌필드 서버와 연결이 끊겼어요. ${next}`
 }
 
 /** Calls the shop's MCP server, which answers each request by itself: there is no session to open. */
@@ -33,9 +36,10 @@ export function createUpstream(url: string) {
   const { Agent, request } = target.protocol === 'https:' ? https : http
   const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
 
-  const post = (body: string, token: string, signal?: AbortSignal) =>
+  const post = (body: string, asked: UpstreamCall) =>
     new Promise<{ status: number; text: string }>((resolve, reject) => {
-      const fail = (cause: Error) => reject(new Error(describeFailure(cause, signal), { cause }))
+      const { token, signal } = asked
+      const fail = (cause: Error) => reject(new Error(describeFailure(cause, asked), { cause }))
       const headers = {
         'content-type': 'application/json',
         accept: 'application/json',
@@ -52,8 +56,9 @@ export function createUpstream(url: string) {
       outgoing.end(body)
     })
 
-  return async function callUpstream({ method, params = {}, id, token, signal }: UpstreamCall): Promise<RpcReply> {
-    const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), token, signal)
+  return async function callUpstream(asked: UpstreamCall): Promise<RpcReply> {
+    const { method, params = {}, id } = asked
+    const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), asked)
     let reply: Record<string, unknown>
     try {
       reply = fieldsOf(JSON.parse(text))

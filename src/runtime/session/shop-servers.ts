@@ -7,23 +7,24 @@ import type { TaskShop } from '../task-shop.js'
 export const WRENFIELD = 'wrenfield'
 export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 
-/** Gets the shop's tools for a new session. Without them the agent starts all the same. */
+/** Gets the shop's tools for a new session. Without them the agent starts all the same; `isAway`: they may come back. */
 export async function openShopServers(
   { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
   { state, notice }: Pick<TaskContext, 'state' | 'notice'>,
-): Promise<McpServerEntry[]> {
+): Promise<{ servers: McpServerEntry[]; isAway: boolean }> {
   const { vendor } = state.get()
   try {
     // They must know for which shop they work.
-    const [servers] = await Promise.all([link.servers(), identity.note()])
-    if (!servers) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
-    return (servers ?? []).map((server) =>
+    const [found] = await Promise.all([link.servers(), identity.note()])
+    if (!found) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    const servers = (found ?? []).map((server) =>
       'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
     )
+    return { servers, isAway: false }
   } catch (error) {
     const { message } = error as Error
     notice(`렌필드 연결 실패: ${message}`)
     state.set({ wrenfield: { ...NO_TOOLS, error: message } })
-    return []
+    return { servers: [], isAway: true }
   }
 }

@@ -8,6 +8,7 @@ import type { AppContext } from '../app-context.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskShop } from '../task-shop.js'
 import { createSessionMaker, type SessionParts } from './make-session.js'
+import { createShopReturn } from './shop-return.js'
 import { NO_TOOLS, openShopServers, WRENFIELD } from './shop-servers.js'
 import { createStartReport } from './start-report.js'
 
@@ -17,6 +18,8 @@ const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
 interface Parts extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity'>
   subagents: ReturnType<typeof createSubagentActivity>
+  /** The shop's tools can be had again: a session that had to start without them should be replaced. */
+  onShopBack(): void
 }
 
 /** Holds the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
@@ -25,6 +28,11 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
   const { state, notice } = task
   const makeSession = createSessionMaker(app, task, parts)
   const report = createStartReport(task)
+  const shopReturn = createShopReturn(shop, (isSignedIn) => {
+    if (!isSignedIn) return state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    notice('렌필드가 다시 연결됐어요.')
+    parts.onShopBack()
+  })
   /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
   let newest = 0
   let queue = Promise.resolve()
@@ -50,7 +58,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
   async function open(isNewest: () => boolean, resume: { sessionId: string } | null, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
-    const servers = await openShopServers(shop, task)
+    const { servers, isAway } = await openShopServers(shop, task)
     if (!isNewest()) return
 
     const session = makeSession({ vendor, servers, resume, isNewest, onLost })
@@ -78,11 +86,17 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
       wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : NO_TOOLS,
     })
     report.started(session, { lacksShopTools: outcome === 'degraded' })
-    if (hasTools) {
-      void shop.link.count().then((toolCount) => {
-        if (isNewest()) state.set({ wrenfield: { toolCount } })
-      })
-    }
+    if (isAway) shopReturn.wait()
+    if (hasTools) void countTools(isNewest)
+  }
+
+  async function countTools(isNewest: () => boolean) {
+    const toolCount = await shop.link.count()
+    if (!isNewest()) return
+    state.set({ wrenfield: { toolCount } })
+    if (toolCount !== null) return
+    notice('렌필드 서버가 답하지 않아 쇼핑몰 도구 없이 시작했어요. 서버가 돌아오면 다시 연결할게요.')
+    shopReturn.wait()
   }
 
   async function alignModel(session: AgentSessionBase) {
@@ -115,6 +129,8 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     },
     /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
+    /** Resolves when no start is under way. */
+    settled: () => queue,
     /** Another one with every start: tells whether a session still is the task's. */
     get number() {
       return newest
@@ -129,6 +145,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
       newest += 1
       const number = newest
       const isNewest = () => number === newest && !task.closed
+      shopReturn.stop()
       subagents.stopRunning()
       // Nobody waits for it any more, so nobody has to wait until it gives up.
       opening?.dispose()
@@ -150,6 +167,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
 
     dispose() {
       newest += 1
+      shopReturn.stop()
       subagents.stopRunning()
       end()
     },

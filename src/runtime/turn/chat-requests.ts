@@ -7,6 +7,7 @@ import type { AppContext } from '../app-context.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskContext } from '../task-context.js'
+import type { TaskShop } from '../task-shop.js'
 import { NOT_READY } from './prompt-run.js'
 import type { TurnMark } from './turn-mark.js'
 import type { TurnWatch } from './turn-watch.js'
@@ -15,6 +16,7 @@ import type { TurnWatch } from './turn-watch.js'
 const UNKNOWN_METHOD = -32601
 
 interface Parts {
+  shop: Pick<TaskShop, 'prepareTurn'>
   sessions: TaskSessions
   options: AgentOptions
   questions: ReturnType<typeof createAskBroker>
@@ -25,13 +27,22 @@ interface Parts {
 
 /** Answers what the chat page asks of the agent. Prompts and changes of settings run one after the other. */
 export function answerChatRequests(app: AppContext, task: TaskContext, requests: TaskIpcScope, parts: Parts) {
-  const { sessions, options, questions, mark, watch, runPrompt } = parts
+  const { shop, sessions, options, questions, mark, watch, runPrompt } = parts
   let queue: Promise<unknown> = Promise.resolve()
+  let stops = 0
 
   function inTurn<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = queue.then(run)
     queue = answer.catch(() => {})
     return answer
+  }
+
+  async function send(text: string, attachments: unknown): Promise<TurnAnswer> {
+    const before = stops
+    await shop.prepareTurn()
+    // Another shop or account may have called for another session just now.
+    await sessions.settled()
+    return stops === before ? runPrompt(text, attachments) : { stopReason: 'cancelled' }
   }
 
   async function steer(text: string): Promise<SteerResult> {
@@ -52,7 +63,7 @@ export function answerChatRequests(app: AppContext, task: TaskContext, requests:
   }
 
   requests.handle('agent.send', (_event, text, attachments) =>
-    inTurn(() => runPrompt(typeof text === 'string' ? text : '', attachments)),
+    inTurn(() => send(typeof text === 'string' ? text : '', attachments)),
   )
   requests.handle('agent.steer', async (_event, text) => {
     try {
@@ -63,6 +74,7 @@ export function answerChatRequests(app: AppContext, task: TaskContext, requests:
     }
   })
   requests.handle('agent.cancel', async () => {
+    stops += 1
     task.activity.cancel()
     await sessions.current?.cancel()
   })

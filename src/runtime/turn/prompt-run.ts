@@ -9,6 +9,7 @@ import type { AppContext } from '../app-context.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
+import type { TaskShop } from '../task-shop.js'
 import { createPromptBuilder, type PromptSurroundings } from './build-prompt.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnMark } from './turn-mark.js'
@@ -21,6 +22,7 @@ const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
 const clockTime = new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' })
 
 interface Parts extends PromptSurroundings {
+  shop: Pick<TaskShop, 'knowledge' | 'otherShop'>
   sessions: TaskSessions
   conversation: TaskConversation
   mark: TurnMark
@@ -30,7 +32,7 @@ interface Parts extends PromptSurroundings {
 
 /** Takes one request of the user through one turn of the agent. */
 export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts) {
-  const { sessions, conversation, project, mark, watch, answers } = parts
+  const { shop, sessions, conversation, project, mark, watch, answers } = parts
   const { state, notice } = task
   const buildPrompt = createPromptBuilder(app, task, parts)
 
@@ -86,10 +88,15 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
     watch.begin(watchLoops(session, { notice, watch }))
     mark.begin()
     try {
-      // From here on a stop is meant for this request.
-      session.userCancelled = false
       session.turnHasOutput = false
-      const prompt = await buildPrompt(session, { text, attachments, earlier })
+      // From here on a stop is meant for this request.
+      const { vendor } = state.get()
+      const { block: knowledge } = await shop.knowledge.forTurn(session, {
+        text,
+        vendor,
+        devMode: project.folder() !== null,
+      })
+      const prompt = await buildPrompt(session, { text, attachments, earlier, knowledge })
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
         conversation.giveBack(earlier)
