@@ -33,15 +33,20 @@ function giveUp(error: Error) {
   shell.app.exit(1)
 }
 
+async function start(shell: Shell, windowUrl: string | null) {
+  await shell.app.whenReady()
+  const config = loadConfig(shell.app.getPath('userData'))
+  if (windowUrl) console.log(`window ${windowUrl}`)
+  if (endAsked) shell.app.exit()
+  else await startApp(shell, { config, builtFolder })
+}
+
 try {
   const platform = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
   shell = platform.shell
   registerMediaScheme(shell)
-  await shell.app.whenReady()
-  const config = loadConfig(shell.app.getPath('userData'))
-  if (platform.windowUrl) console.log(`window ${platform.windowUrl}`)
-  if (endAsked) shell.app.exit()
-  else await startApp(shell, { config, builtFolder })
+  // Electron is ready only once this file has been read to its end: waiting for that here would never end.
+  start(shell, platform.windowUrl).catch(giveUp)
 } catch (error) {
   giveUp(error as Error)
 }
