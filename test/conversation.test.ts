@@ -110,16 +110,6 @@ it('answers in two tasks at once, and the hidden one loses nothing', async () =>
   expect(storedConversations()).toContain(pieces(2000))
 })
 
-it.each(['claude', 'codex', 'opencode'])('gives %s the tools of the shop that the user signs in to', async (vendor) => {
-  const app = await start({ AGENT_VENDOR: vendor })
-  const chat = await app.view('chat')
-  const product = await app.view(shop.url)
-  await product.getByRole('button', { name: /김서연/ }).click()
-  await expect.poll(() => chat.getByText('렌필드 연결').isHidden(), { timeout: 30_000 }).toBe(true)
-  await write(chat, '이번 주 쿠폰 사용 현황 알려줘')
-  await log(chat).getByRole('table').waitFor()
-})
-
 it('brings a chat page back that has crashed, and it goes on with the answer', async () => {
   const app = await start()
   const chat = await app.view('chat')

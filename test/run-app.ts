@@ -59,6 +59,8 @@ export async function startApp(userData: string, { env = {}, values = [] }: Opti
       HOME: join(userData, 'home'),
       LANG: 'ko_KR.UTF-8',
       WRENFIELD_USER_DATA_DIR: userData,
+      // Nothing may leave this computer.
+      TALVERN_URL: env.WRENFIELD_URL ?? 'http://127.0.0.1:9',
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],

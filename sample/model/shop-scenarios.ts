@@ -21,7 +21,8 @@ function dataOf<Data>({ results }: Turn): Data | null {
 const won = (value: number) => `${value.toLocaleString('ko-KR')}원`
 /** The shop's refusals are sentences for the user; an agent's own errors are not. */
 const failed = ({ results }: Turn) =>
-  results.at(-1)?.match(/[가-힣].*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+  results.at(-1)?.match(/[가-힣][^"\n]*/)?.[0] ??
+  '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
 
 function couponTable(turn: Turn) {
   const report = dataOf<{ rows: CouponRow[]; totals: CouponRow }>(turn)

@@ -216,6 +216,16 @@ it('stops a turn that has hardly begun', async () => {
   expect(await ended).toEqual({ stopReason: 'cancelled' })
 })
 
+it('ends the commands that a stopped turn has begun', async () => {
+  const { session, sent, tell, begin } = await ready()
+  const { ended } = await begin('n')
+  tell('item/started', { turnId: 'n', item: { id: 'c', type: 'commandExecution', processId: '7' } })
+  void session.cancel()
+  tell('turn/completed', completed('n', 'interrupted'))
+  await ended
+  expect(sent.at(-1)).toEqual(['thread/backgroundTerminals/terminate', { threadId: 'thread', processId: '7' }])
+})
+
 it('ends a turn whose stop nobody confirms, and drops what still comes of it', async () => {
   const { prompt, session, tell, begin, updates } = await ready({ stopTimeoutMs: 5 })
   const { ended } = await begin('deaf')

@@ -292,8 +292,18 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   override finishTurn(error?: unknown, result?: PromptResult) {
     clearTimeout(this.#stopTimer)
+    if (this.turn && this.userCancelled) this.#endCommands()
     this.#turns.end(error ? '연결 또는 턴 오류로 확인 요청이 취소됐어요.' : '턴이 끝나 확인 요청이 취소됐어요.')
     super.finishTurn(error, result)
+  }
+
+  /** Codex stops the turn only; a command that it has begun would run on. */
+  #endCommands() {
+    for (const processId of this.#updates.runningProcesses()) {
+      this.rpc
+        ?.request('thread/backgroundTerminals/terminate', { threadId: this.sessionId, processId })
+        .catch((error) => this.#warn('명령 중단 실패', '중단 오류', error))
+    }
   }
 
   override async steer(text: string): Promise<SteerResult> {

@@ -30,7 +30,6 @@ export function createMcpConnectionPolicy({
     },
     canConnect: () => !disabled,
     canFallbackToOAuth: () => !disabled && !webSessionPinned,
-    onWebSessionChanged: () => !disabled,
   }
 }
 
@@ -49,17 +48,4 @@ export function isWrenfieldSessionCookie(
 export function mcpStartOutcome({ expected = false, connected = false, retried = false }) {
   if (!expected || connected) return 'ready'
   return retried ? 'degraded' : 'retry'
-}
-
-/** Ends a task's session. The caller keeps the answer as its current session: none. */
-export function stopAgentSession(session: { dispose(): void } | null | undefined, onStopped: () => void): null {
-  session?.dispose()
-  onStopped()
-  return null
-}
-
-/** After a failed connect the agent goes on with what it had before; the user learns what went wrong. */
-export async function recoverConnectionFailure(error: unknown, startSession: () => Promise<unknown>) {
-  await startSession()
-  return { ok: false as const, error: error instanceof Error ? error.message : String(error) }
 }

@@ -5,6 +5,8 @@ import { type ChildProcesses, childProcesses } from '../base/child-processes.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 
 const START_MS = 5_000
+/** One that ends sooner would do so again. */
+const SHORTEST_LIFE_MS = 300
 /** The first line that the proxy writes: its port. */
 const LISTENING = /^PROXY_LISTENING (\d+)$/m
 
@@ -17,7 +19,10 @@ export interface ProxyFiles {
   script?: string
 }
 
-/** Runs the proxy program of one task: starts it when it is first needed, and again after it has gone. */
+/**
+ * Runs the proxy program of one task from when it is first needed. Running sessions know it by its address: when it ends by
+ * itself, another one takes its place there.
+ */
 export function createProxyProcess(
   {
     mcpUrl,
@@ -29,9 +34,12 @@ export function createProxyProcess(
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
 ) {
   let running: { child: ChildProcess; entry: Promise<McpServerEntry> } | null = null
+  /** Where running sessions look for it, and what they show there. */
+  let place: { port: string; secret: string } | null = null
 
   function launch() {
-    const secret = randomBytes(24).toString('hex')
+    const startedAt = performance.now()
+    const { port, secret } = place ?? { port: '0', secret: randomBytes(24).toString('hex') }
     const child = start(process.execPath, [script], {
       stdio: 'pipe',
       env: {
@@ -42,7 +50,7 @@ export function createProxyProcess(
         WRENFIELD_PROXY_TOKEN_FILE: tokenFile,
         WRENFIELD_PROXY_SHOP_FILE: shopFile,
         WRENFIELD_PROXY_LOG: logFile,
-        WRENFIELD_PROXY_HTTP_PORT: '0',
+        WRENFIELD_PROXY_HTTP_PORT: port,
         WRENFIELD_PROXY_SECRET: secret,
       },
     })
@@ -55,11 +63,12 @@ export function createProxyProcess(
       const timer = setTimeout(() => reject(new Error('렌필드 프록시가 5초 안에 뜨지 않았어요.')), START_MS)
       child.stdout!.on('data', (text) => {
         output = (output + text).slice(0, 1_000)
-        const port = LISTENING.exec(output)?.[1]
-        if (!port) return
+        const found = LISTENING.exec(output)?.[1]
+        if (!found) return
         clearTimeout(timer)
+        if (running === started) place = { port: found, secret }
         const headers = [{ name: 'Authorization', value: `Bearer ${secret}` }]
-        resolve({ name: 'wrenfield', type: 'http', url: `http://127.0.0.1:${port}/mcp`, headers })
+        resolve({ name: 'wrenfield', type: 'http', url: `http://127.0.0.1:${found}/mcp`, headers })
       })
       const fail = (error: Error) => {
         clearTimeout(timer)
@@ -69,12 +78,12 @@ export function createProxyProcess(
       child.once('exit', () => fail(new Error('렌필드 프록시가 바로 끝났어요. 앱을 다시 시작해 주세요.')))
     })
     const started = { child, entry }
-    const forget = () => {
-      if (running === started) running = null
-    }
-    child.once('exit', forget)
+    child.once('exit', () => {
+      if (running !== started) return
+      running = place && performance.now() - startedAt > SHORTEST_LIFE_MS ? launch() : null
+    })
     entry.catch(() => {
-      forget()
+      if (running === started) running = place = null
       void end(child)
     })
     return started
@@ -94,7 +103,7 @@ export function createProxyProcess(
 
     async stop() {
       const child = running?.child
-      running = null
+      running = place = null
       if (child) await end(child)
     },
   }

@@ -22,16 +22,22 @@ export function createTaskConversation(
   let earlier = ''
   let failed = false
   let shop: NamedShop | null = null
+  /** Of the first request; it is stored a little later. */
+  let firstShop: NamedShop | null = null
 
-  /** A conversation stays with the shop of its first message. */
+  /** A conversation stays with the shop of its first request. */
   const pinnedShop = (): NamedShop | null =>
-    stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : null
+    stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : firstShop
 
   return {
     pinnedShop,
     /** The user has opened this shop. */
     workFor(next: NamedShop | null) {
       shop = next
+    },
+    /** A request goes to the agent. */
+    keepShop() {
+      firstShop ??= shop
     },
 
     /** As it was last saved; null before the first message. */
@@ -44,7 +50,8 @@ export function createTaskConversation(
       if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
       items = [...items.slice(0, from as number), ...changed]
       try {
-        const newPin = !pinnedShop() && shop?.tenantId ? { tenantId: shop.tenantId, tenantName: shop.name } : {}
+        const pin = stored?.tenantId ? null : (firstShop ?? shop)
+        const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
         const answer = store.save({ id, ...facts, ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
         failed = false
         if (!answer.saved) return { saved: false }

@@ -17,11 +17,14 @@ export interface BrowserReference {
   hostname: string
 }
 
+/** Mark of a message that waits for the end of the running turn. */
+export const WAITING = '대기'
+
 export interface UserItem {
   id: string
   kind: 'user'
   text: string
-  /** "대기", "끼어들기" or "취소"; null once its own turn has started. */
+  /** `WAITING`, "끼어들기" or "취소"; null once its own turn has started. */
   tag?: string | null
   files?: AttachedFile[]
   browser?: BrowserReference

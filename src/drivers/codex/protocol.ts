@@ -76,6 +76,7 @@ export type ThreadItem = ItemBase &
         cwd?: string
         aggregatedOutput?: string | null
         exitCode?: number | null
+        processId?: string | null
       }
     | { type: 'fileChange'; changes?: { path?: string }[] }
     | { type: 'webSearch'; query?: string; results?: unknown[] | null }

@@ -12,7 +12,8 @@ const FAILED: readonly unknown[] = ['failed', 'declined']
 export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   /** Answers whose text has come in pieces already. */
   const streamed = new Set<string>()
-  const openTools = new Set<string>()
+  /** Tools at work; a command has a process. */
+  const openTools = new Map<string, string | null>()
 
   /** The message that the chat's last words belong to. */
   let speaking: string | null = null
@@ -30,7 +31,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   function toolStarted(item: ThreadItem | undefined): boolean {
     const card = itemToolCall(item)
     if (!item || !card) return false
-    openTools.add(item.id)
+    openTools.set(item.id, (item.type === 'commandExecution' && item.processId) || null)
     speaking = null
     emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card })
     return true
@@ -80,6 +81,8 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
       openTools.clear()
       speaking = null
     },
+    /** The processes of the commands that still run. */
+    runningProcesses: () => [...openTools.values()].filter((id) => id !== null),
     knows: (method: string) => handlers.has(method),
     handle: (method: string, params: NotificationFields) => handlers.get(method)?.(params),
   }

@@ -56,7 +56,7 @@ export const approvals = section(`## 작업 승인과 결정 기억
   승인받은 항목은 다시 묻지 않는다.
 - 하드 게이트(실행 직전에 꼭 확인받는 일)는 실제 발송, 라이브 활성화, 결제·충전, 삭제, 권한 변경, 전체 회원 대량 발급에만 둔다.
   이때도 대상, 범위, 금액을 한 줄로 보여 주고 실행 직전에 한 번만 묻는다.
-- 서버가 요구하는 필드(confirm_activation, explicit_user_request, acknowledge_risks)는 위험한 작업에서만 채운다.
+- 서버가 요구하는 필드(confirm_activation, explicit_user_request, acknowledge_risks)는 위험한 작업과 쿠폰 생성에서만 채운다.
   사용자의 가장 최근 메시지나 승인이 그 작업과 대상, 범위를 가리키면 그 말을 그대로 user_request_quote에 넣는다.
   그렇지 않으면 그 작업 직전에 한 번 묻는다.
   "진행해" 같은 포괄적인 말만으로는 발송, 활성화, 결제, 삭제를 실행하지 않는다.

@@ -29,13 +29,13 @@ export const crmWork = section(`## CRM 실행 원칙
 
 const COUPONS = '## CRM 쿠폰 생성 — MCP 우선'
 
-export const coupons = ({ screenTools }: AgentFeatures) =>
+export const coupons = ({ screenTools, workBrowser }: AgentFeatures) =>
   section(
     `${COUPONS}
 - 쿠폰의 조회, 생성, 검증은 렌필드 MCP 도구로만 한다.
   get_crm_coupon_creation_options, check_crm_coupon_name, create_crm_coupon, validate_crm_coupon, list_crm_coupons,
   sync_crm_coupons 순서로 쓴다.
-- 카페24 관리자 화면이나 작업 브라우저(Zizad 포함)에서 쿠폰을 직접 만들지 않는다.
+- 카페24 관리자 화면이나 ${workBrowser ? '작업 브라우저(Zizad 포함)' : '브라우저'}에서 쿠폰을 직접 만들지 않는다.
   세션에 어떤 도구가 보이더라도 브라우저로 우회하지 않는다.
 - MCP가 OAuth 재인증이 필요하다고 답하면 브라우저나 화면으로 우회하지 않는다.
   사용자에게 재인증을 부탁하고, 끝나면 MCP로 이어 간다.
@@ -60,11 +60,13 @@ export const navigation = ({ screenTools }: AgentFeatures) =>
   첫 번째 방법을 쓴다.
   화면이 열려 있다는 것은 form_*나 screen_*를 고를 이유가 아니다.
   사용자가 "이 화면에서 채워 줘"처럼 지금 화면에서 하라고 했을 때만 form_*를 먼저 쓴다.`
-      : '- 값은 렌필드 MCP 도구로 바꾼다. 맞는 도구가 없으면 사용자에게 어느 화면에서 어떻게 바꾸는지 안내한다.',
+      : '- 값은 렌필드 MCP 도구로 바꾼다. 맞는 도구가 없으면 어느 화면에서 어떻게 바꾸는지 사용자에게 안내한다.',
     `- CRM(캠페인, 세그먼트, 쿠폰, 알림톡)과 메타 광고(캠페인, 광고 세트, 광고, 크리에이티브)는
   create_crm_*, update_crm_*, create_meta_*, update_meta_* 같은 렌필드 MCP 도구로 설정한다.
   도구 목록에 이름만 있거나 아예 보이지 않는 도구는 먼저 도구 검색으로 불러온다.
-  불러와 보지도 않고 화면 조작으로 넘어가지 않는다.
-- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 작업 브라우저나 카페24 관리자 화면을 쓰지 않는다.`,
-    screenTools && '- 다른 화면으로 옮길 때는 get_wrenfield_guide가 알려 준 경로로 screen_navigate를 호출한다.',
+  불러와 보지도 않고 ${screenTools ? '화면 조작으로 넘어가지' : '할 수 없다고 하지'} 않는다.`,
+    screenTools
+      ? `- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 작업 브라우저나 카페24 관리자 화면을 쓰지 않는다.
+- 다른 화면으로 옮길 때는 get_wrenfield_guide가 알려 준 경로로 screen_navigate를 호출한다.`
+      : `- CRM 쿠폰에는 "${COUPONS}" 절을 따른다.`,
   )

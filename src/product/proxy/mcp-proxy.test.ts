@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -9,6 +10,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { dayOf, dayText } from '../../../sample/shop/data/calendar.js'
 import type { Coupon } from '../../../sample/shop/data/records.js'
 import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js'
+import { childProcesses } from '../../base/child-processes.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
 import { shopPinFile, writeShopPin } from '../shop-pin.js'
@@ -21,6 +23,7 @@ let shop: SampleShop
 /** Happens while a slow tool works. */
 let whileWaiting = () => {}
 let proxy: ProxyProcess
+let program: ChildProcess
 let entry: Extract<McpServerEntry, { url: string }>
 const tokenFile = () => join(folder, 'token')
 const signIn = (member: string, shopId: string) => writeFileSync(tokenFile(), shop.tokenFor(member, shopId))
@@ -35,7 +38,11 @@ beforeAll(async () => {
   ;[shop] = await Promise.all([startSampleShop({ waitForOthers: async () => whileWaiting() }), built])
   const logFile = join(folder, 'log')
   const files = { tokenFile: tokenFile(), shopFile: shopPinFile(folder), logFile, script }
-  proxy = createProxyProcess({ mcpUrl: `${shop.url}/mcp`, ...files })
+  const start: typeof childProcesses.start = (...values) => {
+    program = childProcesses.start(...values)
+    return program
+  }
+  proxy = createProxyProcess({ mcpUrl: `${shop.url}/mcp`, ...files }, { ...childProcesses, start })
   entry = (await proxy.start()) as typeof entry
 })
 afterAll(async () => {
@@ -163,6 +170,14 @@ test('the agent hears a sentence when the login ends or the server is away, and 
   await expect(call('list_crm_segments')).rejects.toThrow('렌필드 서버와 연결이 끊겼어요.')
   shop.setOffline(false)
   expect((await call('list_crm_segments')).isError).toBeUndefined()
+})
+
+test('a session goes on when the program ends, and another one takes its place', async () => {
+  const { call } = await connect()
+  const first = program
+  first.kill('SIGKILL')
+  await expect.poll(() => program).not.toBe(first)
+  await expect.poll(() => call('list_crm_segments').catch(() => null)).toMatchObject({ content: expect.anything() })
 })
 
 test('an answer for the account of before is withheld', async () => {

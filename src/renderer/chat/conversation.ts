@@ -54,9 +54,13 @@ export function createConversation(
     typing.hidden = false
   }
 
+  const showEmpty = () => {
+    byId('empty').hidden = transcript.items.length > 0
+  }
+
   function changed(item: TouchedItem | null) {
     if (!item) return
-    byId('empty').hidden = transcript.items.length > 0
+    showEmpty()
     scheduler.schedule(item)
     // What the user does is seen at once.
     if (item.kind === 'user') scheduler.flushNow()
@@ -70,7 +74,7 @@ export function createConversation(
     if (Array.isArray(seed) && seed.length === transcript.items.length) saver.holds(transcript)
     // An agent that was cut off never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
-    byId('empty').hidden = transcript.items.length > 0
+    showEmpty()
     log.show(transcript.items)
     askChanged()
   }
@@ -171,6 +175,8 @@ export function createConversation(
     setId(id: string | null | undefined) {
       if (!id || transcript.conversationId) return
       transcript.conversationId = id
+      // A stored conversation would be on its way by now, right behind this.
+      setTimeout(showEmpty)
       if (transcript.items.length > 0) saver.schedule(transcript)
     },
 

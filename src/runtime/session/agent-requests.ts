@@ -57,7 +57,11 @@ export function answerAgentRequests(app: AppContext, task: TaskContext, requests
 
   requests.handle('agent.connect', async () => {
     const answer = await link.connect((url, closed) => openLoginWindow(app, url, closed))
-    if (!answer.ok) return answer
+    if (!answer.ok) {
+      // The agent goes on with what it has.
+      sessions.awaitShop()
+      return answer
+    }
     notice(answer.notice)
     restart()
     return { ok: true }

@@ -129,6 +129,8 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     },
     /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
+    /** The shop's tools are missing, and may come back. */
+    awaitShop: shopReturn.wait,
     /** Resolves when no start is under way. */
     settled: () => queue,
     /** Another one with every start: tells whether a session still is the task's. */

@@ -83,6 +83,7 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
     const { number } = sessions
     const isCurrent = () => sessions.number === number && !task.closed
     const earlier = conversation.takeEarlier()
+    conversation.keepShop()
     let failed = true
     answers.reset()
     watch.begin(watchLoops(session, { notice, watch }))

@@ -167,8 +167,10 @@ it('ties recorded turns and their reviews to the last answer, or to the tools of
 
 it('settles a card once, and moves a queued message below the answer', () => {
   const { transcript, fold } = createFolding()
+  fold(say('첫 '))
   const queued = transcript.addUser('나중에', '대기')
-  fold(say('첫 답'))
+  fold(say('답'))
+  expect(brief(transcript)).toEqual(['첫 답', 'user'])
   transcript.moveToEnd(queued)
   fold(say('둘째 답'))
   expect(brief(transcript)).toEqual(['첫 답', 'user', '둘째 답'])

@@ -13,6 +13,7 @@ import type {
   TranscriptToolCall,
   UserItem,
 } from '../transcript.js'
+import { WAITING } from '../transcript.js'
 import { browserReference } from './browser-reference.js'
 import { artifactPathsOf, mergeKeys, mergePaths, registeredKeys } from './result-facts.js'
 import { splitSystemNotice } from './system-notice.js'
@@ -71,12 +72,15 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   const items = readSeed(seed)
   const calls = new Map<string, { call: TranscriptToolCall; group: ToolsItem }>()
   const videoJobs = createVideoJobs()
+  /** Messages that wait for the end of the running turn. What the agent says and does until then belongs above them. */
+  const waiting = new Set<unknown>()
   let counter = 0
   let notice = ''
 
   for (const item of items) {
     const number = Number(String(item.id).replace(/^i/, ''))
     if (Number.isFinite(number)) counter = Math.max(counter, number)
+    if (item.kind === 'user' && item.tag === WAITING) waiting.add(item)
     if (item.kind !== 'tools') continue
     for (const call of item.calls) {
       calls.set(call.id, { call, group: item })
@@ -88,13 +92,21 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   const byKind = <Kind extends TranscriptItem['kind']>(kind: Kind) =>
     items.find((item): item is Extract<TranscriptItem, { kind: Kind }> => item.kind === kind)
 
+  const turnEnd = () => {
+    let end = items.length
+    while (waiting.has(items[end - 1])) end -= 1
+    return end
+  }
+  const lastOfTurn = () => items[turnEnd() - 1]
+
+  /** Adds what the running turn has brought. */
   function push<Item extends TranscriptItem>(item: Item): Item {
-    items.push(item)
+    items.splice(turnEnd(), 0, item)
     return item
   }
 
   function addAnswerText(text: string): AgentItem | null {
-    const last = items.at(-1)
+    const last = lastOfTurn()
     if (last?.kind === 'agent') {
       last.markdown += text
       return last
@@ -105,14 +117,14 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   }
 
   function addThoughtText(text: string): ThoughtItem {
-    const last = items.at(-1)
+    const last = lastOfTurn()
     if (last?.kind !== 'thought') return push({ id: nextId(), kind: 'thought', text })
     last.text += text
     return last
   }
 
   function startCall(update: UpdateFields): ToolsItem {
-    const last = items.findLast((item) => item.kind !== 'thought')
+    const last = items.findLast((item) => item.kind !== 'thought' && !waiting.has(item))
     const group: ToolsItem =
       last?.kind === 'tools' ? last : push({ id: nextId(), kind: 'tools', calls: [], startedAt: now(), endedAt: null })
     const { title, name, rawInput } = update
@@ -178,7 +190,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
 
   function replaceAnswer({ content, original }: UpdateFields): AgentItem | null {
     const text = textOf(content)
-    const last = items.at(-1)
+    const last = lastOfTurn()
     if (!text || last?.kind !== 'agent' || last.markdown !== original) return null
     last.markdown = text
     return last
@@ -228,7 +240,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       context?: BrowserContext | null,
     ): UserItem {
       const browser = browserReference(context)
-      return push({
+      const item: UserItem = {
         id: nextId(),
         kind: 'user',
         text,
@@ -237,7 +249,10 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
           files: files.map(({ name, source, screen }) => ({ name, source, ...(screen && { screen }) })),
         }),
         ...(browser && { browser }),
-      })
+      }
+      items.push(item)
+      if (tag === WAITING) waiting.add(item)
+      return item
     },
 
     addAsk(askId: string, request: AskRequest): AskItem {
@@ -313,7 +328,9 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       })
     },
 
+    /** A message's own turn begins. */
     moveToEnd<Item extends TranscriptItem>(item: Item): Item {
+      waiting.delete(item)
       const index = items.indexOf(item)
       if (index >= 0) items.push(...items.splice(index, 1))
       return item

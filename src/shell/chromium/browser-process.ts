@@ -47,6 +47,9 @@ const FLAGS = [
   `--disable-features=${NO_FEATURES.join(',')}`,
 ]
 
+/** In a locale that isn't installed, a file with a Korean name could not be dropped. This one always is. */
+const LOCALE = { LC_ALL: 'C.UTF-8', LANGUAGE: 'ko' }
+
 export interface BrowserProcess {
   readonly connection: DevToolsConnection
   /** A folder that goes with the browser. */
@@ -88,7 +91,11 @@ export async function startBrowser(options: {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
     ],
-    { last: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env: { ...process.env, ...profile.env } },
+    {
+      last: true,
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: { ...process.env, ...LOCALE, ...profile.env },
+    },
   )
   const gone = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.once('exit', (code, signal) => resolve({ code, signal }))

@@ -1,7 +1,7 @@
 import type { BrowserContext } from '../../../shared/browser.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
-import type { UserItem } from '../../../shared/transcript.js'
+import { type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
 import { type MessageContent, NO_CONTENT } from './attachments.js'
 
@@ -11,8 +11,7 @@ interface WaitingMessage {
   item: UserItem
 }
 
-/** Marks of a message that has no turn of its own (yet). They are stored with the conversation. */
-const WAITING = '대기'
+/** Marks of a message that has no turn of its own. They are stored with the conversation. */
 const STEERED = '끼어들기'
 const DROPPED = '취소'
 

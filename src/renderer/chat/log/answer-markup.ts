@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import { el } from '../../shared/elements.js'
 import { type AnswerBlock, blockHtml, CARD_TITLES, CODE_ROW } from './answer-blocks.js'
-import { chartFromJson } from './chart-card.js'
+import { chartFigure } from './chart-figure.js'
 
 /**
  * What an answer may be made of. Its text is written by a model that reads web pages, so it gets no way to look like the
@@ -63,9 +63,9 @@ export interface MarkupParts {
 function finishCode(pre: HTMLPreElement, chartWidth: () => number) {
   const code = pre.querySelector('code')
   const language = code?.className.replace('language-', '') ?? ''
-  const chart = language === 'chart' ? chartFromJson(code?.textContent, { width: chartWidth() }) : null
+  const chart = language === 'chart' ? chartFigure(code?.textContent ?? '', chartWidth()) : null
   if (chart) {
-    pre.replaceWith(DOMPurify.sanitize(chart, { RETURN_DOM_FRAGMENT: true }) ?? '')
+    pre.replaceWith(chart)
     return
   }
   const lines = (code?.textContent ?? '').split(/(?<=\n)/)

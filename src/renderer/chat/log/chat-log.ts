@@ -24,6 +24,9 @@ interface ItemView {
 /** How many earlier items are drawn at a time, when the reader gets near them. */
 const STRETCH = 20
 
+/** What a chart's card takes of the width of its column. */
+const CARD_EDGES = 30
+
 /** Rough height of an item. */
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
@@ -41,7 +44,11 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
   const surroundings: AnswerSurroundings = {
     mediaCard,
     whenNear,
-    chartWidth: () => Math.max(240, (log.clientWidth || 360) - 54),
+    chartWidth() {
+      const { paddingLeft, paddingRight } = getComputedStyle(log)
+      const column = (log.clientWidth || 360) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+      return Math.max(240, column - CARD_EDGES)
+    },
   }
 
   function createView(element: HTMLElement, item: TranscriptItem): Omit<ItemView, 'element'> {

@@ -12,6 +12,7 @@ export function followEnd(list: HTMLElement) {
   /** Where the last step to the end has led. The scroll event that it causes says nothing about the reader. */
   let ownPlace = -1
   let scrolledAt = Number.NEGATIVE_INFINITY
+  let later: ReturnType<typeof setTimeout> | undefined
   let isPressing = false
   let opened = false
 
@@ -23,8 +24,14 @@ export function followEnd(list: HTMLElement) {
   }
 
   function keepUp() {
+    clearTimeout(later)
+    if (!following || isPressing) return
     // A step to the end would stop a scroll that has just begun, and nobody could get away from a fast answer.
-    if (!following || isPressing || performance.now() - scrolledAt < SCROLL_PAUSE_MS) return
+    const pause = scrolledAt + SCROLL_PAUSE_MS - performance.now()
+    if (pause > 0) {
+      later = setTimeout(keepUp, pause)
+      return
+    }
     list.scrollTop = list.scrollHeight
     ownPlace = list.scrollTop
   }

@@ -1,3 +1,6 @@
+/** What is put in place whole. */
+const CARDS = '.media, .chart'
+
 /** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address. */
 export const isSameCard = (old: Element, fresh: Element): boolean =>
   old.matches('.media') &&
@@ -29,7 +32,7 @@ function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
   }
   if (old instanceof Element && fresh instanceof Element && old.nodeName === fresh.nodeName) {
     if (isSameCard(old, fresh)) return old
-    if (!old.matches('.media') && !fresh.matches('.media')) {
+    if (!old.matches(CARDS) && !fresh.matches(CARDS)) {
       // Whether it is open is the reader's choice by now.
       if (old.localName !== 'details') patchAttributes(old, fresh)
       patchNodes(old, [...old.childNodes], [...fresh.childNodes])
