@@ -2,7 +2,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, extname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { build, stop } from 'esbuild'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const dist = join(root, 'dist')
@@ -80,6 +80,8 @@ export async function buildAll() {
     build({ ...bundle, outdir, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
     buildPages(outdir),
   ])
+  // Whoever builds goes on without the compiler.
+  await stop()
   copy(
     assets.filter((path) => !isPage(path)),
     outdir,

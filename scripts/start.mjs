@@ -10,6 +10,7 @@ setUp({ browser: !electron })
 const { buildAll } = await import('./build.mjs')
 await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
 const { childProcesses } = await import('../dist/base/child-processes.js')
+const { prepareUserDataDir } = await import('../dist/main/open-platform.js')
 
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
@@ -19,6 +20,11 @@ const values = process.argv.slice(2)
 /** The sample gets a folder and a home of its own; the user's files, logins and keys stay out of it. */
 async function startSample() {
   const folder = env.WRENFIELD_USER_DATA_DIR || join(configFolder, 'wrenfield-sample')
+  try {
+    prepareUserDataDir(folder)
+  } catch (error) {
+    giveUp(error.message)
+  }
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
     stdio: ['pipe', 'pipe', 'inherit'],
     env: { PATH: env.PATH },
@@ -37,12 +43,14 @@ async function startSample() {
     'XAUTHORITY',
     'XDG_RUNTIME_DIR',
     'DBUS_SESSION_BUS_ADDRESS',
-    'TMPDIR',
     'TERM',
     'WRENFIELD_CHROMIUM',
   ]
   for (const name of Object.keys(env)) if (!kept.includes(name)) delete env[name]
+  const temporary = childProcesses.makeTemporaryFolder('wfd-').path
   Object.assign(env, agentEnv, {
+    TMPDIR: temporary,
+    CLAUDE_CODE_TMPDIR: temporary,
     WRENFIELD_USER_DATA_DIR: folder,
     WRENFIELD_URL: shopUrl,
     WRENFIELD_MCP_URL: `${shopUrl}/mcp`,

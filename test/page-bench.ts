@@ -60,6 +60,8 @@ function installBridge({ theme, disk }: { theme: string; disk: Record<string, st
 export const launchBrowser = () =>
   chromium.launch({
     executablePath: findChromium() ?? undefined,
+    // Without a locale, files with Korean names can't be dropped.
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
     args: ['--no-sandbox', '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup'],
   })
 

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createChildProcesses } from './child-processes.js'
 import { listProcesses } from './process-family.js'
 
@@ -49,15 +49,31 @@ test('a child that ignores signals ends with all that it has started', async () 
   processes.killAll()
 })
 
+test('what a child has started ends with it when it breaks down at its work', async () => {
+  // The guardian is made of functions as they stand in a build.
+  const built: typeof import('./child-processes.js') = await import(join(folder, 'launcher.mjs'))
+  const processes = built.createChildProcesses({ lookEveryMs: 50 })
+  const rest = processes.atWork()
+  const breaks = `${STUBBORN}\nsetTimeout(() => process.exit(1), 1500)`
+  const child = processes.start(process.execPath, ['-e', breaks], { env })
+  const numbers = await readNumbers(child, 2)
+  // The output closes when the last process that holds it has gone.
+  await once(child, 'close')
+  expect(living(numbers)).toBe(0)
+  rest()
+  processes.killAll()
+}, 10_000)
+
 test.each(['SIGKILL', 'exit'])(
   'nothing outlives an app that ends by %s',
   async (way) => {
     const program = `
     const { childProcesses } = await import(${JSON.stringify(join(folder, 'launcher.mjs'))})
+    childProcesses.makeTemporaryFolder('left-', process.env.FOLDER)
     childProcesses.start(process.execPath, ['-e', process.env.STUBBORN], { stdio: 'inherit' })
     process.once('message', () => process.exit())`
     const app = spawn(process.execPath, ['--input-type=module', '-e', program], {
-      env,
+      env: { ...env, FOLDER: folder },
       stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
     })
     const numbers = await readNumbers(app, 2)
@@ -67,7 +83,8 @@ test.each(['SIGKILL', 'exit'])(
     // The output closes when the last process that holds it has gone.
     await once(app, 'close')
     expect(living(numbers)).toBe(0)
-    if (way === 'exit') expect(living([guardian.pid])).toBe(0)
+    await vi.waitUntil(() => living([guardian.pid]) === 0)
+    expect(readdirSync(folder).filter((name) => name.startsWith('left-'))).toEqual([])
   },
   10_000,
 )

@@ -1,9 +1,30 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { familyOf, killFamily, listProcesses } from './process-family.js'
+import { familyOf, killFamily, listProcesses, livingOf } from './process-family.js'
 
-/** What the guardian runs. Each line that it reads names a process group that has begun ("+12") or ended ("-12"). */
-function guard(graceMs: number) {
-  const leaders = new Set<number>()
+/**
+ * What the guardian runs. Each line that it reads names a process group that has begun ("+12") or ended ("-12"), or says
+ * that the children are at work (">") or at rest again ("<"), or names a folder that goes with the app ("=/tmp/a").
+ */
+function guard(graceMs: number, lookEveryMs: number) {
+  /** Each with what it was last seen to have started. Once it has gone, nothing tells what was its own. */
+  const leaders = new Map<number, ReturnType<typeof familyOf>>()
+  const folders: string[] = []
+  let timer: NodeJS.Timeout | undefined
+
+  const look = () => {
+    const processes = listProcesses()
+    for (const leader of leaders.keys()) {
+      const family = familyOf([leader], processes)
+      if (family.some(({ pid }) => pid === leader)) leaders.set(leader, family)
+    }
+  }
+  const hasEnded = (leader: number) => {
+    const family = leaders.get(leader) ?? []
+    leaders.delete(leader)
+    if (family.length === 0) return
+    const left = livingOf(family)
+    killFamily([...left, ...familyOf(left.map(({ pid }) => pid))])
+  }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {})
 
   let rest = ''
@@ -11,19 +32,40 @@ function guard(graceMs: number) {
     const lines = (rest + text).split('\n')
     rest = lines.pop()!
     for (const line of lines) {
-      if (line.startsWith('+')) leaders.add(Number(line.slice(1)))
-      else leaders.delete(Number(line.slice(1)))
+      if (line.startsWith('=')) {
+        folders.push(line.slice(1))
+        continue
+      }
+      const leader = Number(line.slice(1))
+      if (line.startsWith('+')) leaders.set(leader, [])
+      else if (line.startsWith('-')) hasEnded(leader)
+      else clearInterval(timer)
+      if (line === '>') timer = setInterval(look, lookEveryMs)
     }
   })
+  const leave = () => {
+    const { rmSync } = process.getBuiltinModule('node:fs')
+    for (const folder of folders) {
+      try {
+        rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+      } catch {
+        // Nobody is left to hear of it.
+      }
+    }
+    process.exit()
+  }
   // The app has gone, in whatever way.
   process.stdin.on('close', () => {
     if (process.platform === 'win32') {
       const { spawnSync } = process.getBuiltinModule('node:child_process')
-      for (const leader of leaders) spawnSync('taskkill', ['/F', '/T', '/PID', String(leader)], { windowsHide: true })
-      process.exit()
+      for (const leader of leaders.keys()) {
+        spawnSync('taskkill', ['/F', '/T', '/PID', String(leader)], { windowsHide: true })
+      }
+      return leave()
     }
-    const family = familyOf([...leaders])
-    for (const leader of leaders) {
+    clearInterval(timer)
+    const family = familyOf([...leaders.keys()])
+    for (const leader of leaders.keys()) {
       try {
         process.kill(-leader, 'SIGTERM')
       } catch {
@@ -31,20 +73,19 @@ function guard(graceMs: number) {
       }
     }
     const end = Date.now() + graceMs
-    const look = () => {
-      const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
-      const left = family.some(({ pid, started }) => living.has(`${pid} ${started}`))
-      if (left && Date.now() < end) return void setTimeout(look, 50)
-      killFamily([...family, ...familyOf([...leaders])])
-      process.exit()
+    const finish = () => {
+      const left = livingOf(family).length > 0
+      if (left && Date.now() < end) return void setTimeout(finish, 50)
+      killFamily([...family, ...familyOf([...leaders.keys()])])
+      leave()
     }
-    look()
+    finish()
   })
 }
 
 /** Starts the small process that ends the app's children when the app itself was killed and can't. */
-export function startGuardian(graceMs: number): ChildProcess {
-  const program = `${[listProcesses, familyOf, killFamily, guard].join('\n')}\nguard(${graceMs})`
+export function startGuardian(graceMs: number, lookEveryMs: number): ChildProcess {
+  const program = `${[listProcesses, livingOf, familyOf, killFamily, guard].join('\n')}\nguard(${graceMs}, ${lookEveryMs})`
   const guardian = spawn(process.execPath, ['-e', program], {
     // A group of its own: what a terminal sends to the app doesn't reach it.
     detached: true,

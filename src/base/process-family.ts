@@ -45,11 +45,15 @@ export function familyOf(leaders: readonly number[], processes = listProcesses()
   return [...family]
 }
 
+/** Those that still run. */
+export function livingOf(family: readonly ProcessRecord[]): ProcessRecord[] {
+  const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
+  return family.filter(({ pid, started }) => living.has(`${pid} ${started}`))
+}
+
 /** Kills what is left of a family. */
 export function killFamily(family: readonly ProcessRecord[]) {
-  const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
-  for (const { pid, started } of family) {
-    if (!living.has(`${pid} ${started}`)) continue
+  for (const { pid } of livingOf(family)) {
     try {
       process.kill(pid, 'SIGKILL')
     } catch {

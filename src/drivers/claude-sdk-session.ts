@@ -6,7 +6,6 @@ import { childProcesses } from '../base/child-processes.js'
 import { AgentSessionBase } from '../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../sessions/agent-session-options.js'
 import type { RewriteRequest } from '../sessions/humanize.js'
-import { maskSecrets } from '../sessions/mask-secrets.js'
 import { NATIVE_CAPABILITIES } from '../sessions/permissions.js'
 import { applyPreferredOptions } from '../sessions/session-options.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
@@ -148,7 +147,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
       if (this.disposed) throw startCancelled()
       if (resume) return null
       if (error instanceof Error && this.#startOutput) {
-        error.message += `\n${maskSecrets(this.#startOutput).trim()}`
+        error.message += `\n${this.#startOutput.trim()}`
       }
       throw error
     }
@@ -287,8 +286,8 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     try {
       await this.#connection?.query.interrupt()
     } catch (error) {
-      const reason = this.opts.privateDiagnostics ? '중단 오류' : maskSecrets(messageOf(error))
-      console.error(`${LOG_TAG} interrupt 실패:`, reason)
+      // A session that was closed meanwhile has nothing left to stop.
+      if (!this.disposed) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
     }
   }
 

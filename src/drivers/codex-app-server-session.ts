@@ -2,7 +2,6 @@ import { createRequire } from 'node:module'
 import { AgentSessionBase } from '../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../sessions/agent-session-options.js'
 import { buildAgentEnv, type Environment } from '../sessions/child-environment.js'
-import { maskSecrets } from '../sessions/mask-secrets.js'
 import { NATIVE_CAPABILITIES } from '../sessions/permissions.js'
 import { applyPreferredOptions, pickKnownCodexModel } from '../sessions/session-options.js'
 import { prepareVendorBinary, resolveVendorBinary } from '../sessions/vendor-binary.js'
@@ -171,7 +170,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
       const answer = await this.#step(
         rpc
           .request<ThreadAnswer>('thread/resume', saved)
-          .catch((error) => this.#warn('복원 실패', '세션 복원 오류', error)),
+          .catch((error) => this.warn(`${LOG_TAG} 복원 실패`, '세션 복원 오류', error)),
       )
       this.resumed = answer !== null
       if (answer) return answer
@@ -187,13 +186,6 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (!to) return
     await this.setConfigOption('model', to)
     this.modelFallback = { from, to }
-  }
-
-  /** Logs a failure that the session lives with. A private session tells only which kind it was. */
-  #warn(what: string, privately: string, error: unknown): null {
-    const isPrivate = this.privateDiagnostics || this.opts.privateDiagnostics
-    console.warn(`${LOG_TAG} ${what}:`, isPrivate ? privately : maskSecrets(messageOf(error)))
-    return null
   }
 
   // What the server tells.
@@ -225,7 +217,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const turn = this.#turns.current
     const reply = writeReply(questions, await this.askUser({ kind: 'question', questions }))
     if (!reply || turn !== this.#turns.current) return
-    await this.steer(reply).catch((error) => this.#warn('답 전달 실패', '답 전달 오류', error))
+    await this.steer(reply).catch((error) => this.warn(`${LOG_TAG} 답 전달 실패`, '답 전달 오류', error))
   }
 
   #onSubagentItem(method: string, params: NotificationFields) {
@@ -302,7 +294,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     for (const processId of this.#updates.runningProcesses()) {
       this.rpc
         ?.request('thread/backgroundTerminals/terminate', { threadId: this.sessionId, processId })
-        .catch((error) => this.#warn('명령 중단 실패', '중단 오류', error))
+        .catch((error) => this.warn(`${LOG_TAG} 명령 중단 실패`, '중단 오류', error))
     }
   }
 
@@ -338,7 +330,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   async #stopOnServer(turnId: string) {
     await this.#interrupt(turnId).catch((error) => {
       // It has ended by itself, or hasn't begun: then the stop is repeated when it does.
-      if (!isWithoutTurn(error)) this.#warn('interrupt 실패', '중단 오류', error)
+      if (!isWithoutTurn(error)) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
     })
   }
 

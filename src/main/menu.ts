@@ -15,6 +15,10 @@ export function buildMenu({ tasks, panels, frame }: AppContext, platform = proce
     { role: 'zoomIn', label: '확대' },
     { role: 'zoomOut', label: '축소' },
     { role: 'resetZoom', label: '실제 크기' },
+    // The plus sign without Shift, and the keys of the number pad.
+    { role: 'zoomIn', accelerator: 'CmdOrCtrl+=', visible: false },
+    { role: 'zoomIn', accelerator: 'CmdOrCtrl+numadd', visible: false },
+    { role: 'zoomOut', accelerator: 'CmdOrCtrl+numsub', visible: false },
     { type: 'separator' },
     { role: 'togglefullscreen', label: '전체 화면' },
   ]

@@ -34,7 +34,7 @@ function defaultUserDataDir(env: NodeJS.ProcessEnv) {
 }
 
 /** Makes the folder that everything of this run lands in. */
-function prepareUserDataDir(folder: string) {
+export function prepareUserDataDir(folder: string) {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.W_OK)

@@ -50,6 +50,8 @@ export interface TaskRuntime {
   hide(): void
   /** The user may have come back to a finished turn. */
   seen(): void
+  /** What the user types now is for the agent. */
+  focusChat(): void
   updateTheme(theme: ThemeState): void
   reloadWeb(): void
   disconnectShop(): Promise<void>
@@ -232,6 +234,9 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     seen() {
       activity.seen()
       if (isVisible() && state.get().turn.unseen) state.set({ turn: { unseen: false } })
+    },
+    focusChat() {
+      if (!closed) chat?.page.focus()
     },
     updateTheme(theme) {
       if (closed) return

@@ -264,3 +264,11 @@ it('logs what a child complains about without the keys of its session, and nothi
   expect(log.mock.calls).toEqual([['[agent]', 'refused *** today']])
   log.mockRestore()
 })
+
+it('tells no key of its session in an error', async () => {
+  const refused: Step = (session) => session.finishTurn(new Error('Incorrect API key provided: made-up-key'))
+  const session = new ScriptedSession([[refused]], { env: { OPENCODE_API_KEY: 'made-up-key' } })
+  const error = await session.prompt('안녕').catch((reason) => reason)
+  expect(error.message).toBe('Incorrect API key provided: ***')
+  expect(error.stack).not.toContain('made-up-key')
+})

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
+import { childProcesses } from '../base/child-processes.js'
 import type {
   AgentMetricsRecord,
   AgentUpdate,
@@ -13,7 +14,7 @@ import type {
   SteerResult,
 } from '../shared/sessions.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionExit, SessionInit } from './agent-session-options.js'
-import { createMaskedLog, type MaskedLog } from './mask-secrets.js'
+import { createMaskedLog, type MaskedLog, scrubSecrets } from './mask-secrets.js'
 import { PERMISSION_OPTIONS } from './permissions.js'
 import { beginMeasurement, endMeasurement, type Measurement, measureUpdate, metricModel } from './session-metrics.js'
 
@@ -87,6 +88,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     // Refused before anything is touched: the marks below belong to the turn that runs.
     if (this.turn) throw new Error('이미 답하는 중이에요.')
     this.prompted = true
+    const rest = childProcesses.atWork()
     return this.measure('prompt', async () => {
       const result = await this.#runOnce(input)
       if (!this.emptyTurnRetry || !this.#turnWasEmpty()) return result
@@ -94,7 +96,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
       const second = await this.#runOnce(input)
       if (this.#turnWasEmpty()) throw errorWithCode('에이전트가 빈 응답을 반환했어요.', 'empty_response')
       return second
-    })
+    }).finally(rest)
   }
 
   async #runOnce(input: string | PromptBlock[]) {
@@ -247,12 +249,27 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.notify('onExit', this.exited)
   }
 
+  /** Texts of an agent may quote the keys that it was given, in its errors above all. */
+  protected scrub(text: string): string {
+    return scrubSecrets(text, secretsOf(this.opts))
+  }
+
   /** Where a child's error output goes: masked, and nowhere while the session is private. */
   protected createErrorLog(tag: string): MaskedLog {
-    const secrets = secretsOf(this.opts)
     return createMaskedLog((text) => {
-      if (!this.privateDiagnostics && !this.opts.privateDiagnostics) console.error(tag, text)
-    }, secrets)
+      if (!this.isPrivate) console.error(tag, text)
+    }, secretsOf(this.opts))
+  }
+
+  protected get isPrivate(): boolean {
+    return this.privateDiagnostics || this.opts.privateDiagnostics === true
+  }
+
+  /** Logs a failure that the session lives with. A private session tells only which kind it was. */
+  protected warn(what: string, privately: string, error: unknown): null {
+    const reason = error instanceof Error ? error.message : String(error)
+    console.warn(`${what}:`, this.isPrivate ? privately : this.scrub(reason))
+    return null
   }
 
   protected logErrorOutput(output: Readable | null, tag: string) {
@@ -297,6 +314,12 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
         record.status = stopReason === 'cancelled' ? 'cancelled' : 'success'
       }
       return outcome
+    } catch (error) {
+      if (error instanceof Error) {
+        error.message = this.scrub(error.message)
+        error.stack &&= this.scrub(error.stack)
+      }
+      throw error
     } finally {
       endMeasurement(measurement, this)
       if (this[slot] === measurement) this[slot] = undefined
@@ -331,10 +354,15 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 }
 
 /** The key values that this session carries: its accounts' and its servers'. */
-function secretsOf({ env = {}, mcpServers }: AgentSessionOptions): string[] {
+function secretsOf({ env = {}, mcpServers, sessionMeta }: AgentSessionOptions): string[] {
   const keys = Object.entries(env).filter(([name]) => /KEY|TOKEN|SECRET|PASSWORD/i.test(name))
-  const headers = mcpServers.flatMap((server) => ('url' in server ? server.headers : []))
-  const values = [...keys.map(([, value]) => value), ...headers.map(({ value }) => value.replace(/^Bearer /i, ''))]
+  const headers = [
+    ...mcpServers.flatMap((server) => ('url' in server ? server.headers.map(({ value }) => value) : [])),
+    ...Object.values(sessionMeta?.claudeCode.options.mcpServers ?? {}).flatMap((server) =>
+      'url' in server ? Object.values(server.headers ?? {}) : [],
+    ),
+  ]
+  const values = [...keys.map(([, value]) => value), ...headers.map((value) => value.replace(/^Bearer /i, ''))]
   return values.filter((value) => value.length >= 8)
 }
 

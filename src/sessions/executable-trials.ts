@@ -75,7 +75,9 @@ export function createExecutableTrials({
       let output = ''
       const code = await new Promise<number | null>((resolve) => {
         const child = childProcesses.start(command, ['--version'], { env, stdio: ['ignore', 'pipe', 'ignore'] })
-        const timer = setTimeout(() => void childProcesses.end(child, 0).then(() => resolve(null)), longestRunMs)
+        // A busy computer makes good programs slow, and here nobody is held up.
+        const longestWaitMs = 2 * longestRunMs
+        const timer = setTimeout(() => void childProcesses.end(child, 0).then(() => resolve(null)), longestWaitMs)
         const settle = (exitCode: number | null) => {
           clearTimeout(timer)
           resolve(exitCode)

@@ -124,7 +124,7 @@ describe('the executable of a vendor', () => {
       'opencode',
       { '/mine/opencode': '1.0.0', '/home/.opencode/bin/opencode': '1.19.0' },
       { binPath: '/mine/opencode' },
-      ['cli', '/mine/opencode', '1.0.0'],
+      ['cli', '/mine/opencode', null],
       [],
     ],
     [
@@ -132,7 +132,7 @@ describe('the executable of a vendor', () => {
       'opencode',
       { '/home/.opencode/bin/opencode2': '2.0.0' },
       {},
-      ['cli', '/home/.opencode/bin/opencode2', '2.0.0'],
+      ['cli', '/home/.opencode/bin/opencode2', null],
       [],
     ],
     ['none', 'opencode', {}, {}, null, []],

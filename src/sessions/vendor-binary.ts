@@ -87,10 +87,8 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
     const installed = ['opencode', 'opencode2'].flatMap((name) =>
       folders.map((folder) => join(folder, executable(name))),
     )
-    const found = [firstOf([binPath]), firstOf(installed)].filter((path) => path !== undefined)
-    const candidates = [...new Set(found)].map(
-      (command): Candidate => ({ command, source: 'cli', label: 'OpenCode CLI' }),
-    )
+    const command = firstOf([binPath, ...installed])
+    const candidates: Candidate[] = command ? [{ command, source: 'cli', label: 'OpenCode CLI' }] : []
     return { candidates, checkedPaths }
   }
 
@@ -154,10 +152,9 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
 
   const usable: (Omit<ChosenBinary, 'ok' | 'args'> & { parsed: Version })[] = []
   for (const { version: folderVersion, ...candidate } of candidates) {
-    // OpenCode is the user's own choice, whatever its version.
-    if (vendor === 'opencode' && usable.length > 0) break
-    // One built for another system can't be tried here.
-    const outcome = options.forceBundled || (options.canRun ?? executableTrials.tryNow)(candidate.command, checkEnv)
+    // One built for another system can't be tried here, and where there is no choice nothing is won by trying.
+    const isOnlyOne = options.forceBundled || vendor === 'opencode'
+    const outcome = isOnlyOne || (options.canRun ?? executableTrials.tryNow)(candidate.command, checkEnv)
     const trial = typeof outcome === 'boolean' ? { starts: outcome, version: null } : outcome
     const version = folderVersion ?? trial.version
     const parsed = parseSemver(version) ?? ([0, 0, 0] as const)
@@ -189,7 +186,10 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
  * Tries a vendor's executables in the background. Awaited before `resolveVendorBinary`, it keeps that call from running
  * any program while the whole app waits.
  */
-export async function prepareVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions = {}): Promise<void> {
+export async function prepareVendorBinary(
+  vendor: Exclude<ExecutableVendor, 'opencode'>,
+  options: VendorBinaryOptions = {},
+): Promise<void> {
   const { candidates } = findCandidates(vendor, options)
   const checkEnv = checkEnvOf(vendor, options)
   await Promise.all(candidates.map(({ command }) => executableTrials.tryAhead(command, checkEnv)))

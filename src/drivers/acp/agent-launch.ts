@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
-import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/vendor-binary.js'
+import { resolveVendorBinary } from '../../sessions/vendor-binary.js'
 import { prepareQuorlixEngine, type QuorlixLaunch } from '../quorlix/engine-launch.js'
 import { enginePath, supported, UNSUPPORTED_COMPUTER } from '../quorlix-engine.js'
 import { type AcpLaunch, opencodeLaunch } from './opencode-launch.js'
@@ -22,8 +22,6 @@ export async function prepareAgentLaunch(
   }
   if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
   const checkEnv = buildAgentEnv(vendor, env)
-  // Tried in the background first, so that choosing it holds nothing up.
-  await prepareVendorBinary(vendor, { checkEnv, binPath })
   const found = resolveVendorBinary(vendor, { checkEnv, binPath })
   if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
   return { launch: opencodeLaunch(found, checkEnv, { reviewReadOnly: reviewReadOnly === true }), quorlix: null }

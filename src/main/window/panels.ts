@@ -82,7 +82,9 @@ export function createPanels(app: AppContext) {
     if (!open) panelDrag.end()
     transition.set(open, shell.systemPreferences.getAnimationSettings().shouldRenderRichAnimation)
     app.tasks.broadcast('agent.onDrawer', { open })
-    if (open) app.tasks.activeRuntime?.seen()
+    if (!open) return
+    app.tasks.activeRuntime?.seen()
+    app.tasks.activeRuntime?.focusChat()
   }
 
   function setTaskRail(open: boolean) {

@@ -1,9 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { childProcesses } from '../../base/child-processes.js'
 
 const PREFIX = 'browser-'
-/** Chromium makes a socket in its temporary folder, and the system takes no longer path for one. */
-const LONGEST_TEMPORARY = 107 - '/org.chromium.Chromium.XXXXXX/SingletonSocket'.length
 
 /** What a person would set in the browser so that it behaves like the inside of an app. */
 const PREFERENCES = {
@@ -23,8 +22,6 @@ function isRunning(pid: number) {
   }
 }
 
-const remove = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
-
 /**
  * Makes the folder that one run of the browser works in. It holds nothing to keep (cookies and page storage are kept
  * by the app itself), so two runs on one user-data folder don't meet in it.
@@ -32,14 +29,22 @@ const remove = (folder: string) => rmSync(folder, { recursive: true, force: true
 export function createBrowserProfile(userDataPath: string) {
   for (const name of readdirSync(userDataPath)) {
     const owner = name.startsWith(PREFIX) && Number(name.slice(PREFIX.length).split('-')[0])
-    if (owner && !isRunning(owner)) remove(join(userDataPath, name))
+    // Left when the computer itself went down.
+    if (owner && !isRunning(owner)) rmSync(join(userDataPath, name), { recursive: true, force: true })
   }
-  const path = mkdtempSync(join(userDataPath, `${PREFIX}${process.pid}-`))
+  const profile = childProcesses.makeTemporaryFolder(`${PREFIX}${process.pid}-`, userDataPath)
+  const { path } = profile
   mkdirSync(join(path, 'Default'))
   writeFileSync(join(path, 'Default', 'Preferences'), JSON.stringify(PREFERENCES))
-  // What a killed browser leaves behind then goes with its profile.
-  const temporary = join(path, 'tmp')
-  const fits = Buffer.byteLength(temporary) <= LONGEST_TEMPORARY
-  if (fits) mkdirSync(temporary)
-  return { path, env: fits ? { TMPDIR: temporary } : {}, remove: () => remove(path) }
+  // A browser that is told to end leaves its own temporary folder behind. The path of this one has to be short:
+  // Chromium makes a socket in it.
+  const temporary = childProcesses.makeTemporaryFolder('wfd-')
+  return {
+    path,
+    env: { TMPDIR: temporary.path },
+    remove() {
+      profile.remove()
+      temporary.remove()
+    },
+  }
 }

@@ -69,7 +69,7 @@ export async function createChromiumShell(
       showSaveDialog: (id, asked) => surface.showSaveDialog(windows.windowOf(id) ?? 1, asked),
     },
   )
-  const theme = createNativeTheme((dark) => pages.setLook({ dark }))
+  const theme = createNativeTheme(join(userDataPath, 'system-theme'), (dark) => pages.setLook({ dark }), log)
   const app = createApp(options, windows, {
     exitProcess: exit,
     async end() {

@@ -1,12 +1,25 @@
 import { EventEmitter } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
 import type { Shell } from '../shell.js'
 
-/** The system's colour scheme, unless the app asks for one of its own. */
-export function createNativeTheme(apply: (dark: boolean) => void) {
+/**
+ * The system's colour scheme, unless the app asks for one of its own. Only a browser that shows the window knows the
+ * system's; until it has come, the one of the last run holds, which is kept at `path`. So the window opens in its colours.
+ */
+export function createNativeTheme(path: string, apply: (dark: boolean) => void, log: (text: string) => void) {
   const events = new EventEmitter().setMaxListeners(0)
   let source: Shell['nativeTheme']['themeSource'] = 'system'
-  let systemDark = false
-  let dark = false
+  let systemDark = readKept()
+  let dark = systemDark
+  apply(dark)
+
+  function readKept() {
+    try {
+      return readFileSync(path, 'utf8') === 'dark'
+    } catch {
+      return false // The first run.
+    }
+  }
 
   function update() {
     const next = source === 'system' ? systemDark : source === 'dark'
@@ -32,8 +45,14 @@ export function createNativeTheme(apply: (dark: boolean) => void) {
       removeListener: events.removeListener.bind(events),
     } as Shell['nativeTheme'],
     setSystemDark(next: boolean) {
+      if (next === systemDark) return
       systemDark = next
       update()
+      try {
+        writeFileSync(path, next ? 'dark' : 'light')
+      } catch (error) {
+        log(`[shell] ${path}: ${(error as Error).message}`)
+      }
     },
   }
 }

@@ -27,6 +27,7 @@ export function createComposer(
   const sendButton = byId('sendBtn', HTMLButtonElement)
   const filePath = (file: File) => agent.filePath(file)
   let ready = false
+  let away = false
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
   const chips = createAttachmentChips(byId('attachments'), {
@@ -61,10 +62,10 @@ export function createComposer(
     sendButton.replaceChildren(icon(busy ? 'square' : 'arrow-up'))
   }
 
-  /** Goes back to the message, unless the user reads the conversation or has a menu open. */
+  /** Goes back to the message, unless the user works in another view, reads the conversation or has a menu open. */
   function takeFocus() {
     const { activeElement } = document
-    if (ready && (activeElement === document.body || activeElement?.closest('form, header'))) input.focus()
+    if (ready && !away && (activeElement === document.body || activeElement?.closest('form, header'))) input.focus()
   }
 
   function turnChanged() {
@@ -101,6 +102,12 @@ export function createComposer(
     else submit(action === 'steer')
   })
   input.addEventListener('input', keepDraft)
+  for (const type of ['blur', 'focus']) {
+    window.addEventListener(type, () => {
+      away = type === 'blur'
+      takeFocus()
+    })
+  }
   input.addEventListener('paste', (event) => {
     const files = event.clipboardData ? pastedFiles(event.clipboardData, filePath) : []
     if (files.length === 0) return

@@ -18,7 +18,7 @@ export function createAudience(
 ) {
   const pages = new Set<Page>()
   let leader: Page | null = null
-  let surroundings: Surroundings = { dark: false, reducedMotion: false, scale: 1 }
+  let surroundings: Surroundings | null = null
 
   const lead = (page: Page, { width, height, dark, reducedMotion, scale }: Told) => {
     leader = page
@@ -59,7 +59,7 @@ export function createAudience(
     },
     /** Someone works in the window right now. */
     isActive: () => leader?.told?.active ?? false,
-    scale: () => surroundings.scale,
+    scale: () => surroundings?.scale ?? 1,
     tellAll(message: ToPage) {
       for (const page of pages) page.tell(message)
     },

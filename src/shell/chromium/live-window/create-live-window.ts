@@ -68,7 +68,10 @@ export async function createLiveWindow(
     if (text !== drawn) tellAll(message)
     drawn = text
     if (focusedWindow !== windowBefore) events.focus(focusedWindow)
-    if (focusedView !== viewBefore) events.focusView(focusedView)
+    if (focusedView === viewBefore) return
+    seats.get(viewBefore ?? -1)?.companion.setFocus(false)
+    seats.get(focusedView ?? -1)?.companion.setFocus(true)
+    events.focusView(focusedView)
   }
   const focus = (view: number) => {
     scene.focus(view)
@@ -85,11 +88,15 @@ export async function createLiveWindow(
   const receive = (page: Page, message: ToApp): void | Promise<void> => {
     const seat = 'view' in message ? seats.get(message.view) : undefined
     switch (message.type) {
-      case 'surroundings':
+      case 'surroundings': {
+        const first = page.told === null
         audience.hear(page, message)
+        // Now in the colours that fit the page.
+        if (first) page.tell(sceneMessage())
         if (page.visible) streams.watch(page)
         else streams.leave(page)
         return refresh()
+      }
       case 'drawn':
         return streams.drawn(page, message.view)
       case 'cursor':
@@ -138,7 +145,7 @@ export async function createLiveWindow(
   const onSocket = (socket: WebSocket) => {
     const page = audience.join(socket)
     const menuMessage: ToPage = { type: 'menu', lines: menu.lines() }
-    for (const message of [sceneMessage(), menuMessage, ...questions.messages(), ...notifications.messages()]) {
+    for (const message of [menuMessage, ...questions.messages(), ...notifications.messages()]) {
       page.tell(message)
     }
     socket.on('message', async (data) => {

@@ -32,14 +32,21 @@ export function createViewCompanion(page: PageLine, script: string, onReport: (r
   send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
   send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true })
 
-  const currentContext = async () => {
-    if (context !== undefined) return context
+  const mainContext = async () => {
     const { frameTree } = await page.call<{ frameTree: { frame: { id: string } } }>('Page.getFrameTree')
     const world = { frameId: frameTree.frame.id, worldName: WORLD }
     return (await page.call<{ executionContextId: number }>('Page.createIsolatedWorld', world)).executionContextId
   }
 
   return {
+    /** The keyboard comes to this view, or goes. */
+    setFocus(focused: boolean) {
+      const expression = focused ? 'comeBack()' : 'leave()'
+      mainContext().then(
+        (contextId) => send('Runtime.evaluate', { contextId, expression }),
+        () => {}, // The page has gone, and its focus with it.
+      )
+    },
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
       send('Runtime.evaluate', { contextId: context, expression, userGesture: true })
@@ -47,7 +54,7 @@ export function createViewCompanion(page: PageLine, script: string, onReport: (r
     /** Files can't be put on Chromium's clipboard, so the page gets them with a paste event made for it. False: it has no use for them. */
     async pasteFiles(files: string[], text: string, html: string): Promise<boolean> {
       const { result } = await page.call<{ result: { objectId: string } }>('Runtime.evaluate', {
-        contextId: await currentContext(),
+        contextId: context ?? (await mainContext()),
         expression: `Object.assign(document.createElement('input'), { type: 'file', multiple: true })`,
       })
       const { objectId } = result

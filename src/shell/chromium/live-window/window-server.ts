@@ -1,13 +1,13 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { childProcesses } from '../../../base/child-processes.js'
 
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -36,7 +36,7 @@ export async function createWindowServer(
   { built = fileURLToPath(new URL('../../../', import.meta.url)), log = console.warn } = {},
 ): Promise<WindowServer> {
   const key = randomBytes(24).toString('base64url')
-  const uploads = await mkdtemp(join(tmpdir(), 'wrenfield-window-'))
+  const uploads = childProcesses.makeTemporaryFolder('wrenfield-window-')
   let uploadCount = 0
   const roots = {
     page: join(built, 'shell/chromium/live-window/page'),
@@ -68,7 +68,7 @@ export async function createWindowServer(
   const receiveFile = async (request: IncomingMessage, response: ServerResponse) => {
     const wanted = new URL(request.url ?? '/', 'http://127.0.0.1').searchParams.get('name') ?? ''
     const name = basename(wanted.replace(/[\\/\0]/g, '_')).slice(-120)
-    const folder = join(uploads, String(++uploadCount))
+    const folder = join(uploads.path, String(++uploadCount))
     await mkdir(folder)
     const path = join(folder, name === '' || name === '.' || name === '..' ? '파일' : name)
     await pipeline(request, createWriteStream(path, { mode: 0o600 }))
@@ -108,7 +108,7 @@ export async function createWindowServer(
     sockets.handleUpgrade(request, socket, head, onSocket)
   })
 
-  const placeholder = join(uploads, '파일')
+  const placeholder = join(uploads.path, '파일')
   await pipeline([''], createWriteStream(placeholder))
   await new Promise<void>((done, fail) => {
     server.once('error', fail)
@@ -136,7 +136,7 @@ export async function createWindowServer(
         const stopped = new Promise((done) => server.close(done))
         server.closeAllConnections()
         await stopped
-        await rm(uploads, { recursive: true, force: true })
+        uploads.remove()
       })()
       return closed
     },

@@ -265,4 +265,25 @@ function pasteFiles(holder: HTMLInputElement, text: string, html: string) {
   return !target.dispatchEvent(new ClipboardEvent('paste', options))
 }
 
-Object.assign(globalThis, { answerPicker, pasteFiles })
+// --- the keyboard in another view: a page of its own window would learn that from the system
+
+let left: Element | null = null
+
+function leave() {
+  left = document.activeElement ?? document.body
+  if (left instanceof HTMLElement) left.blur()
+  dispatchEvent(new FocusEvent('blur'))
+}
+
+function comeBack() {
+  const field = left
+  left = null
+  if (!field) return
+  dispatchEvent(new FocusEvent('focus'))
+  const free = document.activeElement === null || document.activeElement === document.body
+  if (free && field instanceof HTMLElement) field.focus({ preventScroll: true })
+}
+// Before the press itself moves the focus.
+addEventListener('mousedown', comeBack, true)
+
+Object.assign(globalThis, { answerPicker, pasteFiles, leave, comeBack })
