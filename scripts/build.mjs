@@ -68,6 +68,11 @@ export async function buildPages(outdir = dist) {
 export async function buildAll() {
   const started = performance.now()
   const outdir = `${dist}-${process.pid}`
+  const giveUp = () => {
+    rmSync(outdir, { recursive: true, force: true, maxRetries: 5 })
+    process.exit(130)
+  }
+  process.once('SIGINT', giveUp)
   await Promise.all([
     build({
       ...common,
@@ -90,6 +95,7 @@ export async function buildAll() {
   if (existsSync(dist)) renameSync(dist, last)
   renameSync(outdir, dist)
   rmSync(last, { recursive: true, force: true })
+  process.off('SIGINT', giveUp)
   return Math.round(performance.now() - started)
 }
 

@@ -10,7 +10,9 @@ setUp({ browser: !electron })
 const { buildAll } = await import('./build.mjs')
 await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
 const { childProcesses } = await import('../dist/base/child-processes.js')
-const { prepareUserDataDir } = await import('../dist/main/open-platform.js')
+const { loadConfig } = await import('../dist/main/config.js')
+const { defaultUserDataDir, prepareUserDataDir } = await import('../dist/main/open-platform.js')
+const { WRENFIELD_URL } = await import('../dist/shared/settings.js')
 
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
@@ -59,7 +61,17 @@ async function startSample() {
   console.log(`샘플 쇼핑몰 ${shopUrl}`)
 }
 
-if (!env.WRENFIELD_URL) await startSample()
+/** The user has named a shop: in the environment, or in config.json. */
+function hasShop() {
+  try {
+    const folder = env.WRENFIELD_USER_DATA_DIR || defaultUserDataDir(env)
+    return Boolean(env.WRENFIELD_URL) || loadConfig(folder, env).wrenfieldUrl !== WRENFIELD_URL
+  } catch (error) {
+    return giveUp(error.message)
+  }
+}
+
+if (!hasShop()) await startSample()
 
 if (electron) {
   const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })

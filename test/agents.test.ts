@@ -112,7 +112,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(await agent.session.steer('그만하고 인사해 줘')).toMatchObject({ outcome: 'steered' })
     const { stopReason, text } = await turn
     expect(stopReason).toBe('end_turn')
-    expect(text).toContain('"그만하고 인사해 줘" 말씀이시군요.')
+    expect(text).toContain('\n\n안녕하세요. "그만하고 인사해 줘" 말씀이시군요.')
   })
 
   it('stops at once, and nothing of the stopped turn reaches the next one', async () => {

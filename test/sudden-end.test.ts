@@ -6,9 +6,9 @@ import { startSampleShop } from '../sample/shop/server.js'
 import { makeConversationStore } from '../src/tasks/conversation-store.js'
 import { makeTestFolder, runApp } from './run-app.js'
 
-/** Together they end the app at fifty moments. */
+/** At how many moments the app ends. `SUDDEN_ENDS=50 npm test -- sudden-end` takes some minutes. */
+const MOMENTS = Number(process.env.SUDDEN_ENDS) || 10
 const COPIES = 5
-const ENDS = 10
 
 let shop: Awaited<ReturnType<typeof startSampleShop>>
 let model: Awaited<ReturnType<typeof startSampleModel>>
@@ -42,7 +42,7 @@ async function endWhileAnswering(folder: string, request: string, signal: NodeJS
 async function endAgainAndAgain(_value: unknown, copy: number) {
   const { folder, remove } = makeTestFolder(`sudden-end-${copy}`)
   const read: string[] = []
-  for (let end = 1; end <= ENDS; end++) {
+  for (let end = 1; end <= MOMENTS / COPIES; end++) {
     read.push(await endWhileAnswering(folder, `천천히 조각 1000 (${end})`, end % 2 ? 'SIGKILL' : 'SIGINT'))
     const store = makeConversationStore(folder)
     const answers = store

@@ -17,6 +17,10 @@ interface Body {
 /** What Claude Code adds after a tool search, and for each picture. */
 const isNote = (text = '') => text === 'Tool loaded.' || text.startsWith('[Image: source:')
 
+/** What the user sends while a tool works comes within a note. */
+const withoutNote = (text: string) =>
+  /^The user sent a new message while you were working:\n([\s\S]*?)\n\nThis is how/.exec(text)?.[1] ?? text
+
 const PLAN_FILE = /[^\s"]+\/plans\/[^\s"/]+\.md/g
 
 const callName = ({ name, input }: Block) =>
@@ -28,7 +32,8 @@ const textOf = (content: string | Block[] | undefined): string =>
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content }): Message[] => {
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
-    const text = withoutReminders(textOf(blocks.filter(({ type, text }) => type === 'text' && !isNote(text))))
+    const spoken = blocks.filter(({ type, text }) => type === 'text' && !isNote(text))
+    const text = withoutReminders(spoken.map((block) => withoutNote(block.text ?? '')).join('\n'))
     if (role === 'assistant') {
       return [{ from: 'model', text, calls: blocks.filter(({ type }) => type === 'tool_use').map(callName) }]
     }

@@ -255,6 +255,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     this.#turnEnded = ended.catch(() => {})
     const message = toUserMessage(typeof prompt === 'string' ? [{ type: 'text', text: prompt }] : prompt)
     this.#messages.begin(message.uuid)
+    this.#frames.begin()
     this.#connection.input.push(message)
     return ended
   }

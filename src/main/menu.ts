@@ -10,7 +10,7 @@ export function buildMenu({ tasks, panels, frame }: AppContext, platform = proce
       // Another window of the app may have the keyboard.
       click: () => frame.isFocused() && tasks.activeRuntime?.reloadWeb(),
     },
-    { label: '에이전트 패널', accelerator: 'CmdOrCtrl+J', click: () => panels.setDrawer(!panels.drawerOpen) },
+    { label: '에이전트 패널', accelerator: 'CmdOrCtrl+J', click: panels.toggleDrawer },
     { type: 'separator' },
     { role: 'zoomIn', label: '확대' },
     { role: 'zoomOut', label: '축소' },

@@ -25,7 +25,7 @@ export function readStartOptions(values: readonly string[]): StartOptions {
 }
 
 /** Where an app of this computer keeps its user's data. */
-function defaultUserDataDir(env: NodeJS.ProcessEnv) {
+export function defaultUserDataDir(env: NodeJS.ProcessEnv) {
   const folder = {
     darwin: join(homedir(), 'Library', 'Application Support'),
     win32: env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),

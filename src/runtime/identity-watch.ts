@@ -60,14 +60,18 @@ export function createIdentityWatch({
     }
   }
 
+  /** Notes an answer, and tells whether another member or shop was known before. */
   function take(answer: IdentityAnswer | null) {
     const step = { previous: key, key: sessionIdentityKey(answer) }
-    const next = step.key?.split(':', 1)[0] ?? member
-    const isOtherMember = member !== null && next !== member
+    const isOther = shouldRestartForIdentity(step.previous, step.key)
+    // The cookie may be told later than the server knows of it.
+    if (isOther) onCookie()
+    const nextMember = step.key?.split(':', 1)[0] ?? member
+    const isOtherMember = member !== null && nextMember !== member
     key = step.key
-    member = next
+    member = nextMember
     onAnswer(answer, step)
-    return { ...step, isOtherMember }
+    return { isOther, isOtherMember }
   }
 
   function settle() {
@@ -76,7 +80,6 @@ export function createIdentityWatch({
   }
 
   async function check() {
-    timer = undefined
     if (isChecking) {
       again = true
       return
@@ -87,8 +90,8 @@ export function createIdentityWatch({
       const answer = signedOut ? null : await read()
       // What can't be told now changes nothing.
       if (answer === undefined) continue
-      const { previous, key: next, isOtherMember } = take(answer)
-      if (shouldRestartForIdentity(previous, next)) onChange({ isOtherMember })
+      const { isOther, isOtherMember } = take(answer)
+      if (isOther) onChange({ isOtherMember })
     } while (again)
     isChecking = false
     if (!timer) settle()
@@ -99,16 +102,28 @@ export function createIdentityWatch({
     onCookie()
     signedOut = removed
     clearTimeout(timer)
-    timer = setTimeout(check, settleMs)
+    timer = setTimeout(() => {
+      timer = undefined
+      void check()
+    }, settleMs)
   }
   cookies.on('changed', onChanged)
 
   return {
-    /** Notes for whom a session starts: later logins are compared with that. Never fails. */
-    async note() {
+    /**
+     * Notes for whom a session starts: later logins are compared with that. Tells whether somebody else was known before.
+     * Never fails.
+     */
+    async note(): Promise<boolean> {
       const before = key
       const answer = await read()
-      if (answer !== undefined && key === before) take(answer)
+      return answer !== undefined && key === before && take(answer).isOther
+    },
+    /** Asks the server: a cookie that it has just set may not have been told yet. */
+    look() {
+      if (timer) return
+      signedOut = false
+      void check()
     },
     /** Resolves when no change of the login waits to be looked at. */
     settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),

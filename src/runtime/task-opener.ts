@@ -48,7 +48,11 @@ export function createTaskOpener(app: AppContext) {
     watch.unref()
     try {
       await runtime.ready
-      if (tasks.activeRuntime === runtime) runtime.activate()
+      if (tasks.activeRuntime === runtime) {
+        runtime.activate()
+        // A new task begins with a message. Who opens another one may want to do more in the list.
+        if (!record) runtime.focusChat()
+      }
       return { ok: true, id }
     } catch (error) {
       // A task that the user closed meanwhile has not failed.

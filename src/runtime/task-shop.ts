@@ -100,6 +100,8 @@ export function createTaskShop(
 
     /** Before a request goes to the agent: what the user has just changed in the web app counts for it. */
     async prepareTurn() {
+      // The first request decides for which shop the conversation works.
+      if (!conversation.pinnedShop()) identity.look()
       const ready = Promise.all([identity.settled(), link.prepareTurn()])
       await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
         console.warn('[product] 로그인을 확인하지 못한 채 시작해요:', error.message),

@@ -186,10 +186,8 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
  * Tries a vendor's executables in the background. Awaited before `resolveVendorBinary`, it keeps that call from running
  * any program while the whole app waits.
  */
-export async function prepareVendorBinary(
-  vendor: Exclude<ExecutableVendor, 'opencode'>,
-  options: VendorBinaryOptions = {},
-): Promise<void> {
+export async function prepareVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions = {}): Promise<void> {
+  if (vendor === 'opencode') return
   const { candidates } = findCandidates(vendor, options)
   const checkEnv = checkEnvOf(vendor, options)
   await Promise.all(candidates.map(({ command }) => executableTrials.tryAhead(command, checkEnv)))

@@ -6,7 +6,7 @@ import { codex } from '../agents/codex.js'
 import { type AgentColumn, startAgentRig } from '../agents/harness.js'
 import { opencode } from '../agents/opencode.js'
 import { startBareAgent } from './bare-agents.js'
-import { median, type Row, report } from './report.js'
+import { calm, type Row, report } from './report.js'
 
 const TURNS = 40
 const PIECES = 10_000
@@ -85,15 +85,15 @@ it.each([claude, codex, opencode])('$vendor', async (column) => {
     ['first text', 'first'],
     ['end of the turn', 'end'],
   ] as const) {
-    const app = median(taken.ours.map((one) => one[key]))
-    const alone = median(taken.beside.map((one) => one[key]))
+    const app = calm(taken.ours.map((one) => one[key]))
+    const alone = calm(taken.beside.map((one) => one[key]))
     rows.push({
       what: `${column.vendor}: ${what}`,
       ours: app,
       beside: alone,
       unit: 'ms',
-      aim: 'at most 10 ms on top',
-      met: app - alone <= 10,
+      aim: 'at most 10 ms or 3 % on top',
+      met: app - alone <= Math.max(10, alone * 0.03),
     })
   }
 

@@ -34,3 +34,8 @@ export function report(title: string, rows: readonly Row[]) {
 export function median(values: readonly number[]) {
   return values.toSorted((a, b) => a - b)[values.length >> 1]!
 }
+
+/** The fast quarter's slowest. What is slower tells more of the computer's other work than of ours. */
+export function calm(values: readonly number[]) {
+  return values.toSorted((a, b) => a - b)[values.length >> 2]!
+}

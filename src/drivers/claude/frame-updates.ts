@@ -28,8 +28,20 @@ export function createFrameUpdates(
   /** Calls that the chat was never told of, so it is not told of their results. */
   const hiddenCalls = new Set<string>()
   let streamed = false
+  /** The chat's last words are Claude's, and those of another message follow. */
+  let spoke = false
+  let isNextMessage = false
+
+  function say(words: string) {
+    // Two messages in a row are two paragraphs.
+    const text = isNextMessage ? `\n\n${words}` : words
+    isNextMessage = false
+    spoke = true
+    emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+  }
 
   function showToolUse({ id, name, input }: ToolUse) {
+    spoke = false
     onToolUse({ id, name, input: input ?? {} })
     const info = toolInfo(name, input ?? {})
     emit({ sessionUpdate: 'tool_call', toolCallId: id, ...info, status: 'in_progress', rawInput: input ?? null })
@@ -39,12 +51,19 @@ export function createFrameUpdates(
   }
 
   return {
+    /** The user has sent a request: what comes now stands below it. */
+    begin() {
+      spoke = false
+      isNextMessage = false
+    },
     readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
-      if (parent || event?.type !== 'content_block_delta') return
+      if (parent) return
+      if (event?.type === 'message_start') isNextMessage = spoke
+      if (event?.type !== 'content_block_delta') return
       const { delta } = event
       if (delta?.type === 'text_delta' && delta.text) {
         streamed = true
-        emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: delta.text } })
+        say(delta.text)
       } else if (delta?.type === 'thinking_delta' && delta.thinking) {
         emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.thinking } })
       }
@@ -56,9 +75,7 @@ export function createFrameUpdates(
       for (const block of message.content) {
         if (block.type === 'text') {
           // Answers to commands such as "/usage", and those that came without a stream, stand here only.
-          if (!streamed && !error && !hidden && block.text) {
-            emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: block.text } })
-          }
+          if (!streamed && !error && !hidden && block.text) say(block.text)
           streamed = false
         } else if (block.type === 'tool_use') {
           if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)

@@ -1,5 +1,6 @@
 import type { ToolCallContent, ToolCallStart } from '../../shared/sessions.js'
 import type { ResultBlock, ThreadItem } from './protocol.js'
+import { scriptOf } from './shell-command.js'
 
 type ToolCard = Pick<ToolCallStart, 'title' | 'kind' | 'rawInput' | 'locations'>
 
@@ -17,7 +18,12 @@ export function itemToolCall(item: ThreadItem | null | undefined): ToolCard | nu
     }
     case 'commandExecution': {
       const { command, cwd } = item
-      return { title: command || 'Terminal', kind: 'execute', rawInput: { command, cwd }, locations: [] }
+      return {
+        title: scriptOf(command ?? '') || 'Terminal',
+        kind: 'execute',
+        rawInput: { command, cwd },
+        locations: [],
+      }
     }
     case 'fileChange': {
       const paths = (item.changes ?? []).flatMap(({ path }) => (path ? [path] : []))

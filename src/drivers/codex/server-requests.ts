@@ -2,6 +2,7 @@ import type { ElicitationAnswer } from '../../sessions/agent-session-options.js'
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import type { RequestFields } from './protocol.js'
 import { toQuestions } from './questions.js'
+import { scriptOf } from './shell-command.js'
 import type { TurnLock } from './turn-lock.js'
 
 const ELICITATION_TIMEOUT_MS = 5 * 60_000
@@ -90,7 +91,7 @@ export function createServerRequests(
       'item/commandExecution/requestApproval',
       async (params) => {
         const { command, cwd } = params
-        const title = Array.isArray(command) ? command.join(' ') : command || '명령 실행'
+        const title = Array.isArray(command) ? command.join(' ') : scriptOf(command ?? '') || '명령 실행'
         return { decision: await approve(params, { title, kind: 'execute', rawInput: { command, cwd } }) }
       },
     ],
@@ -106,7 +107,7 @@ export function createServerRequests(
       async (params) => {
         const { permissions = {}, reason } = params
         const title = reason ?? '추가 권한 요청'
-        const decision = await approve(params, { title, kind: 'other', rawInput: permissions })
+        const decision = await approve(params, { title, kind: 'other', rawInput: { permissions } })
         return { permissions: decision === 'accept' ? permissions : {}, scope: 'turn' }
       },
     ],

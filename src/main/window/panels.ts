@@ -82,9 +82,12 @@ export function createPanels(app: AppContext) {
     if (!open) panelDrag.end()
     transition.set(open, shell.systemPreferences.getAnimationSettings().shouldRenderRichAnimation)
     app.tasks.broadcast('agent.onDrawer', { open })
-    if (!open) return
-    app.tasks.activeRuntime?.seen()
-    app.tasks.activeRuntime?.focusChat()
+    if (open) app.tasks.activeRuntime?.seen()
+  }
+
+  function toggleDrawer() {
+    setDrawer(!drawerOpen)
+    if (drawerOpen) app.tasks.activeRuntime?.focusChat()
   }
 
   function setTaskRail(open: boolean) {
@@ -98,7 +101,7 @@ export function createPanels(app: AppContext) {
     layout()
   }
 
-  bridge.on('agent.toggleDrawer', () => setDrawer(!drawerOpen))
+  bridge.on('agent.toggleDrawer', toggleDrawer)
   bridge.on('agent.toggleTaskRail', () => setTaskRail(!taskRailOpen))
   bridge.on('agent.resizeDrawer', (_event, phase) => {
     if (phase !== 'start') panelDrag.end()
@@ -117,6 +120,7 @@ export function createPanels(app: AppContext) {
   return {
     layout,
     setDrawer,
+    toggleDrawer,
     get drawerOpen() {
       return drawerOpen
     },

@@ -16,7 +16,7 @@ test('tells once when the tools can be had again, and looks less and less often 
     },
     count: async () => (answer === 'back' ? 288 : null),
   }
-  const shopReturn = createShopReturn({ link, identity: { note: async () => {} } }, (isSignedIn) =>
+  const shopReturn = createShopReturn({ link, identity: { note: async () => false } }, (isSignedIn) =>
     told.push(isSignedIn),
   )
   shopReturn.wait()

@@ -15,7 +15,9 @@ export async function openShopServers(
   const { vendor } = state.get()
   try {
     // They must know for which shop they work.
-    const [found] = await Promise.all([link.servers(), identity.note()])
+    const [early, isOther] = await Promise.all([link.servers(), identity.note()])
+    // The first token may be the one of the login before.
+    const found = isOther ? await link.servers() : early
     if (!found) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
     const servers = (found ?? []).map((server) =>
       'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,

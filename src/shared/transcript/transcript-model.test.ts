@@ -179,6 +179,15 @@ it('settles a card once, and moves a queued message below the answer', () => {
   expect(transcript.settleAsk('q', 'cancelled')).toBeNull()
 })
 
+it('ends a paragraph above the message that came in between, and answers below it', () => {
+  const { transcript, fold } = createFolding()
+  fold(say('| 쿠폰 | 사용 |\n|---|'))
+  transcript.addUser('영어로', '끼어들기')
+  fold(say('---|\n| 첫 구매 | 41 |'))
+  fold(say('\n\nSure.'))
+  expect(brief(transcript)).toEqual(['| 쿠폰 | 사용 |\n|---|---|\n| 첫 구매 | 41 |', 'user', '\n\nSure.'])
+})
+
 it('cuts answers where the main process does, which has to name the last one exactly', () => {
   const updates = [
     say('가'),

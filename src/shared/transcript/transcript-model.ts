@@ -55,6 +55,12 @@ function textOf(content: unknown): string {
   return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
 }
 
+/** Whether a text may be cut here: not in a word, a list, a table or code. */
+function isParagraphOver(before: string, after: string): boolean {
+  const fences = before.match(/^ {0,3}(?:```|~~~)/gm) ?? []
+  return fences.length % 2 === 0 && (/\n\s*\n$/.test(before) || /^\s*\n\s*\n/.test(after))
+}
+
 /** Stored lists come from files that older versions or other programs have written. */
 function readSeed(seed: unknown): TranscriptItem[] {
   const items = Array.isArray(seed) ? (seed as TranscriptItem[]).filter(isObject) : []
@@ -74,6 +80,8 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   const videoJobs = createVideoJobs()
   /** Messages that wait for the end of the running turn. What the agent says and does until then belongs above them. */
   const waiting = new Set<unknown>()
+  /** The answer that was being written when the user said something into the turn: its last paragraph still ends there. */
+  let interrupted: AgentItem | null = null
   let counter = 0
   let notice = ''
 
@@ -101,12 +109,13 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
 
   /** Adds what the running turn has brought. */
   function push<Item extends TranscriptItem>(item: Item): Item {
+    interrupted = null
     items.splice(turnEnd(), 0, item)
     return item
   }
 
   function addAnswerText(text: string): AgentItem | null {
-    const last = lastOfTurn()
+    const last = interrupted && !isParagraphOver(interrupted.markdown, text) ? interrupted : lastOfTurn()
     if (last?.kind === 'agent') {
       last.markdown += text
       return last
@@ -250,8 +259,17 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
         }),
         ...(browser && { browser }),
       }
-      items.push(item)
-      if (tag === WAITING) waiting.add(item)
+      if (tag === WAITING) {
+        waiting.add(item)
+        items.push(item)
+      } else if (tag) {
+        const last = interrupted ?? lastOfTurn()
+        push(item)
+        interrupted = last?.kind === 'agent' ? last : null
+      } else {
+        interrupted = null
+        items.push(item)
+      }
       return item
     },
 
@@ -331,6 +349,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     /** A message's own turn begins. */
     moveToEnd<Item extends TranscriptItem>(item: Item): Item {
       waiting.delete(item)
+      interrupted = null
       const index = items.indexOf(item)
       if (index >= 0) items.push(...items.splice(index, 1))
       return item

@@ -101,7 +101,7 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
       (p) => p.write('다', { ...NO_CONTENT, browser: tab('2') }),
       (p) => p.write('라', { ...NO_CONTENT, browser: tab('1') }),
     ],
-    items: ['가', '나 [대기]', '다 [대기]', '라 [끼어들기]'],
+    items: ['가', '라 [끼어들기]', '나 [대기]', '다 [대기]'],
     calls: ['send 가', 'steer 라'],
   },
   {
@@ -137,7 +137,7 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
       (p) => p.stop(),
       (p) => p.steerEnds('promptRequired'),
     ],
-    items: ['가', '나 [취소]', '다 [취소]'],
+    items: ['가', '다 [취소]', '나 [취소]'],
     calls: ['send 가', 'steer 다', 'cancel'],
     notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },

@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { scriptOf } from './shell-command.js'
+
+it.each([
+  ['ls -la', 'ls -la'],
+  ["/bin/bash -lc 'ls -la'", 'ls -la'],
+  [`/bin/zsh -lc "echo \\"a b\\" && echo 'c d'"`, `echo "a b" && echo 'c d'`],
+  [`/bin/bash -lc "echo \\"it's\\" "'$HOME '"\\\\"'$x'`, `echo "it's" $HOME \\$x`],
+  ['bash -lc pwd', 'pwd'],
+])('finds the script in %s', (command, script) => {
+  expect(scriptOf(command)).toBe(script)
+})
