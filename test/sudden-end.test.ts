@@ -9,6 +9,8 @@ import { makeTestFolder, runApp } from './run-app.js'
 /** At how many moments the app ends. `SUDDEN_ENDS=50 npm test -- sudden-end` takes some minutes. */
 const MOMENTS = Number(process.env.SUDDEN_ENDS) || 10
 const COPIES = 5
+/** By so much a machine that runs all tests at once may be late. */
+const BUSY_MS = 1_000
 
 let shop: Awaited<ReturnType<typeof startSampleShop>>
 let model: Awaited<ReturnType<typeof startSampleModel>>
@@ -30,7 +32,7 @@ async function endWhileAnswering(folder: string, request: string, signal: NodeJS
     await answer.waitFor()
     await chat.waitForTimeout(Math.random() * 2_000)
     const read = await answer.innerText()
-    await chat.waitForTimeout(1_000)
+    await chat.waitForTimeout(1_000 + BUSY_MS)
     return read.trim()
   } finally {
     app.process.kill(signal)

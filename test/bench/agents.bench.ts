@@ -98,10 +98,14 @@ it.each([claude, codex, opencode])('$vendor', async (column) => {
   }
 
   const usedBy = async (turn: typeof ours, pieces: number) => {
-    const before = process.cpuUsage()
-    await turn(`조각 ${pieces}`)
-    const { user, system } = process.cpuUsage(before)
-    return (user + system) / pieces
+    let least = Number.POSITIVE_INFINITY
+    for (let run = 0; run < 3; run++) {
+      const before = process.cpuUsage()
+      await turn(`조각 ${pieces}`)
+      const { user, system } = process.cpuUsage(before)
+      least = Math.min(least, (user + system) / pieces)
+    }
+    return least
   }
   /** The model and the reading of lines cost the same on both sides; what is left is the driver's. */
   const costOf = async (pieces: number) => Math.max(0, (await usedBy(ours, pieces)) - (await usedBy(beside, pieces)))

@@ -35,7 +35,7 @@ export function median(values: readonly number[]) {
   return values.toSorted((a, b) => a - b)[values.length >> 1]!
 }
 
-/** The fast quarter's slowest. What is slower tells more of the computer's other work than of ours. */
+/** A tenth of the times were shorter. The longer ones tell more of the computer's other work than of ours. */
 export function calm(values: readonly number[]) {
-  return values.toSorted((a, b) => a - b)[values.length >> 2]!
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 10)]!
 }

@@ -1,8 +1,8 @@
 import type { TouchedItem, Transcript } from '../../../shared/transcript/transcript-model.js'
 
 const QUIET_MS = 500
-/** An answer that never pauses is saved too: after a crash at most this much of it is missing. */
-const LONGEST_MS = 1_000
+/** An answer that never pauses is saved too. With the way to the disk, at most its last second is missing after a crash. */
+const LONGEST_MS = 600
 
 interface Waiting {
   transcript: Transcript
