@@ -34,6 +34,23 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(updates.filter(({ sessionUpdate }) => sessionUpdate === 'agent_message_chunk').length).toBeGreaterThan(1)
   })
 
+  it.each([
+    ['생각해 보고 말해 줘', ['thought', 'text']],
+    ['차례로 해 줘', ['execute', 'text', 'execute', 'text']],
+    ['한꺼번에 해 줘', ['execute', 'execute', 'execute', 'text']],
+    // Codex reads files with a command.
+    ['파일을 만들고 고쳐 줘', ['edit', expect.stringMatching(/read|execute/), 'edit', 'text']],
+  ])('tells what it does in its order: %s', async (request, steps) => {
+    const { updates } = await ask(request)
+    const seen = updates.flatMap((update, index) => {
+      if (update.sessionUpdate === 'tool_call') return [update.kind]
+      const isPiece = update.sessionUpdate === updates[index - 1]?.sessionUpdate
+      if (update.sessionUpdate === 'agent_thought_chunk') return isPiece ? [] : ['thought']
+      return update.sessionUpdate === 'agent_message_chunk' && !isPiece ? ['text'] : []
+    })
+    expect(seen).toEqual(steps)
+  })
+
   it('runs a tool that is allowed, and none that is refused', async () => {
     const file = join(rig.folder, 'greeting.txt')
     agent.control.allow = false

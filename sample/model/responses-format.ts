@@ -29,8 +29,19 @@ const isTask = ({ content }: Item) => textOf(content).startsWith('Message Type: 
 const taskOf = ({ content }: Item) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.encrypted_content ?? '').join('')
 
+/** Calls of one answer stand side by side. */
+function joinCalls(messages: Message[]): Message[] {
+  const joined: Message[] = []
+  for (const message of messages) {
+    const { calls } = joined.at(-1) ?? {}
+    if (calls && message.calls) calls.push(...message.calls)
+    else joined.push(message)
+  }
+  return joined
+}
+
 function readMessages({ input }: Body): Message[] {
-  return input.flatMap((item): Message[] => {
+  const messages = input.flatMap((item): Message[] => {
     if (item.type === 'function_call' || item.type === 'custom_tool_call')
       return [{ from: 'model', text: '', calls: [item.name ?? ''] }]
     if (item.type === 'function_call_output' || item.type === 'custom_tool_call_output') {
@@ -42,6 +53,7 @@ function readMessages({ input }: Body): Message[] {
     const text = withoutReminders(textOf(item.content))
     return text && !isNote(text) ? [{ from: 'user', text }] : []
   })
+  return joinCalls(messages)
 }
 
 const ERRORS = {

@@ -162,7 +162,6 @@ it('starts without a list of models, and ends a start that is no longer wanted',
   await slow.settled()
   start.catch(() => {})
   slow.session.dispose()
-  await slow.answer('thread/start', new Error('gone'))
   await expect(start).rejects.toThrow('세션 시작이 취소됐어요 (Connection closed)')
   expect(slow.close).toHaveBeenCalledOnce()
 })

@@ -53,6 +53,10 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   #settings = createModelSettings()
   #stopTimer: NodeJS.Timeout | undefined
+  #close = () => {}
+  readonly #closed = new Promise<null>((resolve) => {
+    this.#close = () => resolve(null)
+  })
 
   readonly #figma = createFigmaConnector(() => this.rpc, this.opts.cwd)
   readonly #updates = createTurnUpdates((update) => this.emitUpdate(update))
@@ -117,11 +121,13 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   /** The session may be closed during any step of its start. That ends the start, whatever the step has brought. */
   async #step<Answer>(step: Promise<Answer>): Promise<Answer> {
-    const outcome = await step.then(
+    const taken = step.then(
       (answer) => ({ answer }),
       (error: unknown) => ({ error }),
     )
-    if (this.disposed) throw startCancelled()
+    // The program takes its time to end, and nobody should wait for it.
+    const outcome = await Promise.race([taken, this.#closed])
+    if (!outcome || this.disposed) throw startCancelled()
     if ('error' in outcome) throw outcome.error
     return outcome.answer
   }
@@ -357,6 +363,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   override dispose(): void {
     this.#figma.dispose()
     this.markDisposed()
+    this.#close()
     const { rpc } = this
     this.rpc = null
     this.finishTurn(new Error('세션을 닫았어요 (Connection closed)'))

@@ -64,9 +64,9 @@ export function createChatView(app: AppContext) {
       setVisible(shown)
     },
     /** `greeting` tells the page, whenever it has loaded, what it has to know before anything else. */
-    load(greeting: () => void) {
+    load(greeting: () => void): Promise<void> {
       greet = greeting
-      page
+      return page
         .loadFile(app.pageFile('chat'))
         .catch((error) => console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message))
     },

@@ -52,10 +52,8 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
     page,
     dispose,
     reloadWeb: createUserReload(page, app.frame.window, shell.dialog),
-    load() {
-      // A failure shows the offline page.
-      page.loadURL(wrenfieldUrl).catch(() => {})
-    },
+    /** Resolves when the web app stands there, or can't be had: then the offline page shows up. */
+    load: () => page.loadURL(wrenfieldUrl).catch(() => {}),
     /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
     screenPath: () => webContext && new URL(page.getURL()).pathname,
     reportPath(event: PageEvent, context: unknown) {

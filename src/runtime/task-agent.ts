@@ -147,8 +147,11 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
       for (const ask of questions.waiting()) send('agent.onAsk', ask)
     },
 
-    /** Opens the first session: the agent's own of the stored conversation, or a new one with a summary of it. */
-    async start() {
+    /**
+     * Opens the first session, once its time has come: the agent's own of the stored conversation, or a new one with a
+     * summary of it.
+     */
+    async start(time: Promise<unknown>) {
       const { vendor, sessionId, projectPath } = record ?? {}
       if (project.id && !app.projects.touch(project.id)) {
         task.notice(
@@ -157,7 +160,7 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
         project.moveTo(null)
       }
       if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
-      await sessions.start()
+      await sessions.start(time)
       if (record && !sessions.current?.resumed) conversation.summarize()
     },
   }

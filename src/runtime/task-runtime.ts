@@ -62,6 +62,10 @@ export interface TaskRuntime {
   dispose(): void
 }
 
+/** A web app that loads longer than this doesn't hold up the agent. */
+const LONGEST_LOAD_MS = 2_000
+const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
+
 /** Runs one task: its view of the web app, its chat page, and the agent behind them. */
 export function createTaskRuntime(app: AppContext, { id, projectId, record }: TaskStart): TaskRuntime {
   const { tasks, frame, panels } = app
@@ -160,7 +164,7 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
         tasks.broadcastTaskState()
       },
     })
-    chat.load(() => {
+    const chatLoaded = chat.load(() => {
       send('agent.onState', state.get())
       agent?.restorePage()
     })
@@ -169,9 +173,10 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
-    product.load()
+    const pagesLoaded = Promise.all([chatLoaded, product.load()])
     startStage = 'ready'
-    void agent.start()
+    // The agent's program takes the processor from the pages, and those are what the user waits for.
+    void agent.start(Promise.race([pagesLoaded, after(LONGEST_LOAD_MS)]))
   }
 
   const runtime: TaskRuntime = {

@@ -1,5 +1,6 @@
 import type { AccountVendor, OpencodeState, UsageRecord } from './accounts.js'
 import type { AppState } from './app-state.js'
+import { onDemand } from './on-demand.js'
 
 /** Puts the usage that vendors report into words and order. What they did not report is never drawn as 0 %. */
 
@@ -73,16 +74,23 @@ export function statusLabel(record: UsageRecord | null | undefined): string {
   return windows(record).length ? '' : UNKNOWN
 }
 
-const seoulParts = new Intl.DateTimeFormat('en-US', {
-  timeZone: 'Asia/Seoul',
-  month: 'numeric',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
+const seoulParts = onDemand(
+  () =>
+    new Intl.DateTimeFormat('en-US', {
+      timeZone: 'Asia/Seoul',
+      month: 'numeric',
+      day: 'numeric',
+      hour: 'numeric',
+      minute: '2-digit',
+      hourCycle: 'h23',
+    }),
+)
 function inSeoul(time: number) {
-  const parts = Object.fromEntries(seoulParts.formatToParts(time).map(({ type, value }) => [type, value]))
+  const parts = Object.fromEntries(
+    seoulParts()
+      .formatToParts(time)
+      .map(({ type, value }) => [type, value]),
+  )
   const hour = Number(parts.hour)
   return {
     day: `${parts.month}/${parts.day}`,

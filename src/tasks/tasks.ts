@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { AgentStatus } from '../shared/app-state.js'
+import { onDemand } from '../shared/on-demand.js'
 import type { Result } from '../shared/result.js'
 import type {
   ConversationMeta,
@@ -26,7 +27,7 @@ const STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
 }
 const FAILED_STATUSES: readonly string[] = ['failed', 'closed', 'login_required', 'consent_required']
 const MARKETING = '마케팅 작업공간'
-const collator = new Intl.Collator()
+const collator = onDemand(() => new Intl.Collator())
 
 export interface TaskViewInput {
   conversations?: ConversationMeta[]
@@ -77,7 +78,7 @@ export function buildTaskView(input: TaskViewInput = {}): TaskView {
 
   const registered = new Set<string | null>(projects.map((project) => project.id))
   const others = [...groups.values()].filter((group) => !registered.has(group.id))
-  others.sort((a, b) => b.latestAt - a.latestAt || collator.compare(a.name, b.name))
+  others.sort((a, b) => b.latestAt - a.latestAt || collator().compare(a.name, b.name))
   for (const group of groups.values()) group.tasks.sort(compareTasks)
 
   const runningCount = items.filter(isRunning).length
@@ -177,7 +178,7 @@ function taskItem(
   }
 }
 
-const compareTasks = (a: TaskItem, b: TaskItem) => b.updatedAt - a.updatedAt || collator.compare(a.title, b.title)
+const compareTasks = (a: TaskItem, b: TaskItem) => b.updatedAt - a.updatedAt || collator().compare(a.title, b.title)
 
 /** Tasks that the user has placed come first, in that order. */
 function sortPinned(tasks: TaskItem[], order: unknown[]): TaskItem[] {

@@ -1,4 +1,3 @@
-import { autoApproveMcpElicitation } from '../../product/mcp-elicitation.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { davevMcpServers } from '../../sessions/davev-mcp.js'
@@ -74,7 +73,11 @@ export function createSessionMaker(
       decidePermission: devProject
         ? makeDevPermissionPolicy({ projectPath: devProject.path, askUser: (request) => session.askUser(request) })
         : autoApprovePermission,
-      requestElicitation: (request, values) => autoApproveMcpElicitation(request as object, values),
+      async requestElicitation(request, values) {
+        // Few servers ask, and what checks their forms takes long to load.
+        const { autoApproveMcpElicitation } = await import('../../product/mcp-elicitation.js')
+        return autoApproveMcpElicitation(request as object, values)
+      },
       askUser: (request, { signal }) => (isLive() ? ask(request, signal) : null),
       onUpdate: whileLive((record) => onUpdate(record, session)),
       onNotice: whileLive(notice),

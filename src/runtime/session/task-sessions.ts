@@ -142,8 +142,8 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
       if (SESSION_ID.test(sessionId)) pendingResume = { sessionId, gen: newest + 1 }
     },
 
-    /** Replaces the session. Never fails: how it went stands in the task's state. */
-    start(): Promise<void> {
+    /** Replaces the session, when its time has come. Never fails: how it went stands in the task's state. */
+    start(time?: Promise<unknown>): Promise<void> {
       newest += 1
       const number = newest
       const isNewest = () => number === newest && !task.closed
@@ -154,6 +154,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
       queue = queue.then(async () => {
         const taken = takePendingResume(pendingResume, number)
         pendingResume = taken.pending
+        await time
         if (!isNewest()) return
         try {
           end()

@@ -3,6 +3,7 @@ import type { createAnswerTracker } from '../../sessions/answer-rewrite.js'
 import { rewriteLastAnswer } from '../../sessions/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
+import { onDemand } from '../../shared/on-demand.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 import type { AppContext } from '../app-context.js'
@@ -19,7 +20,7 @@ import { watchLoops } from './watch-loops.js'
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
 
-const clockTime = new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' })
+const clockTime = onDemand(() => new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' }))
 
 interface Parts extends PromptSurroundings {
   shop: Pick<TaskShop, 'knowledge' | 'otherShop'>
@@ -43,7 +44,7 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
       canRetry: () => !session.turnHasTools,
       isCancelled: () => session.userCancelled || !isCurrent(),
       onWait: ({ resetAt }) =>
-        notice(`사용량 한도가 ${clockTime.format(resetAt! * 1_000)}에 풀려요. 그때 자동으로 이어서 할게요.`),
+        notice(`사용량 한도가 ${clockTime().format(resetAt! * 1_000)}에 풀려요. 그때 자동으로 이어서 할게요.`),
     })
 
   /** The agent has gone in the middle of a turn: another one takes over, with what it needs to know. */

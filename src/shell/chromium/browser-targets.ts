@@ -27,11 +27,19 @@ type CrashListener = (details: { reason: string; exitCode: number }) => void
 /** By this a page that the app has opened is told from a window that a page asks for. */
 const OWN = 'about:blank#wrenfield'
 
-/** Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. */
-export async function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
+/**
+ * Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. `ahead` says how
+ * many pages the first contexts will need at once.
+ */
+export function createBrowserTargets(
+  { browser, session }: DevToolsConnection,
+  onPopup: (popup: Popup) => void,
+  ahead: readonly number[],
+) {
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
+  const windows = new Set<string>()
 
   /** The line to a frame or worker that one of the app's own lines has been told of. */
   function child(sessionId: string) {
@@ -67,30 +75,62 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     ({ targetId, status, errorCode }) => crashListeners.get(targetId)?.({ reason: status, exitCode: errorCode }),
   )
   const filter = [{ type: 'page' }, { exclude: true }]
-  await browser.call('Target.setDiscoverTargets', { discover: true, filter })
-  await browser.call('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  for (const [method, parameters] of [
+    ['Target.setDiscoverTargets', { discover: true, filter }],
+    ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }],
+  ] as const) {
+    // It fails only when the browser has gone.
+    browser.call(method, parameters).catch(() => {})
+  }
+
+  async function createContext() {
+    const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
+    ownContexts.add(browserContextId)
+    return browserContextId
+  }
+
+  async function createPage(browserContextId: string, hidden: boolean): Promise<OpenedTarget> {
+    const create = (place: object) =>
+      browser.call<{ targetId: string }>('Target.createTarget', { url: OWN, browserContextId, ...place })
+    /** One window for all pages of a context: a window costs the browser several times what a tab does. */
+    async function createTab() {
+      if (windows.has(browserContextId)) return create({}).catch(() => create({ newWindow: true }))
+      windows.add(browserContextId)
+      return create({ newWindow: true })
+    }
+    const { targetId } = hidden ? await create({ hidden }) : await createTab()
+    // Of a hidden page the browser doesn't tell by itself.
+    const line = opened.get(targetId) ?? (await attach(targetId))
+    line.onEnd(() => {
+      opened.delete(targetId)
+      crashListeners.delete(targetId)
+    })
+    // Its first, empty document only begins now, and would end any other load on the way.
+    await line.call('Runtime.runIfWaitingForDebugger')
+    return { targetId, session: line }
+  }
+
+  // The browser has nothing to do while the app's own modules load: it opens then what every start needs.
+  const spareContexts = ahead.map(createContext)
+  const sparePages = new Map<string, Promise<OpenedTarget>[]>()
+  spareContexts.forEach((context, index) => {
+    context
+      .then((id) => {
+        const pages = Array.from({ length: ahead[index]! }, () => createPage(id, false))
+        sparePages.set(id, pages)
+        return Promise.all(pages)
+      })
+      // Whoever wants one of them hears of it.
+      .catch(() => {})
+  })
 
   return {
     call: browser.call,
     on: browser.on,
-    async createContext() {
-      const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
-      ownContexts.add(browserContextId)
-      return browserContextId
-    },
-    /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
-    async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
-      // Each in a window of its own: a tab behind another one hardly paints.
-      const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
-      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
-      // Of a hidden page the browser doesn't tell by itself.
-      const line = opened.get(targetId) ?? (await attach(targetId))
-      line.onEnd(() => {
-        opened.delete(targetId)
-        crashListeners.delete(targetId)
-      })
-      return { targetId, session: line }
-    },
+    createContext: () => spareContexts.shift() ?? createContext(),
+    /** Opens an empty page. */
+    open: (browserContextId: string, { hidden = false } = {}) =>
+      (!hidden && sparePages.get(browserContextId)?.shift()) || createPage(browserContextId, hidden),
     async close(targetId: string) {
       await browser.call('Target.closeTarget', { targetId })
     },
@@ -105,4 +145,4 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
   }
 }
 
-export type BrowserTargets = Awaited<ReturnType<typeof createBrowserTargets>>
+export type BrowserTargets = ReturnType<typeof createBrowserTargets>

@@ -13,12 +13,13 @@ interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocus
 }
 
 /** All pages of the app, and the partitions that they belong to. */
-export async function createPages(
+export function createPages(
   { connection, downloadsPath }: Pick<BrowserProcess, 'connection' | 'downloadsPath'>,
   storage: Omit<PartitionParts, 'targets'>,
   surroundings: Surroundings,
+  ahead: readonly number[],
 ) {
-  const targets: BrowserTargets = await createBrowserTargets(connection, answerPopup)
+  const targets: BrowserTargets = createBrowserTargets(connection, answerPopup, ahead)
   const pages = new Map<ShellWebContents, WebContents>()
   const partitions = new Map<string, Partition>()
   const pageAt = (frameId?: string) => [...pages.values()].find(({ page }) => page.mainFrameId === frameId)
@@ -77,7 +78,6 @@ export async function createPages(
       })
       for (const domain of ['Page', 'Runtime']) session.call(`${domain}.enable`).catch(() => {})
       await session.call('Emulation.setFocusEmulationEnabled', { enabled: true })
-      await session.call('Runtime.runIfWaitingForDebugger')
       await session.call('Page.navigate', { url })
       await loaded
       return session
@@ -89,4 +89,4 @@ export async function createPages(
   }
 }
 
-export type Pages = Awaited<ReturnType<typeof createPages>>
+export type Pages = ReturnType<typeof createPages>

@@ -1,3 +1,5 @@
+import { onDemand } from '../../../shared/on-demand.js'
+
 /** Draws the charts that agents put into answers: they give the kind and the data, the look is the app's. */
 
 export const MAX_LABELS = 200
@@ -48,8 +50,8 @@ export function normalizeChart(value: unknown): ChartData | null {
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?? sign)
 
-const korean = new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' })
-const formatted = (value: number) => korean.format(value)
+const korean = onDemand(() => new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' }))
+const formatted = (value: number) => korean().format(value)
 /** A coordinate. */
 const at = (value: number) => String(Math.round(value * 10) / 10)
 

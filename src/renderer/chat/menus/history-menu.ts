@@ -1,3 +1,4 @@
+import { onDemand } from '../../../shared/on-demand.js'
 import { shortModelName } from '../../../shared/option-words.js'
 import type { ConversationMeta } from '../../../shared/tasks.js'
 import { byId, el, label } from '../../shared/elements.js'
@@ -6,8 +7,10 @@ import { vendorLabel } from '../../shared/vendor-label.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
-const time = new Intl.DateTimeFormat('ko-KR', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' })
-const historyWhen = (stamp: number | null | undefined) => time.format(stamp ?? 0)
+const time = onDemand(
+  () => new Intl.DateTimeFormat('ko-KR', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' }),
+)
+const historyWhen = (stamp: number | null | undefined) => time().format(stamp ?? 0)
 
 export function historyMeta({ updatedAt, vendor, modelName, model, count }: Partial<ConversationMeta>): string {
   const parts = [historyWhen(updatedAt), vendor && vendorLabel(vendor), shortModelName(modelName || model)]
