@@ -39,7 +39,6 @@ export function createBrowserTargets(
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
-  const windows = new Set<string>()
 
   /** The line to a frame or worker that one of the app's own lines has been told of. */
   function child(sessionId: string) {
@@ -90,15 +89,12 @@ export function createBrowserTargets(
   }
 
   async function createPage(browserContextId: string, hidden: boolean): Promise<OpenedTarget> {
-    const create = (place: object) =>
-      browser.call<{ targetId: string }>('Target.createTarget', { url: OWN, browserContextId, ...place })
-    /** One window for all pages of a context: a window costs the browser several times what a tab does. */
-    async function createTab() {
-      if (windows.has(browserContextId)) return create({}).catch(() => create({ newWindow: true }))
-      windows.add(browserContextId)
-      return create({ newWindow: true })
-    }
-    const { targetId } = hidden ? await create({ hidden }) : await createTab()
+    // Each in a window of its own: a tab behind another one hardly paints, and an answer there would come in jerks.
+    const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', {
+      url: OWN,
+      browserContextId,
+      ...(hidden ? { hidden } : { newWindow: true }),
+    })
     // Of a hidden page the browser doesn't tell by itself.
     const line = opened.get(targetId) ?? (await attach(targetId))
     line.onEnd(() => {
