@@ -1,8 +1,10 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { registerMediaScheme } from '../media/open-media.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { openPlatform, readStartOptions } from './open-platform.js'
+import { startApp } from './start-app.js'
 
 const builtFolder = join(dirname(fileURLToPath(import.meta.url)), '..')
 let shell: Shell | null = null
@@ -31,21 +33,20 @@ function giveUp(error: Error) {
   shell.app.exit(1)
 }
 
-try {
-  const opening = openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
-  // The app's own modules load while the browser comes up.
-  const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
-  const { shell: opened, windowUrl } = await opening
-  shell = opened
-  const config = loadConfig(opened.app.getPath('userData'))
+async function start(shell: Shell, windowUrl: string | null) {
+  await shell.app.whenReady()
+  const config = loadConfig(shell.app.getPath('userData'))
   if (windowUrl) console.log(`window ${windowUrl}`)
-  const [{ startApp }, { registerMediaScheme }] = await modules
-  registerMediaScheme(opened)
+  if (endAsked) shell.app.exit()
+  else await startApp(shell, { config, builtFolder })
+}
+
+try {
+  const platform = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  shell = platform.shell
+  registerMediaScheme(shell)
   // Electron is ready only once this file has been read to its end: waiting for that here would never end.
-  opened.app
-    .whenReady()
-    .then(() => (endAsked ? opened.app.exit() : startApp(opened, { config, builtFolder })))
-    .catch(giveUp)
+  start(shell, platform.windowUrl).catch(giveUp)
 } catch (error) {
   giveUp(error as Error)
 }

@@ -51,10 +51,7 @@ const FLAGS = [
 const LOCALE = { LC_ALL: 'C.UTF-8', LANGUAGE: 'ko' }
 
 export interface BrowserProcess {
-  /** Takes commands from the beginning; they are carried out in their order as soon as the browser has come up. */
   readonly connection: DevToolsConnection
-  /** Resolves when the browser has come up; fails when it hasn't. */
-  readonly ready: Promise<void>
   /** A folder that goes with the browser. */
   readonly downloadsPath: string
   /** Resolves when the browser has gone, for whatever reason. */
@@ -122,20 +119,15 @@ export async function startBrowser(options: {
     clearTimeout(timer)
     profile.remove()
   }
-  async function comeUp() {
-    const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
-    try {
-      await connection.browser.call('Browser.getVersion')
-    } catch (cause) {
-      await gone
-      profile.remove()
-      throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
-    } finally {
-      clearTimeout(timer)
-    }
+  const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
+  try {
+    await connection.browser.call('Browser.getVersion')
+  } catch (cause) {
+    await gone
+    profile.remove()
+    throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
+  } finally {
+    clearTimeout(timer)
   }
-  const ready = comeUp()
-  // Whoever waits for the browser hears of it.
-  ready.catch(() => {})
-  return { connection, ready, downloadsPath: join(profile.path, 'downloads'), gone, close }
+  return { connection, downloadsPath: join(profile.path, 'downloads'), gone, close }
 }

@@ -27,15 +27,8 @@ type CrashListener = (details: { reason: string; exitCode: number }) => void
 /** By this a page that the app has opened is told from a window that a page asks for. */
 const OWN = 'about:blank#wrenfield'
 
-/**
- * Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. `ahead` says how
- * many pages the first contexts will need at once.
- */
-export function createBrowserTargets(
-  { browser, session }: DevToolsConnection,
-  onPopup: (popup: Popup) => void,
-  ahead: readonly number[],
-) {
+/** Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. */
+export async function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
@@ -74,59 +67,30 @@ export function createBrowserTargets(
     ({ targetId, status, errorCode }) => crashListeners.get(targetId)?.({ reason: status, exitCode: errorCode }),
   )
   const filter = [{ type: 'page' }, { exclude: true }]
-  for (const [method, parameters] of [
-    ['Target.setDiscoverTargets', { discover: true, filter }],
-    ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }],
-  ] as const) {
-    // It fails only when the browser has gone.
-    browser.call(method, parameters).catch(() => {})
-  }
-
-  async function createContext() {
-    const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
-    ownContexts.add(browserContextId)
-    return browserContextId
-  }
-
-  async function createPage(browserContextId: string, hidden: boolean): Promise<OpenedTarget> {
-    // Each in a window of its own: a tab behind another one hardly paints, and an answer there would come in jerks.
-    const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', {
-      url: OWN,
-      browserContextId,
-      ...(hidden ? { hidden } : { newWindow: true }),
-    })
-    // Of a hidden page the browser doesn't tell by itself.
-    const line = opened.get(targetId) ?? (await attach(targetId))
-    line.onEnd(() => {
-      opened.delete(targetId)
-      crashListeners.delete(targetId)
-    })
-    // Its first, empty document only begins now, and would end any other load on the way.
-    await line.call('Runtime.runIfWaitingForDebugger')
-    return { targetId, session: line }
-  }
-
-  // The browser has nothing to do while the app's own modules load: it opens then what every start needs.
-  const spareContexts = ahead.map(createContext)
-  const sparePages = new Map<string, Promise<OpenedTarget>[]>()
-  spareContexts.forEach((context, index) => {
-    context
-      .then((id) => {
-        const pages = Array.from({ length: ahead[index]! }, () => createPage(id, false))
-        sparePages.set(id, pages)
-        return Promise.all(pages)
-      })
-      // Whoever wants one of them hears of it.
-      .catch(() => {})
-  })
+  await browser.call('Target.setDiscoverTargets', { discover: true, filter })
+  await browser.call('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
 
   return {
     call: browser.call,
     on: browser.on,
-    createContext: () => spareContexts.shift() ?? createContext(),
-    /** Opens an empty page. */
-    open: (browserContextId: string, { hidden = false } = {}) =>
-      (!hidden && sparePages.get(browserContextId)?.shift()) || createPage(browserContextId, hidden),
+    async createContext() {
+      const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
+      ownContexts.add(browserContextId)
+      return browserContextId
+    },
+    /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
+    async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
+      // Each in a window of its own: a tab behind another one hardly paints.
+      const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
+      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
+      // Of a hidden page the browser doesn't tell by itself.
+      const line = opened.get(targetId) ?? (await attach(targetId))
+      line.onEnd(() => {
+        opened.delete(targetId)
+        crashListeners.delete(targetId)
+      })
+      return { targetId, session: line }
+    },
     async close(targetId: string) {
       await browser.call('Target.closeTarget', { targetId })
     },
@@ -141,4 +105,4 @@ export function createBrowserTargets(
   }
 }
 
-export type BrowserTargets = ReturnType<typeof createBrowserTargets>
+export type BrowserTargets = Awaited<ReturnType<typeof createBrowserTargets>>

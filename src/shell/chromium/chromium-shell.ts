@@ -4,7 +4,7 @@ import { BRIDGE } from '../../shared/bridge/tables.js'
 import type { MenuItem, Shell, ShellNotification, WindowOptions } from '../shell.js'
 import { createApp } from './app.js'
 import { openAppWindow } from './app-window.js'
-import type { BrowserProcess } from './browser-process.js'
+import { startBrowser } from './browser-process.js'
 import { nativeImage } from './image.js'
 import { createIpcMain } from './ipc-main.js'
 import { createLiveWindow } from './live-window/create-live-window.js'
@@ -19,12 +19,11 @@ export interface ChromiumShellOptions {
   version: string
   appPath: string
   userDataPath: string
-  /** Runs the pages. It may still be coming up. */
-  browser: Promise<BrowserProcess>
-  /** Opens a window of its own on the screen. */
-  program: string
-  /** So many views the app will open at once, in its first partition, its second one …; they are made while it loads. */
-  firstViews?: readonly number[]
+  /** The program to start. */
+  chromium: string
+  /** Lets other programs on this computer attach to every page. */
+  debugPort?: number
+  trustedKeys?: string
   /** Shows the window at once where there is a display. */
   open: boolean
   log(text: string): void
@@ -51,15 +50,15 @@ export async function createChromiumShell(
   { createLive = createLiveWindow as CreateLiveWindow, exit = (code: number): void => process.exit(code) } = {},
 ): Promise<ChromiumShell> {
   const { userDataPath, log } = options
-  const browser = await options.browser
   const safeStorage = createSafeStorage(join(userDataPath, 'secret.key'))
+  const browser = await startBrowser({ ...options, program: options.chromium })
   const ipc = createIpcMain(QUERIES)
   let surface: LiveWindow
   let reducedMotion = false
   let ending = false
 
   const windows = createWindows({ allClosed: () => app.allClosed() })
-  const pages = createPages(
+  const pages = await createPages(
     browser,
     { userDataPath, cipher: safeStorage, log },
     {
@@ -69,8 +68,6 @@ export async function createChromiumShell(
       showMessageBox: (id, box) => surface.showMessageBox(windows.windowOf(id), box),
       showSaveDialog: (id, asked) => surface.showSaveDialog(windows.windowOf(id) ?? 1, asked),
     },
-    // The clipboard's page stands in the first partition, too.
-    options.firstViews?.map((count, index) => (index === 0 ? count + 1 : count)) ?? [],
   )
   const theme = createNativeTheme(join(userDataPath, 'system-theme'), (dark) => pages.setLook({ dark }), log)
   const app = createApp(options, windows, {
@@ -108,15 +105,11 @@ export async function createChromiumShell(
   windows.drawOn(surface)
   const closeAppWindow =
     options.open && hasDesktop()
-      ? openAppWindow({ program: options.program, userDataPath, url: surface.url }, (shown) => {
+      ? openAppWindow({ program: options.chromium, userDataPath, url: surface.url }, (shown) => {
           if (shown) windows.closeAll()
           else log(`창을 열지 못했어요. 브라우저에서 이 주소를 열어 주세요: ${surface.url}`)
         })
       : null
-  await browser.ready.catch(async (error) => {
-    await Promise.all([closeAppWindow?.(), surface.close()])
-    throw error
-  })
 
   void browser.gone.then(({ code, signal }) => {
     if (ending) return

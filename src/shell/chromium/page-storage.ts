@@ -76,6 +76,7 @@ export function createPageStorage(
     })
     try {
       await session.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+      await session.call('Runtime.runIfWaitingForDebugger')
       await session.call('Page.navigate', { url: `${origin}/` })
       await session.call('Runtime.evaluate', { expression: fill(valuesOf(origin)) })
       waiting.delete(origin)

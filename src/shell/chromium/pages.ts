@@ -13,13 +13,12 @@ interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocus
 }
 
 /** All pages of the app, and the partitions that they belong to. */
-export function createPages(
+export async function createPages(
   { connection, downloadsPath }: Pick<BrowserProcess, 'connection' | 'downloadsPath'>,
   storage: Omit<PartitionParts, 'targets'>,
   surroundings: Surroundings,
-  ahead: readonly number[],
 ) {
-  const targets: BrowserTargets = createBrowserTargets(connection, answerPopup, ahead)
+  const targets: BrowserTargets = await createBrowserTargets(connection, answerPopup)
   const pages = new Map<ShellWebContents, WebContents>()
   const partitions = new Map<string, Partition>()
   const pageAt = (frameId?: string) => [...pages.values()].find(({ page }) => page.mainFrameId === frameId)
@@ -78,6 +77,7 @@ export function createPages(
       })
       for (const domain of ['Page', 'Runtime']) session.call(`${domain}.enable`).catch(() => {})
       await session.call('Emulation.setFocusEmulationEnabled', { enabled: true })
+      await session.call('Runtime.runIfWaitingForDebugger')
       await session.call('Page.navigate', { url })
       await loaded
       return session
@@ -89,4 +89,4 @@ export function createPages(
   }
 }
 
-export type Pages = ReturnType<typeof createPages>
+export type Pages = Awaited<ReturnType<typeof createPages>>

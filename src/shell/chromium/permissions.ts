@@ -61,8 +61,7 @@ export function createPermissions(call: BrowserTargets['call'], contextId: Promi
     async beforeDocument(contents: ShellWebContents, url: string) {
       const { protocol, origin } = new URL(url)
       const asked = protocol === 'file:' ? 'file:///' : origin
-      // Only a handler can tell pages of one origin apart.
-      const key = request || check ? `${contents.id} ${asked}` : asked
+      const key = `${contents.id} ${asked}`
       if (asked === 'null' || decided.has(key)) return
       decided.add(key)
       await decide(contents, asked)

@@ -178,24 +178,3 @@ test('a window that a page opens is refused before it loads anything, or becomes
   await closed
   expect(asked).not.toContain('/outside')
 }, 60_000)
-
-test('pages that nobody looks at go on drawing', async () => {
-  const site = await openSite()
-  const { shell } = await openShell()
-  const pages = await Promise.all(
-    ['/one', '/two', '/three'].map(async (path) => {
-      const page = openPage(shell)
-      await page.loadURL(site + path)
-      return page
-    }),
-  )
-  // A page behind another one would take ten seconds for that.
-  const draws = `new Promise((resolve) => {
-    const started = performance.now()
-    let count = 0
-    const step = () => (++count < 10 ? requestAnimationFrame(step) : resolve(performance.now() - started))
-    step()
-  })`
-  const taken = await Promise.all(pages.map((page) => page.executeJavaScript(draws)))
-  expect(Math.max(...(taken as number[]))).toBeLessThan(4_000)
-})

@@ -114,7 +114,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
-  const opened = page.opened.then(({ targetId }) => {
+  const opened = page.opened.then(async ({ targetId }) => {
     targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
     for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
     page.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
@@ -131,6 +131,8 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     })
     messages?.start()
     requests.start()
+    // Its first, empty document only begins now, and would end any other load on the way.
+    await page.call('Runtime.runIfWaitingForDebugger')
   })
   opened.catch(destroy)
 

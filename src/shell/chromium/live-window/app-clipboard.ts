@@ -46,16 +46,13 @@ const SCRIPT = `
  * The clipboard that all views share inside their browser, reached through a hidden page. `onCopy` gets what a view puts
  * there, so that it can go on to the clipboard of the person's system.
  */
-export function createAppClipboard(
-  opening: Promise<PageLine>,
+export async function createAppClipboard(
+  page: PageLine,
   address: string,
   onCopy: (content: ClipboardContent) => void,
   { log = console.warn } = {},
 ) {
-  let known = ''
-  let stopListening: (() => void) | null = null
-
-  const runOn = async <Result>(page: PageLine, expression: string) => {
+  const run = async <Result>(expression: string) => {
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result, exceptionDetails } = await page.call<{
       result: { value: Result }
@@ -64,37 +61,30 @@ export function createAppClipboard(
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
   }
-
-  async function listen(page: PageLine) {
-    const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
-    for (const name of ['clipboard-read', 'clipboard-write']) {
-      await page.call('Browser.setPermission', {
-        permission: { name },
-        setting: 'granted',
-        origin: new URL(address).origin,
-        browserContextId: targetInfo.browserContextId,
-      })
-    }
-    stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
-      if (name !== BINDING) return
-      runOn<ClipboardContent>(page, 'readAll()')
-        .then((content) => {
-          const text = JSON.stringify(content)
-          if (text === known) return
-          known = text
-          onCopy(content)
-        })
-        .catch((error: Error) => log(`[live-window] ${error.message}`))
+  const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
+  for (const name of ['clipboard-read', 'clipboard-write']) {
+    await page.call('Browser.setPermission', {
+      permission: { name },
+      setting: 'granted',
+      origin: new URL(address).origin,
+      browserContextId: targetInfo.browserContextId,
     })
-    await page.call('Runtime.addBinding', { name: BINDING })
-    await runOn(page, SCRIPT)
-    return page
   }
-  // The window doesn't wait for it: nobody copies anything that early.
-  const ready = opening.then(listen)
-  // Whoever reads or writes hears of it.
-  ready.catch(() => {})
-  const run = async <Result>(expression: string) => runOn<Result>(await ready, expression)
+
+  let known = ''
+  const stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
+    if (name !== BINDING) return
+    run<ClipboardContent>('readAll()')
+      .then((content) => {
+        const text = JSON.stringify(content)
+        if (text === known) return
+        known = text
+        onCopy(content)
+      })
+      .catch((error: Error) => log(`[live-window] ${error.message}`))
+  })
+  await page.call('Runtime.addBinding', { name: BINDING })
+  await run(SCRIPT)
 
   return {
     read: async () => (await run<ClipboardContent>('readAll()')).text,
@@ -103,6 +93,6 @@ export function createAppClipboard(
       if (quiet) known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
       await run(`writeAll(${JSON.stringify({ text, html })})`)
     },
-    dispose: () => stopListening?.(),
+    dispose: stopListening,
   }
 }

@@ -165,8 +165,8 @@ export async function createLiveWindow(
 
   const server = await createWindowServer(onSocket, { built, log })
   const clipboardAddress = `${server.url}clipboard`
-  const clipboard = createAppClipboard(
-    openHiddenPage(clipboardAddress),
+  const clipboard = await createAppClipboard(
+    await openHiddenPage(clipboardAddress),
     clipboardAddress,
     (content) => tellLeader({ type: 'clipboard', ...content }),
     { log },
