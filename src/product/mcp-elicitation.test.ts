@@ -37,6 +37,7 @@ test.each([
   [{}, '지원하지 않는 확인 양식이에요.'],
   [form({ type: 'object' }), '지원하지 않는 입력 필드예요.'],
   [form({ type: 'string', oneOf: [{ const: 1, title: 'a' }] }), '잘못된 선택 항목이에요.'],
+  [form({ type: 'array', items: { anyOf: [{ const: 'a' }] } }), '잘못된 선택 항목이에요.'],
   [form({ type: 'array', items: { type: 'string' } }), '지원하지 않는 목록 필드예요.'],
   [form({ type: 'string', format: 'unknown' }), '지원하지 않는 입력 형식이에요.'],
   [FORM, 'MCP 요청에 실제 입력값이 필요해 자동 승인할 수 없어요.'],

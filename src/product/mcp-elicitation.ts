@@ -54,13 +54,13 @@ function checkField(field: unknown): asserts field is Field {
     throw new Error('지원하지 않는 입력 필드예요.')
   }
   const { enum: texts, oneOf, items } = field as Field
-  if ((texts !== undefined && !areTexts(texts)) || (oneOf !== undefined && !areChoices(oneOf))) {
+  const choices = type === 'array' ? items?.anyOf : oneOf
+  if ((texts !== undefined && !areTexts(texts)) || (choices !== undefined && !areChoices(choices))) {
     throw new Error('잘못된 선택 항목이에요.')
   }
   if (type !== 'array') return
   const isTextList = items?.type === 'string' && areTexts(items.enum)
-  const hasChoices = items?.anyOf !== undefined && areChoices(items.anyOf)
-  if (!isObject(items) || !hasOnly(items, ['type', 'enum', 'anyOf']) || !(isTextList || hasChoices)) {
+  if (!isObject(items) || !hasOnly(items, ['type', 'enum', 'anyOf']) || !(isTextList || choices !== undefined)) {
     throw new Error('지원하지 않는 목록 필드예요.')
   }
 }

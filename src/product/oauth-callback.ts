@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 const WAIT_MS = 5 * 60_000
+const ORIGIN = 'http://127.0.0.1'
 
 const page = (text: string) => `<!doctype html>
 <html lang="ko">
@@ -19,8 +20,10 @@ export async function openCallback(state: string, signal?: AbortSignal) {
   code.catch(() => {})
 
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url!, 'http://127.0.0.1')
-    if (pathname !== '/callback') return response.writeHead(404).end()
+    // Anybody may ask here, and not everything that comes makes an address.
+    const address = URL.canParse(request.url!, ORIGIN) ? new URL(request.url!, ORIGIN) : null
+    if (address?.pathname !== '/callback') return response.writeHead(404).end()
+    const { searchParams } = address
     const [error, given] = [searchParams.get('error'), searchParams.get('code')]
     const problem = error
       ? `인증 거부: ${error}`
@@ -47,7 +50,7 @@ export async function openCallback(state: string, signal?: AbortSignal) {
   signal?.addEventListener('abort', onAbort)
 
   return {
-    redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
+    redirectUri: `${ORIGIN}:${(server.address() as AddressInfo).port}/callback`,
     code,
     close() {
       clearTimeout(timer)

@@ -13,7 +13,8 @@ afterAll(() => shop.close())
 /** Goes to the address where the app waits, with what a browser would bring there. */
 const comeBack = (query: (state: string) => object, path?: string) => async (url: string) => {
   const { searchParams } = new URL(url)
-  const target = new URL(path ?? '', searchParams.get('redirect_uri')!)
+  const target = new URL(searchParams.get('redirect_uri')!)
+  if (path) target.pathname = path
   target.search = new URLSearchParams({ ...query(searchParams.get('state')!) }).toString()
   return (await fetch(target)).status
 }
@@ -26,11 +27,11 @@ test.each([
 ])('an answer that proves nothing: %s', async (message, query) => {
   const statuses: unknown[] = []
   const open = async (url: string) => {
-    statuses.push(await comeBack(() => ({}), '/favicon.ico')(url))
+    for (const path of ['/favicon.ico', '//']) statuses.push(await comeBack(() => ({}), path)(url))
     statuses.push(await comeBack(query)(url))
   }
   await expect(authorize(`${shop.url}/mcp`, open)).rejects.toThrow(message)
-  expect(statuses[0]).toBe(404)
+  expect(statuses.slice(0, 2)).toEqual([404, 404])
 })
 
 test('a browser that does not open ends the wait at once', async () => {
@@ -40,14 +41,16 @@ test('a browser that does not open ends the wait at once', async () => {
   await expect(authorize(`${shop.url}/mcp`, open)).rejects.toThrow('브라우저를 열지 못했어요.')
 })
 
-test('no secret goes to an address that others can listen to', async () => {
-  const endpoints = { authorization_endpoint: 'https://a.test', registration_endpoint: 'https://a.test' }
-  const server = createServer((_request, response) =>
-    response.end(JSON.stringify({ ...endpoints, token_endpoint: 'http://a.test/token' })),
-  )
+const OPEN_ENDPOINT =
+  '{"authorization_endpoint":"https://a.test","registration_endpoint":"https://a.test","token_endpoint":"http://a.test/token"}'
+test.each([
+  ['no secret goes to an address that others can listen to', OPEN_ENDPOINT, '안전하지 않은 주소'],
+  ["a foreign network's own page is no answer", '<!doctype html>', '답을 읽지 못했어요'],
+])('%s', async (_name, answer, message) => {
+  const server = createServer((_request, response) => response.end(answer))
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
-  await expect(authorize(url, () => expect.unreachable())).rejects.toThrow('안전하지 않은 주소')
+  await expect(authorize(url, () => expect.unreachable())).rejects.toThrow(message)
   server.close()
 })
 

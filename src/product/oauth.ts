@@ -43,7 +43,10 @@ async function request<Reply>(url: string, init: RequestInit = {}, signal?: Abor
     throw new Error('렌필드 서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.', { cause })
   })
   if (!response.ok) throw new Error(`${url} → HTTP ${response.status}: ${(await response.text()).slice(0, 300)}`)
-  return (await response.json()) as Reply
+  return (await response.json().catch((cause) => {
+    signal?.throwIfAborted()
+    throw new Error('렌필드 서버의 답을 읽지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', { cause })
+  })) as Reply
 }
 
 const postForm = (url: string, fields: Record<string, string>) =>
@@ -178,6 +181,9 @@ export async function ensureFreshToken(store: TokenStore): Promise<OAuthBundle |
   if (!bundle.refreshToken) return null
   try {
     const renewed = await refresh(bundle)
+    // The user has disconnected or connected anew meanwhile: that counts.
+    const present = store.load()
+    if (present !== bundle) return present
     store.save(renewed)
     return renewed
   } catch (error) {

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type SampleShop, startSampleShop } from '../../sample/shop/server.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
@@ -41,7 +41,7 @@ afterEach(() => {
 })
 
 /** A task whose web app is signed in with the cookie that `signIn` says. */
-function openTask(name: string, signIn: () => string | null = () => null) {
+function openTask(name: string, signIn: () => string | null = () => null, start = async () => entry) {
   const folder = join(userDataDir, 'task-runtime', name)
   const cookies = {
     async get() {
@@ -51,7 +51,7 @@ function openTask(name: string, signIn: () => string | null = () => null) {
   }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
   const states: object[] = []
-  const proxy = { start: async () => entry, stop: async () => {}, forgetReadings() {} }
+  const proxy = { start, stop: async () => {}, forgetReadings() {} }
   const onState = (change: object) => states.push(change)
   const link = createProductLink({ config, login, folder, cookies, proxy, onState })
   links.push(link)
@@ -110,6 +110,22 @@ test('without a web login the user connects once, and all tasks share the login 
   expect(other.token()).toBe(one.token())
   vi.advanceTimersByTime(MINUTE)
   expect(await toolsWith(one.token())).toBe(288)
+
+  // Disconnected in the middle of a renewal: nothing of it stays.
+  vi.advanceTimersByTime(59 * MINUTE)
+  const renewal = one.link.renew()
+  login.forget()
+  await renewal
+  expect(existsSync(join(userDataDir, 'mcp-token.bin'))).toBe(false)
+})
+
+test('a token that a killed run has left goes at the next start', () => {
+  const { file } = openTask('one')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(join(userDataDir, 'task-runtime', '.DS_Store'), '')
+  writeFileSync(file, 'left')
+  createProductLogin({ userDataDir, secretStorage, now: () => Date.now() + 61 * MINUTE })
+  expect(existsSync(file)).toBe(false)
 })
 
 test('a connection that the user refuses or gives up ends at once', async () => {
@@ -134,6 +150,18 @@ test('disconnected stays disconnected, also after a restart, until the user conn
   expect(await later.servers()).toBeNull()
   expect(await later.connect(answerWith(null))).toMatchObject({ ok: true })
   expect(await later.servers()).toEqual([entry])
+})
+
+test('disconnecting while the proxy starts is no failure', async () => {
+  const { link } = openTask(
+    'one',
+    () => shop.cookieFor('m1', 'saebomgyeol'),
+    async () => {
+      void link.disconnect()
+      throw new Error('the proxy has ended')
+    },
+  )
+  expect(await link.servers()).toBeNull()
 })
 
 test('a server that is away is told in a sentence', async () => {

@@ -127,7 +127,13 @@ export function createProductLink({
       return null
     }
     handOver(token)
-    return [await proxy.start()]
+    try {
+      return [await proxy.start()]
+    } catch (error) {
+      // The user has disconnected meanwhile, and that ended the proxy.
+      if (!canConnect()) return null
+      throw error
+    }
   })
 
   const renew = singleFlight(async () => {

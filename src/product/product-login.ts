@@ -14,9 +14,9 @@ const LARGE_LOG = 10 * 1024 * 1024
 /** Deletes tokens that a killed run has left. Younger files may belong to another running copy of the app. */
 function removeOldTokens(userDataDir: string, now: number) {
   const folder = join(userDataDir, 'task-runtime')
-  const tasks = statSync(folder, { throwIfNoEntry: false }) ? readdirSync(folder) : []
-  for (const task of tasks) {
-    const file = join(folder, task, TOKEN_FILE)
+  const entries = statSync(folder, { throwIfNoEntry: false }) ? readdirSync(folder, { withFileTypes: true }) : []
+  for (const task of entries.filter((entry) => entry.isDirectory())) {
+    const file = join(folder, task.name, TOKEN_FILE)
     const written = statSync(file, { throwIfNoEntry: false })?.mtimeMs
     if (written !== undefined && now - written > TOKEN_LIFE_MS) rmSync(file, { force: true })
   }

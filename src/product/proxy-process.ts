@@ -8,7 +8,7 @@ const START_MS = 5_000
 /** One that ends sooner would do so again. */
 const SHORTEST_LIFE_MS = 300
 /** The first line that the proxy writes: its port. */
-const LISTENING = /^PROXY_LISTENING (\d+)$/m
+const LISTENING = /^PROXY_LISTENING (\d+)\n/m
 
 export interface ProxyFiles {
   mcpUrl: string
@@ -39,6 +39,7 @@ export function createProxyProcess(
 
   function launch() {
     const startedAt = performance.now()
+    let isListening = false
     const { port, secret } = place ?? { port: '0', secret: randomBytes(24).toString('hex') }
     const child = start(process.execPath, [script], {
       stdio: 'pipe',
@@ -66,6 +67,7 @@ export function createProxyProcess(
         const found = LISTENING.exec(output)?.[1]
         if (!found) return
         clearTimeout(timer)
+        isListening = true
         if (running === started) place = { port: found, secret }
         const headers = [{ name: 'Authorization', value: `Bearer ${secret}` }]
         resolve({ name: 'wrenfield', type: 'http', url: `http://127.0.0.1:${found}/mcp`, headers })
@@ -80,7 +82,10 @@ export function createProxyProcess(
     const started = { child, entry }
     child.once('exit', () => {
       if (running !== started) return
-      running = place && performance.now() - startedAt > SHORTEST_LIFE_MS ? launch() : null
+      const goesOn = isListening && performance.now() - startedAt > SHORTEST_LIFE_MS
+      // Somebody else may have its port by now, so the next start looks for another one.
+      if (!goesOn) place = null
+      running = goesOn ? launch() : null
     })
     entry.catch(() => {
       if (running === started) running = place = null

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
+import { createServer, request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -116,6 +117,8 @@ test('the agent stays in the shop of its conversation', async () => {
     expect(await products(values)).toBe(refusal)
   }
   expect(await products({ targetShopName: ' 새봄결 ' })).toBe('쑥 진정 토너 250ml')
+  writeFileSync(shopPinFile(folder), '{"shopName":"새봄결","tenantId":null}')
+  expect(await products({ tenantId: ['damsol'] })).toMatch('고정돼 있어요')
   pinTo('damsol', '담솔리빙')
   expect(await products()).toBe('워싱 리넨 이불 커버 Q')
   // Somebody who may not see this shop signs in.
@@ -178,6 +181,18 @@ test('a session goes on when the program ends, and another one takes its place',
   first.kill('SIGKILL')
   await expect.poll(() => program).not.toBe(first)
   await expect.poll(() => call('list_crm_segments').catch(() => null)).toMatchObject({ content: expect.anything() })
+})
+
+test('when somebody else has taken its port, the next session finds it at another', async () => {
+  const { port } = new URL(entry.url)
+  const other = createServer()
+  program.once('exit', () => other.listen(Number(port), '127.0.0.1'))
+  program.kill('SIGKILL')
+  await once(other, 'listening')
+  const start = async () => new URL(((await proxy.start()) as typeof entry).url).port
+  await expect.poll(() => start().catch(() => port), { timeout: 5_000 }).not.toBe(port)
+  entry = (await proxy.start()) as typeof entry
+  other.close()
 })
 
 test('an answer for the account of before is withheld', async () => {

@@ -37,5 +37,3 @@ export function createReadCache(isStored: (handle: string) => boolean) {
     },
   }
 }
-
-export type ReadCache = ReturnType<typeof createReadCache>

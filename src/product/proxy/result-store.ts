@@ -118,5 +118,3 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes }: Re
     },
   }
 }
-
-export type ResultStore = ReturnType<typeof createResultStore>

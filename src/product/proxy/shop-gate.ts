@@ -48,8 +48,9 @@ export function applyShopGate(call: {
   if (!pin) return { args }
   const { targetShopName, tenantId } = args
   const name = typeof targetShopName === 'string' ? targetShopName.trim() : ''
-  // A list that holds the right number must not pass as that number.
-  const tenant = isScalar(tenantId) ? String(tenantId).trim() : tenantId === undefined || tenantId === null ? '' : null
+  // A list that holds the right number must not pass as that number: false is no shop's.
+  const isGiven = tenantId !== undefined && tenantId !== null
+  const tenant = isGiven ? isScalar(tenantId) && String(tenantId).trim() : ''
   if (name === '' && tenant === '') {
     if (!call.scoped.has(call.name)) return { args }
     // A name can belong to several shops of one company.

@@ -66,5 +66,3 @@ export function createToolCatalog({ call, token, identity, now = Date.now }: Eff
     },
   }
 }
-
-export type ToolCatalog = ReturnType<typeof createToolCatalog>
