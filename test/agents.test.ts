@@ -104,6 +104,10 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   it.runIf(column.features.includes('plan card'))('lets the user send a plan back, then approve it', async () => {
     agent.control.answer = () => ({ approved: false, feedback: '목요일에 보내요' })
     expect((await ask('계획을 세워 줘')).text).toContain('다시 다듬을게요.')
+    // While the agent plans, the session's policy still decides what runs.
+    const { length } = agent.permissions
+    expect((await ask('명령을 실행해 줘')).text).toContain('결과: 안녕')
+    expect(agent.permissions.length).toBeGreaterThan(length)
     agent.control.answer = () => ({ approved: true })
     expect((await ask('계획을 세워 줘')).text).toContain('계획대로 진행할게요.')
     expect(agent.asked.at(-1)).toEqual({ kind: 'plan', plan: expect.stringContaining('## 재구매 캠페인 계획') })

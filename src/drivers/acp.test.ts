@@ -127,6 +127,21 @@ describe('an ACP agent', () => {
     expect(seen[0]).toMatchObject({ sessionId: 'session-1', toolCall: { title: 'ls' }, options })
   })
 
+  it('leaves no question open when its turn ends', async () => {
+    const answers: Promise<unknown>[] = []
+    const { session } = makeSession(
+      'opencode',
+      { turns: { any: { steps: [{ say: ['a', '지울게요.'] }] } } },
+      {
+        askUser: () => new Promise(() => {}),
+        onUpdate: () => answers.push(session.askUser({ kind: 'question', questions: [] })),
+      },
+    )
+    await session.start()
+    await session.prompt('둘 다 지워 줘')
+    expect(await Promise.all(answers)).toEqual([null])
+  })
+
   it('is left alone when it does not confirm a stop', async () => {
     const script = { deaf: true, turns: { any: { steps: [{ say: ['a', '음'] }], hangs: true } } }
     const { session } = makeSession('opencode', script, { limits: { stopMs: 50 }, onUpdate: () => session.cancel() })

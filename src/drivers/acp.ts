@@ -304,6 +304,8 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
       throw error
     } finally {
       answered.abort()
+      // A refusal ends OpenCode's turn, also when it has asked for a second tool meanwhile.
+      this.cancelAsks()
     }
   }
 

@@ -171,6 +171,25 @@ it('tells the chat what Claude says and does, but not what its subagents say', a
   ])
 })
 
+it.each<[string, Frame, string]>([
+  ['the same words', { id: 'again', text: '쿠폰은 셋이에요.' }, '쿠폰은 셋이에요.'],
+  ['other words', { id: 'again', text: '셋 있어요.' }, '쿠폰은\n\n셋 있어요.'],
+  ['what had come', { id: 'cut', text: '쿠폰은', aborted: true }, '쿠폰은'],
+])('gives the whole answer when its stream broke and %s follow in one piece', async (_, again, expected) => {
+  const { session, start, text } = setUp()
+  const peer = await start()
+  const turn = session.prompt('안녕')
+  const { id, text: whole, ...more } = again
+  await peer.say(
+    { type: 'stream_event', event: { type: 'message_start', message: { id: 'first' } } },
+    words('쿠폰은'),
+    { type: 'assistant', message: { id, content: [{ type: 'text', text: whole }] }, ...more },
+    result(),
+  )
+  await turn
+  expect(text()).toBe(expected)
+})
+
 it.each(['names', 'no names'])(
   'keeps what is late of a stopped turn out of the next (%s in the frames)',
   async (mode) => {

@@ -151,13 +151,15 @@ it.each([
   await expect(setUp({}, answers).session.start()).rejects.toThrow(message)
 })
 
-it('starts without a list of models, and ends a start that is no longer wanted', async () => {
+it('starts without a list of models', async () => {
   const { session } = setUp({}, { 'model/list': new Error('offline') })
   await session.start()
   expect(session.optionErrors).toEqual({ model: '모델 목록을 불러오지 못했어요: offline' })
   expect(session.configOptions.map(({ currentValue }) => currentValue)).toEqual(['a'])
+})
 
-  const slow = setUp({}, { 'thread/start': null })
+it.each(['thread/start', 'model/list'])('ends a start that is no longer wanted during %s', async (step) => {
+  const slow = setUp({}, { [step]: null })
   const start = slow.session.start()
   await slow.settled()
   start.catch(() => {})
@@ -225,9 +227,30 @@ it('ends the commands that a stopped turn has begun', async () => {
   expect(sent.at(-1)).toEqual(['thread/backgroundTerminals/terminate', { threadId: 'thread', processId: '7' }])
 })
 
+it('stops the subagents of a stopped turn, and no others', async () => {
+  const { session, tell, begin, stopped } = await ready()
+  const subagent = (threadId: string, news = 'started') =>
+    tell(`turn/${news}`, { threadId, turn: { id: `turn of ${threadId}`, status: news } })
+  const first = await begin('first')
+  subagent('background')
+  tell('turn/completed', completed('first'))
+  await first.ended
+
+  await begin('n')
+  subagent('done')
+  subagent('done', 'completed')
+  subagent('busy')
+  void session.cancel()
+  subagent('late')
+  expect(stopped()).toEqual(['turn of busy', 'n', 'turn of late'])
+})
+
 it('ends a turn whose stop nobody confirms, and drops what still comes of it', async () => {
   const { prompt, session, tell, begin, updates } = await ready({ stopTimeoutMs: 5 })
   const { ended } = await begin('deaf')
+  void session.cancel()
+  // Pressing again doesn't make her wait longer.
+  session.opts.stopTimeoutMs = 60_000
   void session.cancel()
   expect(await ended).toEqual({ stopReason: 'cancelled' })
 

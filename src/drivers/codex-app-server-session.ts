@@ -64,7 +64,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   readonly #turns = createTurnLock(
     {
       threadId: () => this.sessionId,
-      interrupt: (turnId) => void this.#interrupt(turnId).catch(() => {}),
+      interrupt: (turnId) => void this.#interrupt({ turnId }).catch(() => {}),
       replay: ({ method, params }) => this.#onNotification(method, params),
     },
     { holdMs: this.opts.subagentBufferTimeoutMs, waitMs: this.opts.turnRequestWaitMs },
@@ -103,12 +103,13 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const modelErrors: Record<string, string> = {}
     const [thread, models] = await Promise.all([
       this.#openThread(rpc, new Set(configured.map(({ name }) => name)), env.CODEX_CONFIG),
-      listModels(rpc).catch((error): ModelRecord[] => {
-        modelErrors.model = `모델 목록을 불러오지 못했어요: ${messageOf(error)}`
-        return []
-      }),
+      this.#step(
+        listModels(rpc).catch((error): ModelRecord[] => {
+          modelErrors.model = `모델 목록을 불러오지 못했어요: ${messageOf(error)}`
+          return []
+        }),
+      ),
     ])
-    if (this.disposed) throw startCancelled()
     this.sessionId = thread.thread.id
     this.#settings = createModelSettings(models, thread)
     this.configOptions = this.#settings.options()
@@ -176,7 +177,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
       const answer = await this.#step(
         rpc
           .request<ThreadAnswer>('thread/resume', saved)
-          .catch((error) => this.warn(`${LOG_TAG} 복원 실패`, '세션 복원 오류', error)),
+          .catch((error) => (this.disposed ? null : this.warn(`${LOG_TAG} 복원 실패`, '세션 복원 오류', error))),
       )
       this.resumed = answer !== null
       if (answer) return answer
@@ -204,6 +205,9 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (!this.sessionId) return
     if (threadId !== this.sessionId) {
       if (method === 'turn/completed') this.#subagents.conversationEnded(threadId, turn?.status)
+      if (method !== 'turn/started') return
+      this.#subagents.conversationBegan(threadId, turn?.id)
+      if (this.userCancelled) this.#stopSubagents()
       return
     }
     if (method === 'turn/started') return this.#turns.started(turn?.id)
@@ -254,6 +258,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const ended = this.beginTurn(this.#settings.model)
     const turn = this.#turns.begin()
     this.#updates.begin()
+    this.#subagents.turnBegan()
     // Not awaited: a turn can end before the server has answered.
     void this.#startTurn(rpc, turn, input)
     return ended
@@ -284,24 +289,26 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     } else if (end) {
       this.#onTurnCompleted(end)
     } else if (this.#turns.current === turn && turn.over.signal.aborted) {
-      void this.#stopOnServer(id)
+      void this.#stopOnServer({ turnId: id })
     }
   }
 
   override finishTurn(error?: unknown, result?: PromptResult) {
     clearTimeout(this.#stopTimer)
-    if (this.turn && this.userCancelled) this.#endCommands()
+    this.#stopTimer = undefined
+    if (this.turn && this.userCancelled) {
+      const threadId = this.sessionId!
+      for (const processId of this.#updates.runningProcesses()) this.#endCommands('terminate', { threadId, processId })
+    }
     this.#turns.end(error ? '연결 또는 턴 오류로 확인 요청이 취소됐어요.' : '턴이 끝나 확인 요청이 취소됐어요.')
     super.finishTurn(error, result)
   }
 
   /** Codex stops the turn only; a command that it has begun would run on. */
-  #endCommands() {
-    for (const processId of this.#updates.runningProcesses()) {
-      this.rpc
-        ?.request('thread/backgroundTerminals/terminate', { threadId: this.sessionId, processId })
-        .catch((error) => this.warn(`${LOG_TAG} 명령 중단 실패`, '중단 오류', error))
-    }
+  #endCommands(how: 'terminate' | 'clean', which: { threadId: string; processId?: string }) {
+    this.rpc
+      ?.request(`thread/backgroundTerminals/${how}`, which)
+      .catch((error) => this.warn(`${LOG_TAG} 명령 중단 실패`, '중단 오류', error))
   }
 
   override async steer(text: string): Promise<SteerResult> {
@@ -324,24 +331,33 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.#turns.stop('사용자가 실행을 중지해 확인 요청이 취소됐어요.')
     const turn = this.#turns.current
     if (!turn) return
-    clearTimeout(this.#stopTimer)
-    this.#stopTimer = setTimeout(() => {
+    // Counted from the first stop: who presses again must not wait longer.
+    this.#stopTimer ??= setTimeout(() => {
       if (turn.id === null) this.#turns.abandon()
       this.finishTurn(null, { stopReason: 'cancelled' })
     }, this.opts.stopTimeoutMs ?? STOP_TIMEOUT_MS).unref()
+    this.#stopSubagents()
     // Without an id yet, the stop follows as soon as it is known.
-    if (turn.id) await this.#stopOnServer(turn.id)
+    if (turn.id) await this.#stopOnServer({ turnId: turn.id })
   }
 
-  async #stopOnServer(turnId: string) {
-    await this.#interrupt(turnId).catch((error) => {
+  /** They would go on, and run commands, after the turn that has set them to work. */
+  #stopSubagents() {
+    for (const turn of this.#subagents.takeWorking()) {
+      void this.#stopOnServer(turn).then(() => this.#endCommands('clean', { threadId: turn.threadId }))
+    }
+  }
+
+  async #stopOnServer(turn: { threadId?: string; turnId: string }) {
+    await this.#interrupt(turn).catch((error) => {
       // It has ended by itself, or hasn't begun: then the stop is repeated when it does.
       if (!isWithoutTurn(error)) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
     })
   }
 
-  async #interrupt(turnId: string): Promise<void> {
-    await this.rpc?.request('turn/interrupt', { threadId: this.sessionId, turnId }, { timeoutMs: INTERRUPT_TIMEOUT_MS })
+  async #interrupt(turn: { threadId?: string; turnId: string }): Promise<void> {
+    const request = { threadId: this.sessionId, ...turn }
+    await this.rpc?.request('turn/interrupt', request, { timeoutMs: INTERRUPT_TIMEOUT_MS })
   }
 
   // Settings and connections.

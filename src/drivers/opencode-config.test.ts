@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fileIdentity } from '../base/change-file.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import { makeOpencodeConfig } from './opencode-config.js'
 
@@ -77,16 +78,18 @@ it('reads plain files of earlier versions, and encrypts them', () => {
 it.each([
   { title: 'an encrypted file without its storage', secrets: null, bytes: storage.encryptString('{}') },
   { title: 'a damaged file', secrets: storage, bytes: 'not a record' },
+  { title: 'what cannot be opened', secrets: storage, bytes: null },
 ])('never replaces $title', ({ secrets, bytes }) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  writeFileSync(file, bytes)
-  const before = readFileSync(file)
+  if (bytes) writeFileSync(file, bytes)
+  else mkdirSync(file)
+  const before = fileIdentity(file)
   const store = open(secrets)
   expect(store.state()).toEqual({ accounts: [], activeId: null, binPath: null })
   expect(() => store.addAccount({ key: 'b' })).toThrow('읽지 못했어요')
   expect(() => store.clearKeys()).toThrow('읽지 못했어요')
-  expect(readFileSync(file)).toEqual(before)
-  rmSync(file)
+  expect(fileIdentity(file)).toBe(before)
+  rmSync(file, { recursive: true })
   expect(store.addAccount({ key: 'b' })?.accounts).toHaveLength(1)
 })
 

@@ -80,7 +80,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
     const identity = fileIdentity(path)
     // A second running copy of the app may have changed it.
     if (identity === known) return record
-    const bytes = identity === null ? null : readFileSync(path)
+    const bytes = identity === null ? null : readBytes(path)
     const stored = bytes && decode(bytes, storage)
     unreadable = bytes !== null && stored === null
     record = migrate(stored)
@@ -181,6 +181,16 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
 }
 
 export type OpencodeConfig = ReturnType<typeof makeOpencodeConfig>
+
+/** A file that can't be opened counts as a damaged one: the user hears of it when she changes something. */
+function readBytes(path: string): Buffer {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    console.warn('[opencode] the key file could not be opened:', (error as Error).message)
+    return Buffer.alloc(0)
+  }
+}
 
 function isPlain(bytes: Buffer): boolean {
   try {

@@ -38,11 +38,14 @@ it('knows the same call by its input, without what changes every time', () => {
 })
 
 describe('an agent that keeps failing', () => {
-  /** Each letter is one call: its tool and how it ends, "f" or "c", announced first and reported twice. */
+  /** Each call is announced first and its end reported twice. Every other one is announced before it has its input. */
   function play(calls: [input: string, status: string, title?: string][], guard: ReturnType<typeof createLoopGuard>) {
     for (const [index, [input, status, title = 'browser_run']] of calls.entries()) {
       const toolCallId = `${Math.random()}-${index}`
-      guard.observe({ sessionId: 's', update: { sessionUpdate: 'tool_call', toolCallId, title, rawInput: { input } } })
+      const rawInput = { input }
+      const early = index % 2 ? {} : rawInput
+      guard.observe({ sessionId: 's', update: { sessionUpdate: 'tool_call', toolCallId, title, rawInput: early } })
+      guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status: 'in_progress', rawInput })
       for (let report = 0; report < 2; report++)
         guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status })
     }
@@ -53,15 +56,7 @@ describe('an agent that keeps failing', () => {
 
   it.each([
     ['is steered, then stopped, once each', failures(8), ['steer 3', 'stop 6']],
-    [
-      'may try other inputs',
-      [
-        ['a', 'failed'],
-        ['b', 'failed'],
-        ['c', 'failed'],
-      ],
-      [],
-    ],
+    ['may try other inputs', [...'abcdef'].map((input) => [input, 'failed']), []],
     ['makes progress with any success', [...failures(2), success, ...failures(2)], []],
     ['may look as often as it likes', failures(9, 'browser_snapshot'), []],
   ] as [string, [string, string, string?][], string[]][])('%s', (_, calls, expected) => {

@@ -48,7 +48,7 @@ export interface RepeatedFailure {
 interface WatchedCall {
   name: string
   kind: string | undefined
-  signature: string
+  rawInput: unknown
   ended: boolean
 }
 
@@ -86,7 +86,8 @@ export function createLoopGuard({
     }
     if (status !== 'failed' || call.ended) return
     call.ended = true
-    const { name, kind, signature } = call
+    const { name, kind, rawInput } = call
+    const signature = toolSignature(name, rawInput)
     const count = (failures.get(signature) ?? 0) + 1
     failures.set(signature, count)
     if (!steered && count >= steerAfter) {
@@ -107,13 +108,17 @@ export function createLoopGuard({
       const sort = update.sessionUpdate ?? update.type
       const id = update.toolCallId as string
       const call = calls.get(id)
-      if (sort === 'tool_call_update' && call) settle(call, update.status)
+      if (sort === 'tool_call_update' && call) {
+        // Some agents announce a call before they have written its input.
+        call.rawInput = update.rawInput ?? call.rawInput
+        settle(call, update.status)
+      }
       if (sort !== 'tool_call' || !id || call) return
 
       const name = String(update.title || update.name || '')
       const kind = update.kind as string | undefined
       if (!isWatchable(name, kind)) return
-      const announced = { name, kind, signature: toolSignature(name, update.rawInput), ended: false }
+      const announced = { name, kind, rawInput: update.rawInput, ended: false }
       calls.set(id, announced)
       settle(announced, update.status)
     },

@@ -111,6 +111,12 @@ describe('the hand-over to another agent', () => {
     ])
   })
 
+  it('leaves out what a damaged file holds', () => {
+    const damaged = { kind: 'tools', calls: [null, { status: 'completed', artifactPaths: 5, assetKeys: {} }] }
+    const items = [null, damaged, user('하나')] as TranscriptItem[]
+    expect(buildHandoffContext(items)).toBe([RESUME_HEAD, '사용자: 하나', RESUME_TAIL].join('\n'))
+  })
+
   it('stays short, with both ends of a long request', () => {
     const long = Array.from({ length: 50 }, () => agent('답'.repeat(30_000)))
     const block = buildHandoffContext([user('첫 요청'), ...long, user(`${'말'.repeat(30_000)} 파란색으로`)])

@@ -125,7 +125,7 @@ export function buildHandoffContext(items: Items): string {
   const files = newestOf(
     completed.flatMap((call) => {
       const [, edited] = (call.toolKind === 'edit' && /^(?:Write|Edit) ([/~].*)$/s.exec(call.title)) || []
-      return [...(call.artifactPaths ?? []), edited]
+      return [call.artifactPaths, edited].flat()
     }),
   )
   const assets = newestOf(completed.flatMap((call) => call.assetKeys ?? []))

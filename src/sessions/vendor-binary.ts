@@ -175,7 +175,7 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
   if (!best) return { ok: false, checkedPaths, skipped }
   for (const { command, source, version, parsed } of others) {
     if (source === 'bundled' || compareSemver(parsed, best.parsed) === 0) continue
-    const reason = `${version ?? '알 수 없는'} 버전보다 새로운 ${best.label} ${best.version}을 써요`
+    const reason = `${version ?? '알 수 없는'} 버전보다 새로운 ${best.label} ${best.version} 버전을 써요`
     skipped.push({ path: command, reason })
   }
   const { command, source, label, version } = best

@@ -26,6 +26,8 @@ it('names values: a known one beats the agent’s own word, models keep theirs',
 it.each([
   ['claude', { value: 'default', name: 'Default (recommended)', description: 'claude-opus-5-5' }, 'Claude Opus 5.5'],
   ['claude', { value: 'default', name: '기본 (권장)', description: 'claude-fable-5' }, 'Claude Fable 5'],
+  // A date follows, not a second number.
+  ['claude', { value: 'default', description: 'claude-opus-5-20260501' }, 'Claude Opus 5'],
   ['claude', { value: 's', name: 'Sonnet 5.5', description: 'Fast and good.' }, 'Claude Sonnet 5.5'],
   ['codex', { value: 'x', name: 'Default', description: 'gpt-5.6-sol' }, 'gpt-5.6-sol'],
   ['opencode', { value: 'x', name: 'opencode-go/Muse Ember 1.1 Free' }, 'Muse Ember 1.1 Free'],

@@ -63,7 +63,7 @@ export const shortModelName = (name: unknown): string =>
 
 /** "claude-opus-5-5" as "Opus 5.5"; other ids stay as they are. */
 function readableModelId(id: string): string {
-  const [, family, major, minor] = /^claude-([a-z]+)-(\d+)(?:-(\d+))?/i.exec(id) ?? []
+  const [, family, major, minor] = /^claude-([a-z]+)-(\d+)(?:-(\d{1,2})(?!\d))?/i.exec(id) ?? []
   if (!family) return id
   return `${family.charAt(0).toUpperCase()}${family.slice(1)} ${major}${minor ? `.${minor}` : ''}`
 }

@@ -27,7 +27,9 @@ export function createFrameUpdates(
 ) {
   /** Calls that the chat was never told of, so it is not told of their results. */
   const hiddenCalls = new Set<string>()
-  let streamed = false
+  /** The message that comes in pieces, and its words since the last whole block of it. */
+  let messageId: string | undefined
+  let streamed = ''
   /** The chat's last words are Claude's, and those of another message follow. */
   let spoke = false
   let isNextMessage = false
@@ -38,6 +40,17 @@ export function createFrameUpdates(
     isNextMessage = false
     spoke = true
     emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+  }
+
+  /** Says what the chat doesn't have yet of a whole text. Most have come in pieces before. */
+  function complete(text: string, id: string | undefined) {
+    const known = streamed
+    if (known && id === messageId) return
+    // The stream broke, and Claude had the answer written again, in one piece.
+    const goesOn = text.startsWith(known)
+    const rest = goesOn ? text.slice(known.length) : text
+    isNextMessage ||= !goesOn
+    if (rest) say(rest)
   }
 
   function showToolUse({ id, name, input }: ToolUse) {
@@ -58,11 +71,15 @@ export function createFrameUpdates(
     },
     readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
       if (parent) return
-      if (event?.type === 'message_start') isNextMessage = spoke
+      if (event?.type === 'message_start') {
+        isNextMessage = spoke
+        messageId = event.message?.id
+        streamed = ''
+      }
       if (event?.type !== 'content_block_delta') return
       const { delta } = event
       if (delta?.type === 'text_delta' && delta.text) {
-        streamed = true
+        streamed += delta.text
         say(delta.text)
       } else if (delta?.type === 'thinking_delta' && delta.thinking) {
         emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.thinking } })
@@ -70,13 +87,14 @@ export function createFrameUpdates(
     },
 
     /** `hidden`: the user has stopped the turn that this belongs to. */
-    readAssistant({ parent_tool_use_id: parent, message, error }: SDKAssistantMessage, { hidden = false } = {}) {
+    readAssistant(frame: SDKAssistantMessage, { hidden = false } = {}) {
+      const { parent_tool_use_id: parent, message, error, aborted } = frame
       if (parent || !Array.isArray(message?.content)) return
       for (const block of message.content) {
         if (block.type === 'text') {
           // Answers to commands such as "/usage", and those that came without a stream, stand here only.
-          if (!streamed && !error && !hidden && block.text) say(block.text)
-          streamed = false
+          if (block.text && !error && !hidden && !aborted) complete(block.text, message.id)
+          streamed = ''
         } else if (block.type === 'tool_use') {
           if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)
           else showToolUse(block as ToolUse)

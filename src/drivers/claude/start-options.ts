@@ -35,6 +35,7 @@ const SWITCHES = {
   // Nothing may wake the agent after its turn has ended: the stop button wouldn't reach it.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
   CLAUDE_CODE_DISABLE_CRON: '1',
+  CLAUDE_CODE_DISABLE_WORKFLOWS: '1',
   // One to-do list that is written as a whole, which the chat shows as a plan.
   CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
   CLAUDE_CODE_ENABLE_TASKS: '0',
@@ -75,6 +76,10 @@ export async function buildQueryOptions(
     settingSources: ['user', 'project', 'local'],
     includePartialMessages: true,
     permissionMode: 'default',
+    // While it plans, Claude Code would otherwise have a model of its own decide on tools, and never ask the app.
+    settings: { disableAutoMode: 'disable' },
+    // The user's own Claude Code may be too old for the other way.
+    settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,
     disallowedTools: WAKING_TOOLS,
     // The SDK gives the child exactly this and nothing of its own environment.

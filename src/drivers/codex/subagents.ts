@@ -95,6 +95,8 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
   const subagents = new Map<string, Subagent>()
   /** Requests to go on that were followed, and whom they were for. */
   const resumes = new Map<string, string>()
+  /** The turns that subagents have begun in their own conversations, by conversation. */
+  const working = new Map<string, string>()
 
   /** Forgets a finished subagent for a new one. While all run there is no room. */
   function makeRoom(): boolean {
@@ -155,8 +157,23 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
       for (const subagent of subagents.values()) if (subagent.turnId === turnId) subagent.turnEnded = true
     },
 
+    /** A turn of the session begins. What earlier ones have set to work goes on, whatever happens to this one. */
+    turnBegan: () => working.clear(),
+
+    /** The turns that subagents work on since then. Whoever asks stops them, so each is named once. */
+    takeWorking() {
+      const turns = [...working].map(([threadId, turnId]) => ({ threadId, turnId }))
+      working.clear()
+      return turns
+    },
+
+    conversationBegan(threadId: unknown, turnId: unknown) {
+      if (isId(threadId) && isId(turnId) && working.size < MOST_SUBAGENTS) working.set(threadId, turnId)
+    },
+
     /** Some models' subagents tell of their end in their own conversation only. */
     conversationEnded(threadId: unknown, turnStatus: unknown) {
+      working.delete(String(threadId))
       const known = isId(threadId) ? subagents.get(threadId) : undefined
       const status = TURN_ENDS.get(turnStatus)
       if (known?.record.status === 'running' && status) {

@@ -73,8 +73,8 @@ export async function prepareQuorlixEngine(
   const inFolder = `directory=${encodeURIComponent(cwd)}`
 
   async function isForUser(sessionId: string, messageId: string): Promise<boolean> {
-    const path = `/session/${encodeURIComponent(sessionId)}/message/${encodeURIComponent(messageId)}?${inFolder}`
     try {
+      const path = `/session/${encodeURIComponent(sessionId)}/message/${encodeURIComponent(messageId)}?${inFolder}`
       const { info } = await read<{ info?: MessageInfo }>(path, NO_STATUS, AbortSignal.timeout(LOOKUP_LIMIT_MS))
       return isUserFacingMessage(info)
     } catch {
