@@ -1,10 +1,8 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { registerMediaScheme } from '../media/open-media.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
-import { openPlatform, readStartOptions } from './open-platform.js'
-import { startApp } from './start-app.js'
+import { openPlatform, type Platform, readStartOptions } from './open-platform.js'
 
 const builtFolder = join(dirname(fileURLToPath(import.meta.url)), '..')
 let shell: Shell | null = null
@@ -33,7 +31,7 @@ function giveUp(error: Error) {
   shell.app.exit(1)
 }
 
-async function start(shell: Shell, windowUrl: string | null) {
+async function start({ shell, windowUrl }: Platform, startApp: typeof import('./start-app.js').startApp) {
   await shell.app.whenReady()
   const config = loadConfig(shell.app.getPath('userData'))
   if (windowUrl) console.log(`window ${windowUrl}`)
@@ -42,11 +40,15 @@ async function start(shell: Shell, windowUrl: string | null) {
 }
 
 try {
-  const platform = await openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  const opening = openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  // The app's own modules load while the browser comes up.
+  const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
+  const platform = await opening
   shell = platform.shell
+  const [{ startApp }, { registerMediaScheme }] = await modules
   registerMediaScheme(shell)
   // Electron is ready only once this file has been read to its end: waiting for that here would never end.
-  start(shell, platform.windowUrl).catch(giveUp)
+  start(platform, startApp).catch(giveUp)
 } catch (error) {
   giveUp(error as Error)
 }

@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { startBrowser } from '../shell/chromium/browser-process.js'
 import type { Shell } from '../shell/shell.js'
 
 export interface StartOptions {
@@ -71,15 +72,18 @@ export async function openPlatform(
     return { shell, windowUrl: null }
   }
   const userDataPath = prepareUserDataDir(override || defaultUserDataDir(env))
+  const program = findChromium(env)
+  const browser = startBrowser({ program, userDataPath, debugPort, trustedKeys })
+  // The shell, which waits for the browser, hears of it.
+  browser.catch(() => {})
   const { createChromiumShell } = await import('../shell/chromium/chromium-shell.js')
   const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
   const shell = await createChromiumShell({
     version,
     appPath: appFolder,
     userDataPath,
-    chromium: findChromium(env),
-    debugPort,
-    trustedKeys,
+    browser,
+    program,
     open,
     log: console.warn,
   })

@@ -95,7 +95,7 @@ it('answers its pages and draws its views', async () => {
   const animate = `(() => {
     const box = document.body.appendChild(document.createElement('div'))
     box.style.cssText = 'position:fixed;top:0;left:0;width:20px;height:20px;background:#673be0;z-index:9'
-    const step = (time) => { box.style.transform = 'translateX(' + (time / 5) % 300 + 'px)'; requestAnimationFrame(step) }
+    const step = (time) => { box.style.transform = 'translateX(' + (time / 5) % 200 + 'px)'; requestAnimationFrame(step) }
     requestAnimationFrame(step)
   })()`
   await Promise.all([chat.evaluate(animate), (await app.view('tasks')).evaluate(animate)])

@@ -22,12 +22,16 @@ const NO_FEATURES = [
   'Translate',
   'OptimizationHints',
   'MediaRouter',
+  // A process for a page that may come: memory that every open window would pay for.
+  'SpareRendererForSitePerProcess',
 ]
 
 const FLAGS = [
   '--headless=new',
   '--remote-debugging-pipe',
   '--no-startup-window',
+  // Pages have sizes of their own; the browser's windows around them are seen by nobody.
+  '--window-size=300,100',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-gpu',
@@ -45,6 +49,8 @@ const FLAGS = [
   '--autoplay-policy=no-user-gesture-required',
   '--password-store=basic',
   `--disable-features=${NO_FEATURES.join(',')}`,
+  // One process less to wait for.
+  '--enable-features=NetworkServiceInProcess2',
 ]
 
 /** In a locale that isn't installed, a file with a Korean name could not be dropped. This one always is. */

@@ -4,7 +4,7 @@ import { BRIDGE } from '../../shared/bridge/tables.js'
 import type { MenuItem, Shell, ShellNotification, WindowOptions } from '../shell.js'
 import { createApp } from './app.js'
 import { openAppWindow } from './app-window.js'
-import { startBrowser } from './browser-process.js'
+import type { BrowserProcess } from './browser-process.js'
 import { nativeImage } from './image.js'
 import { createIpcMain } from './ipc-main.js'
 import { createLiveWindow } from './live-window/create-live-window.js'
@@ -19,11 +19,10 @@ export interface ChromiumShellOptions {
   version: string
   appPath: string
   userDataPath: string
-  /** The program to start. */
-  chromium: string
-  /** Lets other programs on this computer attach to every page. */
-  debugPort?: number
-  trustedKeys?: string
+  /** Runs the pages. It may still be coming up. */
+  browser: Promise<BrowserProcess>
+  /** Opens a window of its own on the screen. */
+  program: string
   /** Shows the window at once where there is a display. */
   open: boolean
   log(text: string): void
@@ -51,7 +50,7 @@ export async function createChromiumShell(
 ): Promise<ChromiumShell> {
   const { userDataPath, log } = options
   const safeStorage = createSafeStorage(join(userDataPath, 'secret.key'))
-  const browser = await startBrowser({ ...options, program: options.chromium })
+  const browser = await options.browser
   const ipc = createIpcMain(QUERIES)
   let surface: LiveWindow
   let reducedMotion = false
@@ -105,7 +104,7 @@ export async function createChromiumShell(
   windows.drawOn(surface)
   const closeAppWindow =
     options.open && hasDesktop()
-      ? openAppWindow({ program: options.chromium, userDataPath, url: surface.url }, (shown) => {
+      ? openAppWindow({ program: options.program, userDataPath, url: surface.url }, (shown) => {
           if (shown) windows.closeAll()
           else log(`창을 열지 못했어요. 브라우저에서 이 주소를 열어 주세요: ${surface.url}`)
         })

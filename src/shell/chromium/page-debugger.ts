@@ -20,6 +20,7 @@ export function createPageDebugger(page: PageTarget, targets: BrowserTargets): S
     attach() {
       if (line) throw new Error('Debugger is already attached to the target')
       if (page.ended) throw new Error('No target available')
+      page.open()
       const attached: Promise<DevToolsSession> = page.opened.then(async ({ targetId }) => {
         const session = await targets.attach(targetId)
         session.onAny((method, parameters, sessionId) => {

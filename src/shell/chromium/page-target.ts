@@ -15,9 +15,12 @@ export interface PageLook extends Surroundings {
   zoom: number
 }
 
-/** One page of the browser with its size, zoom and colours. Commands may be given before the page is there. */
+/**
+ * One page of the browser with its size, zoom and colours. The browser opens it with its first load; commands may be
+ * given before and wait for it.
+ */
 export function createPageTarget(
-  target: Promise<OpenedTarget>,
+  openTarget: () => Promise<OpenedTarget>,
   close: (targetId: string) => Promise<void>,
   look: PageLook,
 ) {
@@ -25,6 +28,7 @@ export function createPageTarget(
   let size = { width: 0, height: 0 }
   let mainFrameId = ''
   let ended = false
+  let closed = false
   const endListeners: (() => void)[] = []
 
   /** Input places count device pixels as soon as the page is scaled; everybody here speaks the page's own pixels. */
@@ -40,7 +44,13 @@ export function createPageTarget(
     return { ...grown(given), ...(given.touchPoints && { touchPoints: given.touchPoints.map(grown) }) }
   }
 
-  const opened = target.then((there) => {
+  let begin = () => {}
+  const begun = new Promise<void>((resolve) => {
+    begin = resolve
+  })
+  const opened = begun.then(async () => {
+    if (closed) throw new Error('No target available')
+    const there = await openTarget()
     session = there.session
     mainFrameId = there.targetId
     session.onEnd(() => {
@@ -103,6 +113,8 @@ export function createPageTarget(
 
   return {
     opened,
+    /** Now it is needed. */
+    open: () => begin(),
     call,
     tell,
     scaled,
@@ -140,6 +152,7 @@ export function createPageTarget(
       return look.zoom
     },
     async close() {
+      closed = true
       const { targetId } = await opened
       await close(targetId)
     },

@@ -56,6 +56,7 @@ test('loads, redirects, failures and clicks are told in order, and what a page o
 
   await expect(page.loadURL(`${site}/broken`)).rejects.toMatchObject({ code: 'ERR_EMPTY_RESPONSE', errno: -324 })
   await expect(page.loadURL('http://no-such-host.invalid/')).rejects.toMatchObject({ errno: -105 })
+  if (page.isLoading()) await hear(page, 'did-stop-loading')
   await loadWhole('/start')
   lines()
   const stop = (event: ShellEvent) => event.preventDefault()

@@ -41,11 +41,8 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   const { targets, partition, ipc, look } = parts
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
-  const page = createPageTarget(
-    popup ? Promise.resolve(popup) : partition.contextId.then((id) => targets.open(id)),
-    targets.close,
-    look,
-  )
+  const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, look)
+  if (popup) page.open()
   const mainFrame: ShellFrame = {
     get url() {
       return navigation.url
@@ -66,6 +63,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
         })
   const navigation = createNavigation(page, events, {
     async beforeLoad(url) {
+      page.open()
       await opened
       await Promise.all([messages?.ready(), storage?.beforeLoad(url), partition.permit(contents, url)])
     },
@@ -176,8 +174,13 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     focus: () => parts.focus(id),
     isFocused: () => parts.isFocused(id),
     send: (channel, ...values) => messages?.send(channel, ...values),
-    executeJavaScript: (code, userGesture = false) => opened.then(() => evaluate(code, userGesture)),
+    async executeJavaScript(code, userGesture = false) {
+      page.open()
+      await opened
+      return evaluate(code, userGesture)
+    },
     async capturePage(area) {
+      page.open()
       const clip = area && { ...area, scale: 1 }
       const { data } = await page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip })
       return createImage(Buffer.from(data, 'base64'))

@@ -46,13 +46,17 @@ const SCRIPT = `
  * The clipboard that all views share inside their browser, reached through a hidden page. `onCopy` gets what a view puts
  * there, so that it can go on to the clipboard of the person's system.
  */
-export async function createAppClipboard(
-  page: PageLine,
+export function createAppClipboard(
+  openPage: () => Promise<PageLine>,
   address: string,
   onCopy: (content: ClipboardContent) => void,
   { log = console.warn } = {},
 ) {
-  const run = async <Result>(expression: string) => {
+  let known = JSON.stringify({ text: '', html: '', picture: '' } satisfies ClipboardContent)
+  let stopListening: (() => void) | null = null
+  let ready: Promise<PageLine> | null = null
+
+  const runOn = async <Result>(page: PageLine, expression: string) => {
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result, exceptionDetails } = await page.call<{
       result: { value: Result }
@@ -61,38 +65,52 @@ export async function createAppClipboard(
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     return result.value
   }
-  const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
-  for (const name of ['clipboard-read', 'clipboard-write']) {
-    await page.call('Browser.setPermission', {
-      permission: { name },
-      setting: 'granted',
-      origin: new URL(address).origin,
-      browserContextId: targetInfo.browserContextId,
-    })
-  }
 
-  let known = ''
-  const stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
-    if (name !== BINDING) return
-    run<ClipboardContent>('readAll()')
-      .then((content) => {
-        const text = JSON.stringify(content)
-        if (text === known) return
-        known = text
-        onCopy(content)
+  async function listen(page: PageLine) {
+    const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
+    for (const name of ['clipboard-read', 'clipboard-write']) {
+      await page.call('Browser.setPermission', {
+        permission: { name },
+        setting: 'granted',
+        origin: new URL(address).origin,
+        browserContextId: targetInfo.browserContextId,
       })
-      .catch((error: Error) => log(`[live-window] ${error.message}`))
-  })
-  await page.call('Runtime.addBinding', { name: BINDING })
-  await run(SCRIPT)
+    }
+    const pass = async () => {
+      const content = await runOn<ClipboardContent>(page, 'readAll()')
+      const text = JSON.stringify(content)
+      if (text === known) return
+      known = text
+      onCopy(content)
+    }
+    const tell = (error: Error) => log(`[live-window] ${error.message}`)
+    stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
+      if (name === BINDING) pass().catch(tell)
+    })
+    await page.call('Runtime.addBinding', { name: BINDING })
+    await runOn(page, SCRIPT)
+    // Something may have been copied while the page opened.
+    pass().catch(tell)
+    return page
+  }
+  function open() {
+    if (ready) return ready
+    ready = openPage().then(listen)
+    // Whoever reads or writes hears of it.
+    ready.catch(() => {})
+    return ready
+  }
+  const run = async <Result>(expression: string) => runOn<Result>(await open(), expression)
 
   return {
+    /** Somebody works in the window, and may copy something. */
+    watch: () => void open(),
     read: async () => (await run<ClipboardContent>('readAll()')).text,
     /** `quiet`: the person's own clipboard has it already. */
     async write(text: string, { html = '', quiet = false } = {}) {
       if (quiet) known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
       await run(`writeAll(${JSON.stringify({ text, html })})`)
     },
-    dispose: stopListening,
+    dispose: () => stopListening?.(),
   }
 }

@@ -23,6 +23,7 @@ const SHOP = `<!doctype html><meta charset="utf-8"><body style="margin:0;font:16
   <script>
     addEventListener('dragenter', () => { dragging = true })
     let dragging = false
+    drop.ondragleave = () => { dragging = false }
     drop.ondragenter = drop.ondragover = (event) => event.preventDefault()
     drop.ondrop = async (event) => {
       event.preventDefault()
@@ -188,9 +189,13 @@ test('lists, drags, dropped files and file fields, which a picture of a page lac
     transfer.items.add(new File(['모자 3개'], '주문.txt'))
     return transfer
   })()`)
-  for (const type of ['dragover', 'drop']) {
-    await window.locator('.view').first().dispatchEvent(type, { clientX: 60, clientY: 180, dataTransfer })
-  }
+  const drag = (type: string) =>
+    window.locator('.view').first().dispatchEvent(type, { clientX: 60, clientY: 180, dataTransfer })
+  await drag('dragover')
+  await seen(() => shop.evaluate('dragging')).toBe(true)
+  await drag('dragleave')
+  await seen(() => shop.evaluate('dragging')).toBe(false)
+  for (const type of ['dragover', 'drop']) await drag(type)
   await seen(() => shop.textContent('#drop')).toBe('주문.txt: 모자 3개')
 
   await window.mouse.move(60, 340)
@@ -286,6 +291,7 @@ test('nobody gets in without the key, or from a page of another site', async () 
     [pathname, {}, 200],
     [`${pathname}page.js`, {}, 200],
     ['/', {}, 403],
+    ['//', {}, 403],
     [wrong, {}, 403],
     [pathname, { host: host.replace('127.0.0.1', 'evil.example') }, 403],
     [pathname, { origin: 'https://evil.example' }, 403],

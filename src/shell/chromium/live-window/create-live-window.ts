@@ -103,13 +103,17 @@ export async function createLiveWindow(
         cursor = { x: message.x, y: message.y }
         return
       case 'pointer':
-        if (message.input.kind === 'pressed') focus(message.view)
+        if (message.input.kind === 'pressed') {
+          clipboard.watch()
+          focus(message.view)
+        }
         return seat?.input.pointer(message.input)
       case 'leave':
         return seat?.input.leave()
       case 'wheel':
         return seat?.input.wheel(message.x, message.y, message.deltaX, message.deltaY, message.modifiers)
       case 'key':
+        clipboard.watch()
         if (message.input.down && menu.press(message.input)) return
         return typing.key(message.input)
       case 'compose':
@@ -165,8 +169,8 @@ export async function createLiveWindow(
 
   const server = await createWindowServer(onSocket, { built, log })
   const clipboardAddress = `${server.url}clipboard`
-  const clipboard = await createAppClipboard(
-    await openHiddenPage(clipboardAddress),
+  const clipboard = createAppClipboard(
+    () => openHiddenPage(clipboardAddress),
     clipboardAddress,
     (content) => tellLeader({ type: 'clipboard', ...content }),
     { log },

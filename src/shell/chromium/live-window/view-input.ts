@@ -141,8 +141,12 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     },
     /** Files on their way over the view. The page learns their kind, and reads them only after the drop. */
     drag(kind: 'enter' | 'over' | 'leave', x: number, y: number, files: string[]) {
-      const type = { enter: 'dragEnter', over: 'dragOver', leave: 'dragCancel' }[kind]
-      void send('Input.dispatchDragEvent', { type, ...place(x, y), data: fileDrag(files) })
+      const data = fileDrag(files)
+      const type = kind === 'enter' ? 'dragEnter' : 'dragOver'
+      // The page hears that they have left only from a move to the outside, not from the end of the drag.
+      const at = kind === 'leave' ? { x: -1, y: -1 } : place(x, y)
+      void send('Input.dispatchDragEvent', { type, ...at, data })
+      if (kind === 'leave') void send('Input.dispatchDragEvent', { type: 'dragCancel', ...at, data })
     },
     drop(x: number, y: number, files: string[], text: string) {
       void send('Input.dispatchDragEvent', { type: 'drop', ...place(x, y), data: fileDrag(files, text) })

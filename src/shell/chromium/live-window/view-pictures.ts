@@ -138,6 +138,10 @@ export function createViewPictures(
     page.on<{ frame: { parentId?: string } }>('Page.frameNavigated', ({ frame }) => {
       if (running && !frame.parentId) change('png')
     }),
+    // A stream that begins while its page takes the place of another one may stay with what is going.
+    page.on('Page.loadEventFired', () => {
+      if (running) change('png')
+    }),
   ]
 
   const stop = () => {

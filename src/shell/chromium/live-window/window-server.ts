@@ -50,6 +50,7 @@ export async function createWindowServer(
     const { port } = server.address() as AddressInfo
     if (host !== `127.0.0.1:${port}` && host !== `localhost:${port}`) return null
     if (origin !== undefined && origin !== `http://${host}`) return null
+    if (!URL.canParse(request.url ?? '/', 'http://127.0.0.1')) return null
     const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
     const given = Buffer.from(pathname.split('/')[1] ?? '')
     if (given.length !== key.length || !timingSafeEqual(given, Buffer.from(key))) return null
