@@ -14,7 +14,7 @@ export function buildMenu({ tasks, panels, frame }: AppContext, platform = proce
     { type: 'separator' },
     { role: 'zoomIn', label: '확대' },
     { role: 'zoomOut', label: '축소' },
-    { role: 'resetZoom', label: '실제 크기' },
+    { role: 'resetZoom', label: '원래 크기' },
     // The plus sign without Shift, and the keys of the number pad.
     { role: 'zoomIn', accelerator: 'CmdOrCtrl+=', visible: false },
     { role: 'zoomIn', accelerator: 'CmdOrCtrl+numadd', visible: false },

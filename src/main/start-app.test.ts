@@ -53,7 +53,12 @@ test('the window is laid out, and pages reach the task that they belong to', asy
   expect(second.chat.webContents.heard('agent.onDrawer').at(-1)).toEqual({ open: false })
   await ask(rail.webContents, 'agent.openTask', first)
   expect([chat, second.chat].map(left)).toEqual([1040, null])
-  expect((titleBar.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId).toBe(first)
+  const active = () => (titleBar.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId
+  expect(active()).toBe(first)
+  // Of quick clicks the last one counts, also while the task still opens.
+  await Promise.all([shown, first, shown].map((id) => ask(rail.webContents, 'agent.openTask', id)))
+  expect(active()).toBe(shown)
+  expect([chat, second.chat].map(left)).toEqual([null, 1040])
 })
 
 test('a failed first task leaves a window to work in, and another try', async () => {
@@ -77,6 +82,15 @@ test('a failed first task leaves a window to work in, and another try', async ()
   desktop.questions[0]!.answer(0)
   await started
   expect(left(viewsOf(desktop.windows[0]!).chat)).toBe(1040)
+})
+
+test('a title bar that crashes comes back, unless it crashes again at once', async () => {
+  const { titleBar } = await start()
+  const reloads = () => {
+    titleBar.webContents.emit('render-process-gone', {}, {})
+    return titleBar.webContents.reloads
+  }
+  expect([reloads(), reloads()]).toEqual([1, 1])
 })
 
 test('closing waits for the chat pages to save, but not for ever', async () => {

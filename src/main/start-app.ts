@@ -74,7 +74,9 @@ export async function startApp(
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu(app)))
 
   app.panels.layout()
-  app.frame.loadPages().catch((error) => console.warn('[window] 화면을 열지 못했어요:', error.message))
+  app.frame.loadPages().catch((error) => {
+    if (!app.frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
+  })
   await openFirstTask(app)
 }
 

@@ -3,8 +3,8 @@ import { themeColors } from '../shared/theme.js'
 import type { Rectangle } from '../shell/shell.js'
 import type { AppContext } from './app-context.js'
 import { denyNavigation } from './product-guard.js'
-
-const CRASH_LOOP_MS = 10_000
+import { reloadAfterCrash } from './reload-after-crash.js'
+import { recordCrashes } from './view-troubles.js'
 
 /** Shows the agent panel of one task. */
 export function createChatView(app: AppContext) {
@@ -31,14 +31,12 @@ export function createChatView(app: AppContext) {
     greet()
     for (const tell of waiting) tell()
   })
-  let lastCrash = Number.NEGATIVE_INFINITY
-  page.on('render-process-gone', (_event, { reason, exitCode }) => {
+  recordCrashes(page, 'chat', app.recordUrgent)
+  // The conversation goes on behind a crash.
+  page.on('render-process-gone', () => {
     missed ??= []
-    app.recordUrgent('chat.render-gone', { reason, exitCode })
-    // The conversation goes on behind it. A page that crashes at once again stays away.
-    if (performance.now() - lastCrash > CRASH_LOOP_MS && !page.isDestroyed()) page.reload()
-    lastCrash = performance.now()
   })
+  reloadAfterCrash(page)
 
   /** To this task's chat page, in order; dropped when the page has gone. */
   function send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
@@ -66,9 +64,9 @@ export function createChatView(app: AppContext) {
     /** `greeting` tells the page, whenever it has loaded, what it has to know before anything else. */
     load(greeting: () => void): Promise<void> {
       greet = greeting
-      return page
-        .loadFile(app.pageFile('chat'))
-        .catch((error) => console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message))
+      return page.loadFile(app.pageFile('chat')).catch((error) => {
+        if (!page.isDestroyed()) console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message)
+      })
     },
     /** Asks the page to save what it holds; resolves once it says so. */
     save: () =>

@@ -1,29 +1,18 @@
-import http from 'node:http'
-import https from 'node:https'
+import { requestOnce } from '../base/request-once.js'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 import type { ShellWebContents } from '../shell/shell.js'
 
 /** A navigation that another one has replaced. */
-const ABORTED = -3
+export const ABORTED = -3
 const ASK_AGAIN_MS = 3_000
 const ANSWER_MS = 10_000
 
 /** Whether a server stands there again; its own trouble keeps the page away too. */
-function isReachable(url: string) {
-  // Not `fetch`: it connects again and again to a server that hangs up at once.
-  const { request } = url.startsWith('https:') ? https : http
-  return new Promise<boolean>((resolve) => {
-    const asked = request(url, { method: 'HEAD', agent: false, timeout: ANSWER_MS })
-    asked.once('response', (response) => {
-      resolve((response.statusCode ?? 500) < 500)
-      response.resume()
-    })
-    asked.once('timeout', () => asked.destroy())
-    asked.on('error', () => resolve(false))
-    asked.once('close', () => resolve(false))
-    asked.end()
-  })
-}
+const isReachable = (url: string) =>
+  requestOnce(new URL(url), { method: 'HEAD', headers: {}, signal: AbortSignal.timeout(ANSWER_MS) }).then(
+    ({ status }) => status < 500,
+    () => false,
+  )
 
 /**
  * Shows a page of the app's own where the web app can't be reached, and brings the web app back as soon as it answers:

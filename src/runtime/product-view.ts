@@ -12,6 +12,7 @@ import type { AppContext } from './app-context.js'
 import { connectOfflinePage } from './offline-page.js'
 import { guardWebNavigation } from './product-guard.js'
 import { createUserReload } from './user-reload.js'
+import { recordCrashes, recordLoads } from './view-troubles.js'
 
 /** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
 export function createProductView(app: AppContext, { taskId }: { taskId: string }) {
@@ -31,16 +32,25 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
   let webContext: WebContext | null = null
 
   const openExternal = (url: string) => void shell.shell.openExternal(url)
+  const load = () => page.loadURL(wrenfieldUrl).catch(() => {})
   const allowNavigation = createLoginJourney(wrenfieldUrl)
-  for (const event of ['will-navigate', 'will-redirect'] as const) {
-    page.on(event, (details) => guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal }))
-  }
+  page.on('will-redirect', (details) =>
+    guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal }),
+  )
+  page.on('will-navigate', (details) => {
+    const fromUrl = page.getURL()
+    // The offline page knows the product's own addresses, but not another one that the app was started with.
+    const leave = fromUrl.startsWith('file:') ? load : openExternal
+    guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
+  })
   page.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url)) openExternal(url)
     return { action: 'deny' }
   })
 
-  const dispose = connectOfflinePage(page, { wrenfieldUrl, offlineFile: app.pageFile('offline') })
+  const leaveOffline = connectOfflinePage(page, { wrenfieldUrl, offlineFile: app.pageFile('offline') })
+  const loads = recordLoads(page, wrenfieldUrl, app.recordUrgent)
+  recordCrashes(page, 'web', app.recordUrgent)
   page.on('console-message', ({ message }) => {
     if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
   })
@@ -50,12 +60,23 @@ export function createProductView(app: AppContext, { taskId }: { taskId: string 
   return {
     view,
     page,
-    dispose,
+    dispose() {
+      loads.dispose()
+      leaveOffline()
+    },
     reloadWeb: createUserReload(page, app.frame.window, shell.dialog),
     /** Resolves when the web app stands there, or can't be had: then the offline page shows up. */
-    load: () => page.loadURL(wrenfieldUrl).catch(() => {}),
+    load() {
+      loads.begin()
+      return load()
+    },
     /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
-    screenPath: () => webContext && new URL(page.getURL()).pathname,
+    screenPath() {
+      if (!webContext) return null
+      // A login provider's page and the offline page say nothing themselves, and their paths are nobody's business.
+      const url = page.getURL()
+      return isAllowedWebUrl(url, wrenfieldUrl) ? new URL(url).pathname : '/'
+    },
     reportPath(event: PageEvent, context: unknown) {
       webContext = sanitizeWebContext({
         senderId: event.sender.id,

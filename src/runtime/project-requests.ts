@@ -42,6 +42,13 @@ export function answerProjectRequests(app: AppContext, task: TaskContext, reques
   function moveTo(id: string | null, words: string) {
     conversation.handOver()
     project.moveTo(id)
+    project.noteUse()
+    try {
+      // Another start of the app and new child tasks look there, also when no message follows.
+      app.conversations.setProject(task.id, id, project.current()?.path ?? null)
+    } catch (error) {
+      console.warn('[tasks] 작업의 프로젝트를 저장하지 못했어요:', (error as Error).message)
+    }
     tellProjects()
     notice(words)
     return sessions.start()
@@ -105,7 +112,6 @@ export function answerProjectRequests(app: AppContext, task: TaskContext, reques
     }
     // The running turn stays where it is.
     if (state.get().turn.running) return opener.addTask({ projectId: next })
-    if (next) projects.touch(next)
     const words = !target ? '마케팅 작업공간으로 여는 중…' : target.path ? `${target.name} 프로젝트로 여는 중…` : null
     await moveTo(next, words ?? `${target?.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`)
     return { ok: true }

@@ -126,7 +126,7 @@ test('an agent that is lost is replaced, and the next prompt tells the new one w
     error: '세션이 끊겨 새 세션을 준비했어요. 방금 요청을 다시 보내 주세요.',
     closed: false,
   })
-  expect(agents.sessions).toHaveLength(2)
+  expect(agents.sessions.map(({ disposed }) => disposed)).toEqual([true, false])
   ask('agent.send', '계속해 줘')
   await prompted(session)
   expect(promptOf(session())).toMatch(
@@ -165,6 +165,37 @@ test('of two quick changes of the agent only the last one counts', async () => {
     ['opencode', false],
   ])
   expect(state()).toMatchObject({ vendor: 'opencode', agent: { status: 'ready' } })
+})
+
+test('a request that waits for an agent goes to the one that takes its place, with what was said', async () => {
+  const items: TranscriptItem[] = [...said, { id: '3', kind: 'plan', entries: [] }]
+  let letStart = () => {}
+  const { ask, agents, session } = await open({
+    stored: store({ sessionId: 'saved-7', items }),
+    start: ({ opts }) => opts.resume && new Promise<void>((resolve) => (letStart = resolve)),
+  })
+  await vi.waitUntil(() => session()?.opts.resume)
+  void ask('agent.send', '계속해 줘')
+  agents.script.start = undefined
+  void ask('agent.setVendor', 'claude')
+  letStart()
+  await prompted(session)
+  expect(promptOf(session())).toMatch(/진행 계획[\s\S]*\n\n계속해 줘$/)
+})
+
+test('an agent that gives up can be opened anew, and one that may not be used says why', async () => {
+  const { ask, until, session, state } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  session().disposed = true
+  session().finishTurn(new Error('더는 답하지 못해요.'))
+  expect(await answer).toEqual({ error: '더는 답하지 못해요.' })
+  expect(state().agent).toMatchObject({ status: 'closed', error: '더는 답하지 못해요.' })
+
+  const free = await open({ stored: store({ vendor: 'quorlix' }) })
+  await free.until('consent_required')
+  expect(await free.ask('agent.send', '안녕')).toEqual({ error: free.state().agent.error })
 })
 
 test('a chat page that loads again misses nothing', async () => {
@@ -244,11 +275,10 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
   for (const id of ['1', '2', '3']) fail(id)
   expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
   for (const id of ['4', '5', '6']) fail(id)
-  expect(await answer).toEqual({ stopReason: 'cancelled' })
-  expect(notices().slice(-2)).toEqual([
-    '같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.',
-    '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.',
-  ])
+  const reason = '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.'
+  expect(notices().slice(-2)).toEqual(['같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.', reason])
+  // Otherwise the page would say that the user has stopped it.
+  expect(await answer).toEqual({ error: reason })
 })
 
 test('in a project the agent gets the folder, its guide and what was said, and asks before it pushes', async () => {
@@ -262,6 +292,7 @@ test('in a project the agent gets the folder, its guide and what was said, and a
 
   expect(await ask('agent.selectProject', project?.id)).toEqual({ ok: true })
   expect(state().project?.current?.name).toBe('shop')
+  expect(makeConversationStore(userDataDir).load(state().conversationId)?.projectId).toBe(project?.id)
   expect(session().opts.cwd).toBe(project?.path)
   void ask('agent.send', '올려 줘')
   await prompted(session)

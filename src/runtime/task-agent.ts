@@ -153,15 +153,19 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
      */
     async start(time: Promise<unknown>) {
       const { vendor, sessionId, projectPath } = record ?? {}
-      if (project.id && !app.projects.touch(project.id)) {
+      if (project.id && !project.current()) {
         task.notice(
           `이 대화의 프로젝트가 목록에 없어 마케팅 작업공간으로 열어요${projectPath ? `: ${projectPath}` : '.'}`,
         )
         project.moveTo(null)
       }
+      project.noteUse()
       if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
-      await sessions.start(time)
-      if (record && !sessions.current?.resumed) conversation.summarize()
+      const started = sessions.start(time)
+      const { number } = sessions
+      await started
+      // Whoever wanted another session meanwhile has decided what it is told.
+      if (record && sessions.number === number && !sessions.current?.resumed) conversation.summarize()
     },
   }
 }

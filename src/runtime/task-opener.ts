@@ -51,7 +51,7 @@ export function createTaskOpener(app: AppContext) {
       if (tasks.activeRuntime === runtime) {
         runtime.activate()
         // A new task begins with a message. Who opens another one may want to do more in the list.
-        if (!record) runtime.focusChat()
+        if (!record?.items?.length) runtime.focusChat()
       }
       return { ok: true, id }
     } catch (error) {
@@ -110,7 +110,14 @@ export function createTaskOpener(app: AppContext) {
     /** Two quick opens of one task share one run. */
     async openTask(id: unknown): Promise<OpenResult> {
       if (!isTaskId(id)) return refuse(NOT_FOUND)
-      const opening = openingTasks.get(id) ?? openTaskOnce(id).finally(() => openingTasks.delete(id))
+      const known = openingTasks.get(id)
+      if (known) {
+        // The user may have looked at another task meanwhile: the last word counts.
+        const runtime = tasks.runtimeById(id)
+        if (runtime && !runtime.closed) tasks.activateRuntime(runtime)
+        return known
+      }
+      const opening = openTaskOnce(id).finally(() => openingTasks.delete(id))
       openingTasks.set(id, opening)
       return opening
     },

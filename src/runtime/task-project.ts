@@ -19,6 +19,14 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
     moveTo(next: string | null) {
       id = next
     },
+    /** The agent works here now: folders used last stand first in the list. */
+    noteUse() {
+      try {
+        if (id) projects.touch(id)
+      } catch (error) {
+        console.warn('[projects] 마지막 사용 시각을 저장하지 못했어요:', (error as Error).message)
+      }
+    },
     view: (): NonNullable<AppState['project']> => ({
       current: current(),
       list: projects.list(),

@@ -1,3 +1,4 @@
+import { singleFlight } from '../base/single-flight.js'
 import type { ShellDialog, ShellWebContents, ShellWindow } from '../shell/shell.js'
 
 /**
@@ -12,7 +13,8 @@ export function createUserReload(
   let userReload = false
   let leaving = false
 
-  async function ask() {
+  // Whoever presses twice is asked once.
+  const ask = singleFlight(async () => {
     const { response } = await dialog.showMessageBox(window, {
       type: 'warning',
       message: '저장하지 않은 내용이 있어요',
@@ -24,7 +26,7 @@ export function createUserReload(
     if (response !== 0 || page.isDestroyed()) return
     leaving = true
     page.reload()
-  }
+  })
 
   // The question comes before the navigation that it belongs to, so this is always the next one.
   page.on('did-start-navigation', () => {

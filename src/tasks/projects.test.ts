@@ -59,6 +59,10 @@ test('a link that leads out of a project is outside it', () => {
   symlinkSync(at('.config'), at('shop', 'way-out'))
   expect(isInsideReal(at('shop'), at('shop', 'new', 'file.ts'))).toBe(true)
   expect(isInsideReal(at('shop'), at('shop', 'way-out', 'new.txt'))).toBe(false)
+  // What is written through this one makes a file that isn't there yet.
+  symlinkSync('../.profile', at('shop', 'notes.txt'))
+  symlinkSync('loop', at('shop', 'loop'))
+  expect(['notes.txt', 'loop'].map((name) => isInsideReal(at('shop'), at('shop', name)))).toEqual([false, true])
   expect([isInside('/a', '/a'), isInside('/a', '/a', false), isInside('/a', '/a/..b'), isInside('/a', '/ab')]).toEqual([
     true,
     false,

@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
@@ -9,6 +9,8 @@ import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
 export const MAX_PROJECTS = 50
 const CATEGORY_NAME_LENGTH = 50
+/** Links can point at each other in a circle. */
+const MAX_LINKS = 40
 
 /** Whether a path lies in a folder, by its text alone; links are not followed. */
 export function isInside(parent: string, child: string, inclusive = true): boolean {
@@ -18,18 +20,29 @@ export function isInside(parent: string, child: string, inclusive = true): boole
 }
 
 /** Where a path really leads, also when its last parts don't exist yet. */
-export function resolveReal(path: string): string {
+export function resolveReal(path: string, linksLeft = MAX_LINKS): string {
   const absolute = resolve(path)
   let existing = absolute
   while (!existsSync(existing)) {
     const above = dirname(existing)
     if (above === existing) return absolute
+    const target = linksLeft > 0 ? linkTarget(existing) : null
+    if (target) return resolveReal(resolve(target, relative(existing, absolute)), linksLeft - 1)
     existing = above
   }
   try {
     return join(realpathSync(existing), relative(existing, absolute))
   } catch {
     return absolute
+  }
+}
+
+/** Where a link points that leads to nothing: a file written through it appears there. */
+function linkTarget(path: string): string | null {
+  try {
+    return resolve(realpathSync(dirname(path)), readlinkSync(path))
+  } catch {
+    return null
   }
 }
 

@@ -1,4 +1,5 @@
 import type { AppContext } from '../../runtime/app-context.js'
+import { reloadAfterCrash } from '../../runtime/reload-after-crash.js'
 import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
 import type { ShellView, WindowOptions } from '../../shell/shell.js'
@@ -15,7 +16,7 @@ function titleBarOptions(platform: NodeJS.Platform, colors: { background: string
 /** Makes the main window, which has no page of its own, and the three views in it that belong to no task. */
 export function createWindowFrame(
   { shell, bridge, getTheme, pageFile, preloadFile }: AppContext,
-  { platform = process.platform, icon }: { platform?: NodeJS.Platform; icon?: string } = {},
+  { platform = process.platform }: { platform?: NodeJS.Platform } = {},
 ) {
   const colors = themeColors(getTheme().controlsResolved)
   const window = new shell.BaseWindow({
@@ -27,7 +28,6 @@ export function createWindowFrame(
     backgroundColor: colors.background,
     // A menu bar would push the title bar down. Its shortcuts work all the same.
     autoHideMenuBar: true,
-    icon,
     ...titleBarOptions(platform, colors),
   })
 
@@ -37,6 +37,7 @@ export function createWindowFrame(
     bridge.registerPage(view.webContents, role)
     view.webContents.on('will-navigate', (details) => details.preventDefault())
     view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+    reloadAfterCrash(view.webContents)
     window.contentView.addChildView(view)
     return view
   }
@@ -59,12 +60,13 @@ export function createWindowFrame(
     usageCard,
     pages,
     send,
-    loadPages() {
-      return Promise.all([
+    async loadPages() {
+      await Promise.all([
         pages.titleBar.loadFile(pageFile('titlebar'), { hash: platform }),
         pages.rail.loadFile(pageFile('tasks')),
-        pages.usageCard.loadFile(pageFile('usage-popover')),
       ])
+      // Nobody sees it yet.
+      await pages.usageCard.loadFile(pageFile('usage-popover'))
     },
     /** The user works in the window right now. */
     isFocused: () => !window.isDestroyed() && window.isFocused(),

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { usePageBench } from '../../../test/page-bench.js'
 import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../../shared/settings.js'
@@ -20,7 +21,17 @@ test('only an address of the product is tried again', () => {
   expect(cases.map(([fragment]) => [fragment, retryTarget(`#${fragment}`)])).toEqual(cases)
 })
 
-test('the page goes to its address when the network is back, and leaves no trace in the history', async () => {
+test.each([
+  {
+    when: 'the network is back',
+    async happens(page: Page) {
+      await page.context().setOffline(true)
+      await page.context().setOffline(false)
+    },
+  },
+  // Its end is never seen: the other page comes first.
+  { when: 'the user reloads it', happens: async (page: Page) => void page.reload().catch(() => {}) },
+])('the page goes to its address when $when, and leaves no trace in the history', async ({ happens }) => {
   const server = createServer((_request, response) => response.end('<title>다시 왔어요</title>'))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/ads`
@@ -32,8 +43,7 @@ test('the page goes to its address when the network is back, and leaves no trace
     })
     expect(await page.locator('html').getAttribute('data-theme')).toBe('dark')
     const entries = await page.evaluate(() => history.length)
-    await page.context().setOffline(true)
-    await page.context().setOffline(false)
+    await happens(page)
     await page.waitForURL(address)
     expect(await page.evaluate(() => history.length)).toBe(entries)
   } finally {

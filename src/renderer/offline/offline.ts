@@ -14,6 +14,9 @@ applyTheme()
 // Replaces this page in the history, so that going back doesn't lead here.
 const retry = () => location.replace(retryTarget(location.hash))
 window.addEventListener('online', retry)
+// Whoever reloads this page means the web app.
+const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+if (visit?.type === 'reload') retry()
 
 document.addEventListener('DOMContentLoaded', () => {
   placeIcons()

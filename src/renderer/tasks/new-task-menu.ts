@@ -99,9 +99,9 @@ export function createNewTaskMenu({
     draw()
   }
 
-  /** Asks how to start, unless there is only one way. */
+  /** Asks how to start. A task of its own in the marketing workspace leaves nothing to ask. */
   function choose(next: NewTaskPlace) {
-    if (getView()?.canIsolate && next.projectId) open(next)
+    if (getView()?.canIsolate && (next.projectId || next.parentId)) open(next)
     else begin(next.projectId, false, next.parentId)
   }
 

@@ -243,12 +243,13 @@ test('the menu of a task works by keyboard, and asks before it deletes', async (
 test('starts one new task at a time and keeps the menu after a failure', async () => {
   let answer = (_: object) => {}
   const answers = {
+    'agent.newChildTask': () => ({ ok: true, id: 'child' }),
     'agent.newTask': () =>
       new Promise((done) => {
         answer = done
       }),
   }
-  const groups = [group('p1', [item('a', { projectId: 'p1' })])]
+  const groups = [group('p1', [item('a', { projectId: 'p1' })]), group(null, [item('b')])]
   const { page, called, calls } = await open(viewOf({ groups, projects: [project('p1')] }), { answers })
   await page.getByRole('button', { name: '새 작업', exact: true }).click()
   const choice = page.getByRole('button', { name: /^별도 작업 공간에서 시작/ })
@@ -267,10 +268,13 @@ test('starts one new task at a time and keeps the menu after a failure', async (
 
   await page.getByRole('button', { name: 'p1에서 새 작업' }).click()
   await choice.press('Escape')
-  await page.locator('[data-task=a]').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'a에 하위 작업 추가' }).click()
-  await page.getByRole('button', { name: /^프로젝트 폴더에서 시작/ }).click()
-  expect(await called('agent.newChildTask')).toEqual(['agent.newChildTask', 'a', { isolated: false }])
+  const children = { a: /^프로젝트 폴더에서 시작/, b: /^같은 작업공간에서 시작/ }
+  for (const [parent, way] of Object.entries(children)) {
+    await page.locator(`[data-task=${parent}]`).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: `${parent}에 하위 작업 추가` }).click()
+    await page.getByRole('button', { name: way }).click()
+    expect(await called('agent.newChildTask')).toEqual(['agent.newChildTask', parent, { isolated: false }])
+  }
 })
 
 test('usage tiles stand only where usage is known', async () => {

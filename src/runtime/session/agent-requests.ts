@@ -1,4 +1,4 @@
-import { assertQuorlixAccess, supported } from '../../drivers/quorlix-engine.js'
+import { supported, UNSUPPORTED_COMPUTER } from '../../drivers/quorlix-engine.js'
 import type { ProductLink } from '../../product/product-link.js'
 import { isVendorId, VENDORS } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/task-runtime.js'
@@ -27,12 +27,9 @@ export function answerAgentRequests(app: AppContext, task: TaskContext, requests
     if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
     const { vendor, turn } = state.get()
     if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
-    if (next === 'quorlix') {
-      try {
-        assertQuorlixAccess(app.onboarding)
-      } catch (error) {
-        return { ...refuse((error as Error).message), ...(supported() && { consentRequired: true }) }
-      }
+    if (next === 'quorlix' && !supported()) return refuse(UNSUPPORTED_COMPUTER)
+    if (next === 'quorlix' && !app.onboarding.hasQuorlixConsent()) {
+      return { ...refuse('설정 화면에서 데이터 활용 안내를 확인해 주세요.'), consentRequired: true }
     }
     if (next === vendor && sessions.current) return { ok: true, vendor }
     // Agents can't read each other's sessions.

@@ -47,12 +47,14 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     current = null
   }
 
-  function onLost(session: AgentSessionBase) {
+  function lose(session: AgentSessionBase, error = '에이전트 프로세스가 종료됐어요.') {
     // A start tells of its failure itself.
     if (session !== current) return
     current = null
+    // Its turn ends first, as one that has failed.
+    setImmediate(() => session.dispose())
     subagents.stopRunning()
-    state.set({ agent: { status: 'closed', mcpConnected: false, error: '에이전트 프로세스가 종료됐어요.' } })
+    state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
   async function open(isNewest: () => boolean, resume: { sessionId: string } | null, retried = false): Promise<void> {
@@ -61,7 +63,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     const { servers, isAway } = await openShopServers(shop, task)
     if (!isNewest()) return
 
-    const session = makeSession({ vendor, servers, resume, isNewest, onLost })
+    const session = makeSession({ vendor, servers, resume, isNewest, onLost: lose })
     opening = session
     options.follow(session)
     await startWithin(session)
@@ -103,23 +105,27 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     try {
       await options.alignOpencodeModel(session)
     } catch (error) {
+      // Another one takes its place: nothing has gone wrong.
+      if (session.disposed) return
       console.warn('[opencode] 기본 모델 설정 실패:', (error as Error).message)
       notice('OpenCode 모델을 기본값으로 바꾸지 못했어요. 모델 메뉴에서 다시 골라 주세요.')
     }
   }
 
-  /** The free engine may be used only with the user's consent. */
-  function isAllowed(): boolean {
-    if (state.get().vendor !== 'quorlix') return true
+  /** The free engine may be used only on some computers, and with the user's consent. Null: nothing stands against it. */
+  function refusal(): string | null {
+    if (state.get().vendor !== 'quorlix') return null
     try {
       assertQuorlixAccess(app.onboarding)
-      return true
+      return null
     } catch (error) {
-      const { message } = error as Error
-      notice(message)
-      state.set({ agent: { status: 'consent_required', mcpConnected: false, error: message } })
-      return false
+      return (error as Error).message
     }
+  }
+
+  function refuse(error: string) {
+    notice(error)
+    state.set({ agent: { status: 'consent_required', mcpConnected: false, error } })
   }
 
   return {
@@ -131,8 +137,17 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
     /** The shop's tools are missing, and may come back. */
     awaitShop: shopReturn.wait,
+    refusal,
+    /** The session has given up: the user may open another one. */
+    lose,
     /** Resolves when no start is under way. */
-    settled: () => queue,
+    async settled() {
+      let last: Promise<void>
+      do {
+        last = queue
+        await last
+      } while (last !== queue)
+    },
     /** Another one with every start: tells whether a session still is the task's. */
     get number() {
       return newest
@@ -158,7 +173,9 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
         if (!isNewest()) return
         try {
           end()
-          if (isAllowed()) await open(isNewest, taken.resume)
+          const refused = refusal()
+          if (refused) refuse(refused)
+          else await open(isNewest, taken.resume)
         } catch (error) {
           if (!isNewest()) return
           end()

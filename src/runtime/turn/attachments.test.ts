@@ -30,6 +30,7 @@ test.each<[string, ChatAttachment, boolean, object | null]>([
   ['a file that has gone', { kind: 'path', path: join(home, 'gone'), name: 'gone' }, true, null],
   ['a relative path', { kind: 'path', path: 'a.png', name: 'a.png' }, true, null],
   ['a pasted picture', pasted(png()), true, image],
+  ['a picture with a long name', pasted(png(), `${'봄'.repeat(90)}.png`), false, { type: 'resource_link' }],
   ['a pasted page', pasted(Buffer.from('<html>')), true, null],
 ])('%s', async (_name, attachment, supportsImagePrompt, block) => {
   const sent = await buildAttachmentBlocks([attachment], { supportsImagePrompt, folder: kept })
@@ -37,6 +38,7 @@ test.each<[string, ChatAttachment, boolean, object | null]>([
 })
 
 test('a pasted picture that can only be sent as a file is kept under a safe name', async () => {
+  rmSync(kept, { recursive: true, force: true })
   const attachments = Array.from({ length: 12 }, () => pasted(png(), '../../봄 배너: 1.png'))
   const { blocks, dropped } = await buildAttachmentBlocks(attachments, { supportsImagePrompt: false, folder: kept })
   expect([blocks.length, dropped]).toEqual([10, 2])

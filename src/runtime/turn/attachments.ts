@@ -7,6 +7,9 @@ import { isImageType, MAX_ATTACHMENTS, MAX_INLINE_BYTES, mediaKind, sniffMediaTy
 import type { ChatAttachment } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 
+/** Some disks take 255 bytes, and a Korean letter has three. */
+const LONGEST_NAME = 60
+
 const resourceLink = (path: string, name: unknown): PromptBlock => ({
   type: 'resource_link',
   uri: pathToFileURL(path).href,
@@ -23,7 +26,7 @@ function imageBlock(bytes: Buffer): PromptBlock | null {
 async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   const safeName = basename(name.replaceAll('\\', '/')).replace(/[^\w. \-가-힣]/g, '_') || 'attachment'
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const path = join(folder, `${Date.now()}-${randomUUID()}-${safeName}`)
+  const path = join(folder, `${Date.now()}-${randomUUID()}-${safeName.slice(-LONGEST_NAME)}`)
   await writeFile(path, bytes, { mode: 0o600 })
   return path
 }

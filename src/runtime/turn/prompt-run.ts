@@ -50,7 +50,8 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
   /** The agent has gone in the middle of a turn: another one takes over, with what it needs to know. */
   async function replaceLost(text: string): Promise<TurnAnswer> {
     conversation.handOver()
-    await sessions.start()
+    void sessions.start()
+    await sessions.settled()
     const { status, error } = state.get().agent
     if (status === 'failed' || status === 'login_required') return { error: error || text, closed: false }
     if (sessions.current) {
@@ -76,6 +77,8 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
   }
 
   return async function runPrompt(text: string, attachments: unknown): Promise<TurnAnswer> {
+    const refusal = sessions.refusal()
+    if (refusal) return { error: refusal }
     const session = sessions.current
     if (!session) {
       task.activity.fail()
@@ -86,8 +89,14 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
     const earlier = conversation.takeEarlier()
     conversation.keepShop()
     let failed = true
+    /** Why the turn was stopped, when that wasn't the user. */
+    let reason = ''
+    const stopped = (text: string) => {
+      reason = text
+      notice(text)
+    }
     answers.reset()
-    watch.begin(watchLoops(session, { notice, watch }))
+    watch.begin(watchLoops(session, { notice, stopped, watch }))
     mark.begin()
     try {
       session.turnHasOutput = false
@@ -107,10 +116,13 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
       }
       const { stopReason } = await send(session, prompt, isCurrent)
       if (watch.steered) await watch.quiet()
-      if (isCurrent() && state.get().agent.status !== 'ready') state.set({ agent: { status: 'ready', error: null } })
+      if (sessions.current === session && state.get().agent.status !== 'ready') {
+        state.set({ agent: { status: 'ready', error: null } })
+      }
       failed = false
       improveAnswer(session, text)
-      return { stopReason }
+      // The page would take it for the user's own stop.
+      return reason && stopReason === 'cancelled' ? { error: reason } : { stopReason }
     } catch (error) {
       if (!session.turnHasOutput) conversation.giveBack(earlier)
       const failure = describeTurnFailure(error, state.get().vendor)
@@ -118,8 +130,9 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
         if (isCurrent()) return await replaceLost(failure.text)
         return { error: '세션을 새로 열면서 방금 질문은 멈췄어요. 다시 보내 주세요.' }
       }
-      if (failure.loginRequired && isCurrent()) {
-        state.set({ agent: { status: 'login_required', mcpConnected: false, error: failure.text } })
+      if (session.disposed) sessions.lose(session, failure.text)
+      else if (failure.loginRequired && isCurrent()) {
+        state.set({ agent: { status: 'login_required', error: failure.text } })
       }
       return { error: failure.text }
     } finally {

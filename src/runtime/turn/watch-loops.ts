@@ -5,10 +5,17 @@ import type { TurnWatch } from './turn-watch.js'
 const CORRECTION =
   '같은 도구를 같은 인자로 반복하고 있어요. 새 snapshot을 읽거나 다른 방법으로 진행하고, 그래도 막히면 지금까지 시도와 막힌 지점을 한 줄로 설명하세요.'
 
-/** Tells an agent that keeps failing with the same call to try something else, and stops it in the end. */
+/**
+ * Tells an agent that keeps failing with the same call to try something else, and stops it in the end. `stopped` hears
+ * why, for the user.
+ */
 export const watchLoops = (
   session: AgentSessionBase,
-  { notice, watch }: { notice(text: string): void; watch: Pick<TurnWatch, 'steer'> },
+  {
+    notice,
+    stopped,
+    watch,
+  }: { notice(text: string): void; stopped(reason: string): void; watch: Pick<TurnWatch, 'steer'> },
 ) =>
   createLoopGuard({
     onSteer() {
@@ -19,7 +26,7 @@ export const watchLoops = (
     },
     // The title of the call is not for the notice: it can hold commands and addresses.
     onAbort({ count }) {
-      notice(`같은 작업이 ${count}번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.`)
+      stopped(`같은 작업이 ${count}번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.`)
       // Not within the very update that tells of the failure.
       setImmediate(() => {
         if (!session.disposed) session.cancel().catch(() => {})

@@ -1,5 +1,5 @@
 import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
-import { el, label } from '../../shared/elements.js'
+import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { type AttachmentState, type PendingAttachment, screenReadLabel } from './attachments.js'
 
@@ -12,10 +12,16 @@ function previewOf(attachment: PendingAttachment): string | null {
   return mediaKind(attachment.path) === 'image' ? toMediaUrl(attachment.path) : null
 }
 
-function chip(picture: Element, name: string, removeLabel: string, remove: () => void): HTMLElement {
+function chip(
+  picture: Element,
+  name: string,
+  { title, spoken = title }: { title: string; spoken?: string },
+  remove: () => void,
+): HTMLElement {
   const element = el('li', 'chip')
   const button = el('button', 'remove')
-  label(button, removeLabel)
+  button.title = title
+  button.ariaLabel = spoken
   button.append(icon('close'))
   button.addEventListener('click', remove)
   element.append(picture, el('span', 'chip-name', name), button)
@@ -57,12 +63,15 @@ export function createAttachmentChips(
       // A picture that stands already is not loaded again.
       const files = state.pending.map((attachment) => {
         const { id, name } = attachment
-        const element = chips.get(id) ?? chip(pictureOf(attachment), name, `첨부 빼기: ${name}`, () => remove(id))
+        // Several buttons of one name would sound alike.
+        const removal = { title: '첨부 빼기', spoken: `첨부 빼기: ${name}` }
+        const element = chips.get(id) ?? chip(pictureOf(attachment), name, removal, () => remove(id))
         chips.set(id, element)
         return element
       })
       const screenLabel = screenReadLabel(state)
-      const screen = state.screenRead ? [chip(icon('eye'), screenLabel, `${screenLabel} 빼기`, stopScreenRead)] : []
+      const removeScreen = { title: `${screenLabel} 빼기` }
+      const screen = state.screenRead ? [chip(icon('eye'), screenLabel, removeScreen, stopScreenRead)] : []
       screen[0]?.classList.add('screen')
       keepFocus(() => box.replaceChildren(...screen, ...files))
       box.hidden = box.childElementCount === 0

@@ -12,25 +12,24 @@ export function pastedFiles(
 
 /** Takes files that are dropped anywhere on the page. While `accepts` says no, a drop does nothing. */
 export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles: (files: File[]) => void): void {
-  /** The pointer enters and leaves every element on its way. */
-  let dragDepth = 0
-  const setDepth = (depth: number) => {
-    dragDepth = Math.max(0, depth)
-    page.classList.toggle('dropping', dragDepth > 0)
-  }
+  const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
   const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
 
   page.addEventListener('dragenter', (event) => {
     if (!accepts() || !carriesFiles(event)) return
     event.preventDefault()
-    setDepth(dragDepth + 1)
+    highlight(true)
   })
   page.addEventListener('dragover', (event) => {
     if (accepts() && carriesFiles(event)) event.preventDefault()
   })
-  page.addEventListener('dragleave', () => setDepth(dragDepth - 1))
+  // The pointer leaves every element on its way; only beyond the page there is no next one. Counting them would go wrong
+  // where an answer is drawn anew under the pointer.
+  page.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!relatedTarget) highlight(false)
+  })
   page.addEventListener('drop', (event) => {
-    setDepth(0)
+    highlight(false)
     // Text goes where it is dropped; a file would open in place of the page.
     if (!carriesFiles(event)) return
     event.preventDefault()

@@ -51,7 +51,6 @@ function openPage() {
       },
       async cancel() {
         calls.push('cancel')
-        endTurn({ stopReason: 'cancelled' })
       },
     },
   )
@@ -60,6 +59,7 @@ function openPage() {
     write: (text: string, content = NO_CONTENT) => void queue.submit(text, content, { steers: true }),
     queue: (text: string) => void queue.submit(text),
     turnEnds: (answer: TurnAnswer = { stopReason: 'end_turn' }) => endTurn(answer),
+    turnStops: () => endTurn({ stopReason: 'cancelled' }),
     steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),
     taskSays: (isReady: boolean, isRunning: boolean) => queue.follow({ isReady, isRunning }),
@@ -106,9 +106,28 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
   },
   {
     name: 'an agent that takes nothing into its turn is stopped quietly, and the message goes first',
-    steps: [(p) => p.write('가'), (p) => p.queue('나'), (p) => p.write('다'), (p) => p.steerEnds('unsupported')],
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.queue('나'),
+      (p) => p.write('다'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.turnStops(),
+    ],
     items: ['가', '나 [대기]', '다'],
     calls: ['send 가', 'steer 다', 'cancel', 'send 다'],
+  },
+  {
+    name: 'a user who stops that turn too hears that it has stopped',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.write('나'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.stop(),
+      (p) => p.turnStops(),
+    ],
+    items: ['가', '나 [취소]'],
+    calls: ['send 가', 'steer 나', 'cancel', 'cancel'],
+    notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {
     name: 'the turn was over already when the agent refused',
@@ -135,6 +154,7 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
       (p) => p.queue('나'),
       (p) => p.write('다'),
       (p) => p.stop(),
+      (p) => p.turnStops(),
       (p) => p.steerEnds('promptRequired'),
     ],
     items: ['가', '다 [취소]', '나 [취소]'],

@@ -146,6 +146,7 @@ export function createSendQueue(
     /** The user stops the turn; what waits behind it is not sent either. */
     cancelTurn() {
       stops += 1
+      suppressCancelNotice = false
       clearQueue()
       return stopTurn()
     },

@@ -9,8 +9,11 @@ export function bindPopover(menu: HTMLElement, draw: () => void): void {
   menu.addEventListener('beforetoggle', (event) => {
     if (event.newState === 'open') draw()
   })
-  // A click on the web app or the task list is a click elsewhere, too.
-  window.addEventListener('blur', () => menu.hidePopover())
+  // A click on the web app or the task list is a click elsewhere, too. But a question that vanished with its menu would
+  // go on blocking the page.
+  window.addEventListener('blur', () => {
+    if (!menu.querySelector('dialog[open]')) menu.hidePopover()
+  })
   // The keyboard goes into the menu at once; Esc brings it back to the button.
   menu.tabIndex = -1
   menu.addEventListener('toggle', (event) => {
