@@ -19,6 +19,8 @@ export function openMedia({ session }: Pick<Shell, 'session'>, userDataDir: stri
   const shopOrigin = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).origin : undefined
   const mediaServer = createMediaServer({ cacheDir, ledger: urlLedger, web: { shopOrigin } })
   session.defaultSession.protocol.handle(MEDIA_SCHEME, mediaServer.handle)
-  for (const folder of [cacheDir, join(userDataDir, 'attachments')]) void sweepFolder(folder)
+  for (const folder of [cacheDir, join(userDataDir, 'attachments')]) {
+    sweepFolder(folder).catch((error) => console.warn('[media] 캐시 정리 실패:', error.message))
+  }
   return { urlLedger, mediaServer }
 }

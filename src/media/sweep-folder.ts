@@ -5,7 +5,10 @@ const DAY = 24 * 60 * 60 * 1000
 
 /** Deletes the files of a folder that are too old, then the oldest ones until the rest is small enough. */
 export async function sweepFolder(folder: string, { maxAgeMs = 14 * DAY, maxBytes = 1024 ** 3 } = {}) {
-  const names = await readdir(folder).catch(() => [])
+  const names = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return []
+    throw error
+  })
   const found = await Promise.all(
     names.map(async (name) => {
       const path = join(folder, name)

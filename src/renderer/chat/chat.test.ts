@@ -149,6 +149,21 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
       },
       [type, names] as const,
     )
+  const marks = await page.evaluate(() => {
+    const { body } = document
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([''], '재고.xlsx'))
+    const drag = (type: string, target: Element, relatedTarget: Element | null) => {
+      target.dispatchEvent(new DragEvent(type, { bubbles: true, dataTransfer, relatedTarget }))
+      return body.className
+    }
+    const redrawn = body.appendChild(document.createElement('p'))
+    drag('dragenter', redrawn, null)
+    redrawn.remove()
+    return [drag('dragenter', body, redrawn), drag('dragleave', body, null)]
+  })
+  expect(marks).toEqual(['dropping', ''])
+
   await give('paste', ['화면.png'])
   await give('drop', ['재고.xlsx', '필요 없음.png'])
   await page.locator('.chip').nth(2).waitFor()
@@ -195,6 +210,18 @@ test('agent, model and settings are chosen by keyboard', async () => {
 
   await press('Enter', 'Shift+Tab', 'ArrowDown', 'Tab', 'ArrowDown', 'Enter')
   expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
+})
+
+test('the question before a deletion waits while the user looks elsewhere', async () => {
+  const stored = [{ id: 'b-2', title: '지난 쿠폰', updatedAt: 1, count: 3 }]
+  const { page, called } = await openChat({
+    answers: { 'agent.listConversations': () => stored, 'agent.deleteConversation': () => ({ ok: true }) },
+  })
+  await page.click('#historyBtn')
+  await page.getByRole('button', { name: '지난 쿠폰 삭제' }).click()
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')))
+  await page.getByRole('button', { name: '지우기' }).click()
+  expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
 })
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {

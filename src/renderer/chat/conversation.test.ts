@@ -22,7 +22,8 @@ async function openChat(items: object[] = [], options: PageOptions = {}) {
 }
 
 const EVERYTHING = `- 하나
-- 둘
+- <b>둘째</b>이에요
+#쿠폰 #할인
 ---
 제목
 ===
@@ -54,12 +55,11 @@ ${'ls\n'.repeat(110)}\`\`\`
 끝 ~~취소~~
 - [x] 했어요
 - [ ] 할게요
-
-[one]: https://a.example/b
-[two]: https://c.example/d
 `
+/** Targets of links have all text above drawn once more. */
+const ANSWERS = [EVERYTHING, `${EVERYTHING}\n[one]: https://a.example/b\n[two]: https://c.example/d\n`]
 
-test('an answer looks the same in whatever pieces it comes', async () => {
+test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async (answer) => {
   const { page } = await openChat()
   const [whole, ...streamed] = await page.evaluate(async (text) => {
     const { sendNews } = globalThis as unknown as { sendNews(news: unknown[]): void }
@@ -68,7 +68,8 @@ test('an answer looks the same in whatever pieces it comes', async () => {
       [...document.querySelectorAll('.part')]
         .map((part) => part.innerHTML)
         .join('')
-        .replaceAll(/ class=""|\s/g, '')
+        // Rows of a list look alike with a paragraph inside and without.
+        .replaceAll(/ class=""|<\/?p>|\s/g, '')
     restore([{ id: 'i1', kind: 'agent', markdown: text }])
     const looks = [look()]
     for (const size of [3, 61]) {
@@ -86,9 +87,23 @@ test('an answer looks the same in whatever pieces it comes', async () => {
       looks.push(look())
     }
     return looks
-  }, EVERYTHING)
+  }, answer)
   expect(whole).toContain('<figureclass="chart">')
   for (const look of streamed) expect(look).toBe(whole)
+})
+
+test('two sections of a long answer may name their sources alike', async () => {
+  const section = (site: string) =>
+    `${PARAGRAPH.repeat(40)}출처는 [보고서][1]예요.\n\n[1]: https://${site}/${'a'.repeat(300)}\n\n`
+  const { log, send, stream } = await openChat([{ id: 'i1', kind: 'tools', calls: [{ id: 'a', title: 'ls' }] }])
+  for (const piece of `${section('a.example')}${section('b.example')}끝`.match(/.{1,200}/gs) ?? []) {
+    await stream(piece)
+    // Has everything drawn at once.
+    await send('agent.onUpdate', {
+      update: { sessionUpdate: 'tool_call_update', toolCallId: 'a', status: 'completed' },
+    })
+  }
+  expect(await log.locator('a').allTextContents()).toEqual(['보고서', '보고서'])
 })
 
 test('an answer reaches nothing outside of itself', async () => {
@@ -128,16 +143,17 @@ test('a picture from an unknown address asks first, and shows what the address t
     'agent.allowMedia': (url: string) =>
       url.includes('v') ? { ok: true, mime: 'video/mp4' } : { ok: false, error: '없어요' },
   }
-  const { page, log, stream } = await openChat([], { answers: answers as never })
-  await stream('![시안](https://a.example/v?key=1)\n\n![둘](https://a.example/x)\n\n')
+  const { page, log, stream, calls } = await openChat([], { answers: answers as never })
+  await stream('- ![시안](https://a.example/v?key=1)\n- [![둘](https://a.example/x)](https://a.example/)\n')
   const [first, second] = [log.locator('.media').first(), log.locator('.media').nth(1)]
   await second.getByRole('button', { name: '불러오기' }).click()
   await second.getByText('없어요').waitFor()
   expect(await first.textContent()).toBe('확인되지 않은 주소예요 · https://a.example/v?key=1불러오기')
-  // The card that the reader has dealt with stays while the answer grows.
-  await stream('다음 글이에요')
+  // The card that the reader has dealt with stays while the answer grows, also when its row turns into a paragraph.
+  await stream('\n- 다음 글이에요')
   await drawn(page, '다음 글이에요')
   expect(await second.textContent()).toContain('없어요')
+  expect(calls.some(([name]) => name === 'agent.openExternal')).toBe(false)
 })
 
 test('the end is followed only while the reader is there, and a selection stays', async () => {

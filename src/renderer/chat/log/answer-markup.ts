@@ -88,9 +88,21 @@ export function rowsOf(block: ChildNode | undefined): Element | null {
   return block.matches('ul, ol') ? block : block.querySelector(':scope > table > tbody, :scope > code')
 }
 
+/** What text may leave open, as it does with `- <b>` while an answer grows. It begins again behind its row or paragraph. */
+const MARKS = ':is(a, b, code, em, i, s, small, strike, strong, tt, u)'
+const isLeftOver = (node: Node) =>
+  node instanceof Element && node.matches(MARKS) && !node.textContent?.trim() && !node.querySelector('.media')
+
+/** Has all rows stand in their list directly, where the next one is looked for. */
+function freeRows(root: HTMLElement) {
+  const firstMark = () => root.querySelector(`:is(ul, ol) > ${MARKS}`)
+  for (let mark = firstMark(); mark; mark = firstMark()) mark.replaceWith(...mark.childNodes)
+}
+
 /** Turns a block into elements that are safe to show. */
 export function drawBlock(block: AnswerBlock, { mediaCard, chartWidth }: MarkupParts): ChildNode[] {
   const root = safeElements(blockHtml(block))
+  freeRows(root)
   for (const element of root.querySelectorAll('img, video, audio, pre, table, li, a')) {
     if (element instanceof HTMLPreElement) {
       finishCode(element, chartWidth)
@@ -110,5 +122,7 @@ export function drawBlock(block: AnswerBlock, { mediaCard, chartWidth }: MarkupP
       else element.remove()
     }
   }
-  return [...root.childNodes].filter((node) => node instanceof Element || node.textContent?.trim())
+  return [...root.childNodes].filter(
+    (node) => (node instanceof Element || node.textContent?.trim()) && !isLeftOver(node),
+  )
 }

@@ -2,7 +2,7 @@ import { el } from '../../shared/elements.js'
 import { type LinkTargets, readBlocks } from './answer-blocks.js'
 import { drawBlock, type MarkupParts, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
-import { isSameCard, patchNodes } from './patch-nodes.js'
+import { patchNodes, reuseCards } from './patch-nodes.js'
 
 export interface AnswerSurroundings extends MarkupParts {
   /** Calls back once the element comes near the screen. */
@@ -17,11 +17,14 @@ interface Part {
   tail: ChildNode[]
   /** The list or table that grows; its last row is the tail. */
   rows: Element | null
+  /** What the tail was read as. */
+  kind: string | undefined
   /** Link targets that the last block defines, and whose addresses may still grow. */
   openLinks: string[]
   isDrawn: boolean
 }
 
+const copyOf = (links: LinkTargets): LinkTargets => Object.assign(Object.create(null), links)
 const fromLine = (text: string, line: number) => (line > 0 ? text.split('\n').slice(line).join('\n') : text)
 
 /** So much text is drawn at once when a long answer opens: a screen of it, for the reader comes in at its end. */
@@ -33,19 +36,27 @@ export const CHARACTER_HEIGHT = 0.6
 export function createAnswerView(element: HTMLElement, surroundings: AnswerSurroundings) {
   const parts: Part[] = []
   let shown = ''
-  let links: LinkTargets = Object.create(null)
+  let links = copyOf({})
 
   function redraw(part: Part) {
     part.rest = part.text
     part.tail = [...part.element.childNodes]
     part.rows = null
+    part.kind = undefined
     draw(part)
   }
 
   function draw(part: Part) {
-    const known = { ...links }
-    for (const name of part.openLinks) delete links[name]
-    const blocks = readBlocks(part.rest, links)
+    const settled = copyOf(links)
+    for (const name of part.openLinks) delete settled[name]
+    const found = copyOf(settled)
+    const blocks = readBlocks(part.rest, found)
+    const kind = blocks[0]?.tokens[0]?.type
+    if (part.kind && part.kind !== kind) {
+      // It may belong to the block above now: "#" was a heading, "#쿠폰" goes on with the text before it.
+      redraw(part)
+      return
+    }
     const drawn = blocks.map((block) => drawBlock(block, surroundings))
     const last = drawn.at(-1) ?? []
     if (part.rows) {
@@ -66,7 +77,8 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
     }
     part.isDrawn = true
 
-    const { line = 0, lastRow } = blocks.at(-1) ?? {}
+    const { line = 0, lastRow, tokens = [] } = blocks.at(-1) ?? {}
+    part.kind = tokens[0]?.type
     const row = part.rows?.lastElementChild
     if (lastRow && row) {
       part.tail = [row]
@@ -76,8 +88,10 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
       part.rest = fromLine(part.rest, line)
     }
 
-    part.openLinks = (blocks.at(-1)?.tokens ?? []).flatMap((token) => (token.type === 'def' ? [token.tag] : []))
-    const names = Object.keys(links).filter((name) => links[name]?.href !== known[name]?.href)
+    // A name that another part defines too stays with that one; both would redraw each other for ever.
+    part.openLinks = tokens.flatMap((token) => (token.type === 'def' && !(token.tag in settled) ? [token.tag] : []))
+    const names = Object.keys(found).filter((name) => found[name]?.href !== links[name]?.href)
+    links = found
     if (names.length === 0) return
     // Text further up may have waited for these targets.
     for (const one of parts) {
@@ -93,6 +107,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
       rest: text,
       tail: [],
       rows: null,
+      kind: undefined,
       openLinks: [],
       isDrawn: false,
     }
@@ -133,16 +148,12 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
         const rest = markdown.slice(shown.length).replaceAll('\r', '')
         if (rest) grow(rest)
       } else {
-        const cards = [...element.querySelectorAll('.media')]
+        const cards = element.querySelectorAll('.media')
         element.replaceChildren()
         parts.length = 0
-        links = Object.create(null)
+        links = copyOf({})
         grow(markdown.replaceAll('\r', ''))
-        // A picture does not load again, and a video plays on.
-        for (const card of element.querySelectorAll('.media')) {
-          const index = cards.findIndex((old) => isSameCard(old, card))
-          if (index >= 0) card.replaceWith(...cards.splice(index, 1))
-        }
+        reuseCards(cards, element)
       }
       shown = markdown
     },

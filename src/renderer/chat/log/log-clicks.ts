@@ -40,16 +40,17 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     if (event.button === 2) return
     const target = event.target instanceof Element ? event.target : null
     const link = target?.closest<HTMLAnchorElement>('a[href]')
-    if (link) {
-      // The page itself never goes anywhere.
-      event.preventDefault()
+    // The page itself never goes anywhere.
+    if (link) event.preventDefault()
+    const button = target?.closest('button')
+    // A picture in a link may have buttons of its own.
+    if (link && !button) {
       agent.openExternal(link.href)
       return
     }
     if (event.button !== 0) return
-    const copy = target?.closest<HTMLElement>('.code-copy')
     const picture = pictureAt(target)
-    if (copy) copyCode(copy)
+    if (button?.matches('.code-copy')) copyCode(button)
     else if (picture) openLightbox(picture)
   }
   log.addEventListener('click', onClick)

@@ -16,6 +16,14 @@ it.each([
   ['https://a.example/~kim/~b 보기', '<p><a href="https://a.example/~kim/~b">https://a.example/~kim/~b</a> 보기</p>'],
   ['```js\n9/8~14 **1%**는\n```', '<pre><code class="language-js">9/8~14 **1%**는\n</code></pre>'],
   ['~~~\n```\n**1%**는', '<pre><code>```\n**1%**는\n</code></pre>'],
+  [
+    '> ```\n> cd ~/a\n> ```\n**1%**는',
+    '<blockquote>\n<pre><code>cd ~/a\n</code></pre>\n</blockquote>\n<p><strong>1%</strong>는</p>',
+  ],
+  [
+    '- ```\n  cd ~/a\n  ```\n\n**1%**는',
+    '<ul>\n<li><pre><code>cd ~/a\n</code></pre>\n</li>\n</ul>\n<p><strong>1%</strong>는</p>',
+  ],
   ['```npm i```\n**1%**는', '<p><code>npm i</code><br><strong>1%</strong>는</p>'],
 ])('%j', (source, html) => {
   expect(String(marked.parse(preprocessMarkdown(source))).trim()).toBe(html)

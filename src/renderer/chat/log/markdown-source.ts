@@ -1,3 +1,5 @@
+/** Opens a code block, also one in a quote or a list: what stands before it, and its signs. */
+const FENCE = /^((?: {0,3}(?:>|(?:[-*+]|\d{1,9}[.)])(?= )))*) {0,3}(`{3,}(?!.*`)|~{3,})/
 /** Closed by as many backticks as opened it; an open one, as in an answer that still grows, reaches to the line's end. */
 const CODE_SPANS = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|`.*$/g
 const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<]*/g
@@ -39,13 +41,16 @@ function fixText(text: string): string {
 /** Rewrites the places where Markdown's rules go wrong in Korean. Code and addresses stay as they are. */
 export function preprocessMarkdown(source: string): string {
   let fence = ''
+  let indent = 0
   const lines = source.split('\n').map((line) => {
     if (fence) {
-      const [, run = ''] = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(line) ?? []
+      const [, run = ''] = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(line.slice(indent)) ?? []
       if (run.startsWith(fence)) fence = ''
       return line
     }
-    fence = /^ {0,3}(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1] ?? ''
+    const [, before = '', signs = ''] = FENCE.exec(line) ?? []
+    fence = signs
+    indent = before.length
     if (fence || /^(?: {4}|\t)/.test(line)) return line
     return changeBetween(line, CODE_SPANS, (text) => changeBetween(text, ADDRESSES, fixText))
   })

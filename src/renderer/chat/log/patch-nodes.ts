@@ -2,10 +2,19 @@
 const CARDS = '.media, .chart'
 
 /** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address. */
-export const isSameCard = (old: Element, fresh: Element): boolean =>
+const isSameCard = (old: Element, fresh: Element): boolean =>
   old.matches('.media') &&
   fresh.matches('.media') &&
   old.getAttribute('data-source') === fresh.getAttribute('data-source')
+
+/** Puts cards in the place of new ones of the same source: a picture does not load again, and a video plays on. */
+export function reuseCards(old: Iterable<Element>, fresh: ParentNode) {
+  const cards = [...old]
+  for (const card of fresh.querySelectorAll('.media')) {
+    const index = cards.findIndex((one) => isSameCard(one, card))
+    if (index >= 0) card.replaceWith(...cards.splice(index, 1))
+  }
+}
 
 function patchAttributes(old: Element, fresh: Element) {
   for (const { name } of [...old.attributes]) if (!fresh.hasAttribute(name)) old.removeAttribute(name)
@@ -39,7 +48,9 @@ function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
       return old
     }
   }
-  old.replaceWith(fresh)
+  old.before(fresh)
+  if (old instanceof Element && fresh instanceof Element) reuseCards([old, ...old.querySelectorAll('.media')], fresh)
+  if (!fresh.contains(old)) old.remove()
   return fresh
 }
 
