@@ -74,10 +74,12 @@ export async function startApp(
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu(app)))
 
   app.panels.layout()
+  // First, since the chat page takes longest.
+  const opened = openFirstTask(app)
   app.frame.loadPages().catch((error) => {
     if (!app.frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
-  await openFirstTask(app)
+  await opened
 }
 
 /** Writes down what nobody handled. */

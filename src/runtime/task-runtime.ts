@@ -64,6 +64,8 @@ export interface TaskRuntime {
 
 /** A web app that loads longer than this doesn't hold up the agent. */
 const LONGEST_LOAD_MS = 2_000
+/** A page that has loaded still has to be drawn. */
+const DRAWING_MS = 300
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 
 /** Runs one task: its view of the web app, its chat page, and the agent behind them. */
@@ -176,7 +178,7 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     const pagesLoaded = Promise.all([chatLoaded, product.load()])
     startStage = 'ready'
     // The agent's program takes the processor from the pages, and those are what the user waits for.
-    void agent.start(Promise.race([pagesLoaded, after(LONGEST_LOAD_MS)]))
+    void agent.start(Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)]))
   }
 
   const runtime: TaskRuntime = {

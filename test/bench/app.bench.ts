@@ -24,12 +24,19 @@ afterAll(async () => {
 
 const startOptions = () => ({ env: { WRENFIELD_URL: shop.url } })
 
-/** The window is painted when each view that can be seen has got its picture. */
+/** The window is painted when each view that can be seen shows more than its background. */
 const painted = (page: Page) =>
   page.evaluate(`new Promise((resolve) => {
+    const pen = new OffscreenCanvas(40, 40).getContext('2d', { willReadFrequently: true })
+    const hasContent = (canvas) => {
+      if (!canvas.style.width) return false
+      pen.drawImage(canvas, 0, 0, 40, 40)
+      const colours = new Uint32Array(pen.getImageData(0, 0, 40, 40).data.buffer)
+      return colours.some((colour) => colour !== colours[0])
+    }
     const look = () => {
-      const views = [...document.querySelectorAll('.view:not([hidden])')]
-      if (views.length >= 4 && views.every((view) => view.querySelector('canvas').style.width)) resolve()
+      const canvases = [...document.querySelectorAll('.view:not([hidden]) canvas')]
+      if (canvases.length >= 4 && canvases.every(hasContent)) resolve()
       else requestAnimationFrame(look)
     }
     look()

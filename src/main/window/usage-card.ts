@@ -8,22 +8,27 @@ function readAnchor(value: unknown): Rectangle | null {
 }
 
 /** Shows what a usage gauge of the task rail means, on a small card beside it. */
-export function connectUsageCard({ bridge, frame, panels }: AppContext) {
+export function connectUsageCard({ bridge, frame, panels, pageFile }: AppContext) {
   const { window, rail, usageCard } = frame
   const page = frame.pages.usageCard
   let anchor: Rectangle | null = null
+  let loaded: Promise<void> | null = null
 
   const hide = () => {
     anchor = null
     if (!page.isDestroyed()) usageCard.setVisible(false)
   }
 
-  bridge.on('agent.showUsagePopover', (_event, payload) => {
+  bridge.on('agent.showUsagePopover', async (_event, payload) => {
     const { anchor: place, item } = (payload ?? {}) as { anchor?: unknown; item?: never }
     const next = readAnchor(place)
     if (!next || !item) return
     anchor = next
-    bridge.send(page, 'usagePopover.onShow', item)
+    loaded ??= page
+      .loadFile(pageFile('usage-popover'))
+      .catch((error) => console.warn('[window] 사용량 카드를 열지 못했어요:', error.message))
+    await loaded
+    if (anchor === next) bridge.send(page, 'usagePopover.onShow', item)
   })
   // Only the drawn card knows its size.
   bridge.on('usagePopover.resize', (_event, size) => {

@@ -60,13 +60,11 @@ export function createWindowFrame(
     usageCard,
     pages,
     send,
-    async loadPages() {
-      await Promise.all([
+    loadPages() {
+      return Promise.all([
         pages.titleBar.loadFile(pageFile('titlebar'), { hash: platform }),
         pages.rail.loadFile(pageFile('tasks')),
       ])
-      // Nobody sees it yet.
-      await pages.usageCard.loadFile(pageFile('usage-popover'))
     },
     /** The user works in the window right now. */
     isFocused: () => !window.isDestroyed() && window.isFocused(),

@@ -57,7 +57,10 @@ const FLAGS = [
 const LOCALE = { LC_ALL: 'C.UTF-8', LANGUAGE: 'ko' }
 
 export interface BrowserProcess {
+  /** Takes commands from the beginning; they are carried out as soon as the browser has come up. */
   readonly connection: DevToolsConnection
+  /** Resolves when the browser has come up; fails when it hasn't. */
+  readonly ready: Promise<void>
   /** A folder that goes with the browser. */
   readonly downloadsPath: string
   /** Resolves when the browser has gone, for whatever reason. */
@@ -125,15 +128,20 @@ export async function startBrowser(options: {
     clearTimeout(timer)
     profile.remove()
   }
-  const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
-  try {
-    await connection.browser.call('Browser.getVersion')
-  } catch (cause) {
-    await gone
-    profile.remove()
-    throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
-  } finally {
-    clearTimeout(timer)
+  async function comeUp() {
+    const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
+    try {
+      await connection.browser.call('Browser.getVersion')
+    } catch (cause) {
+      await gone
+      profile.remove()
+      throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
+    } finally {
+      clearTimeout(timer)
+    }
   }
-  return { connection, downloadsPath: join(profile.path, 'downloads'), gone, close }
+  const ready = comeUp()
+  // Whoever waits for the browser hears of it.
+  ready.catch(() => {})
+  return { connection, ready, downloadsPath: join(profile.path, 'downloads'), gone, close }
 }

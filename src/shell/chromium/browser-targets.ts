@@ -28,10 +28,11 @@ type CrashListener = (details: { reason: string; exitCode: number }) => void
 const OWN = 'about:blank#wrenfield'
 
 /** Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. */
-export async function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
+export function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
+  let last: Promise<unknown> = Promise.resolve()
 
   /** The line to a frame or worker that one of the app's own lines has been told of. */
   function child(sessionId: string) {
@@ -67,8 +68,13 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     ({ targetId, status, errorCode }) => crashListeners.get(targetId)?.({ reason: status, exitCode: errorCode }),
   )
   const filter = [{ type: 'page' }, { exclude: true }]
-  await browser.call('Target.setDiscoverTargets', { discover: true, filter })
-  await browser.call('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  for (const [method, parameters] of [
+    ['Target.setDiscoverTargets', { discover: true, filter }],
+    ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }],
+  ] as const) {
+    // It fails only when the browser has gone.
+    browser.call(method, parameters).catch(() => {})
+  }
 
   return {
     call: browser.call,
@@ -82,7 +88,10 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
     async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
       // Each in a window of its own: a tab behind another one hardly paints.
       const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
-      const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', asked)
+      // A window takes the browser long. One after the other, each page comes on while the next one is made.
+      const created = last.then(() => browser.call<{ targetId: string }>('Target.createTarget', asked))
+      last = created.catch(() => {})
+      const { targetId } = await created
       // Of a hidden page the browser doesn't tell by itself.
       const line = opened.get(targetId) ?? (await attach(targetId))
       line.onEnd(() => {
@@ -105,4 +114,4 @@ export async function createBrowserTargets({ browser, session }: DevToolsConnect
   }
 }
 
-export type BrowserTargets = Awaited<ReturnType<typeof createBrowserTargets>>
+export type BrowserTargets = ReturnType<typeof createBrowserTargets>

@@ -57,7 +57,7 @@ export async function createChromiumShell(
   let ending = false
 
   const windows = createWindows({ allClosed: () => app.allClosed() })
-  const pages = await createPages(
+  const pages = createPages(
     browser,
     { userDataPath, cipher: safeStorage, log },
     {
@@ -78,7 +78,7 @@ export async function createChromiumShell(
     },
   })
 
-  surface = await createLive({
+  const opening = createLive({
     ...WINDOW,
     openHiddenPage: pages.openHidden,
     events: {
@@ -96,11 +96,14 @@ export async function createChromiumShell(
         contents.setZoomLevel({ zoomIn: level + 0.5, zoomOut: level - 0.5, resetZoom: 0 }[role])
       },
     },
-  }).catch(async (error) => {
-    ending = true
-    await browser.close()
-    throw error
   })
+  try {
+    ;[surface] = await Promise.all([opening, browser.ready])
+  } catch (error) {
+    ending = true
+    await Promise.all([browser.close(), opening.then((live) => live.close()).catch(() => {})])
+    throw error
+  }
   windows.drawOn(surface)
   const closeAppWindow =
     options.open && hasDesktop()

@@ -13,12 +13,12 @@ interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocus
 }
 
 /** All pages of the app, and the partitions that they belong to. */
-export async function createPages(
+export function createPages(
   { connection, downloadsPath }: Pick<BrowserProcess, 'connection' | 'downloadsPath'>,
   storage: Omit<PartitionParts, 'targets'>,
   surroundings: Surroundings,
 ) {
-  const targets: BrowserTargets = await createBrowserTargets(connection, answerPopup)
+  const targets: BrowserTargets = createBrowserTargets(connection, answerPopup)
   const pages = new Map<ShellWebContents, WebContents>()
   const partitions = new Map<string, Partition>()
   const pageAt = (frameId?: string) => [...pages.values()].find(({ page }) => page.mainFrameId === frameId)
@@ -36,6 +36,8 @@ export async function createPages(
     partition.contextId.then(downloads.watch).catch(() => {})
     return partition
   }
+  // Every app has this one. The browser makes it while the app's own modules load.
+  partitionNamed('')
   const partitionOf = (session: ShellSession) =>
     [...partitions.values()].find((partition) => partition.session === session)
 
@@ -89,4 +91,4 @@ export async function createPages(
   }
 }
 
-export type Pages = Awaited<ReturnType<typeof createPages>>
+export type Pages = ReturnType<typeof createPages>

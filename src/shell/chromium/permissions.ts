@@ -61,7 +61,8 @@ export function createPermissions(call: BrowserTargets['call'], contextId: Promi
     async beforeDocument(contents: ShellWebContents, url: string) {
       const { protocol, origin } = new URL(url)
       const asked = protocol === 'file:' ? 'file:///' : origin
-      const key = `${contents.id} ${asked}`
+      // Only a handler can tell pages of one origin apart.
+      const key = request || check ? `${contents.id} ${asked}` : asked
       if (asked === 'null' || decided.has(key)) return
       decided.add(key)
       await decide(contents, asked)

@@ -64,8 +64,9 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   const navigation = createNavigation(page, events, {
     async beforeLoad(url) {
       page.open()
+      const permitted = partition.permit(contents, url)
       await opened
-      await Promise.all([messages?.ready(), storage?.beforeLoad(url), partition.permit(contents, url)])
+      await Promise.all([messages?.ready(), storage?.beforeLoad(url), permitted])
     },
     async beforeDocument(url) {
       await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
