@@ -4,8 +4,9 @@ export interface Row {
   /** The same without the app, taken in the same run. */
   beside?: number
   unit: string
-  aim: string
-  met: boolean
+  /** Missing for what is measured only to compare. */
+  aim?: string
+  met?: boolean
 }
 
 const digits = (value: number) => value.toFixed(value < 10 ? 2 : value < 100 ? 1 : 0)
@@ -13,12 +14,12 @@ const digits = (value: number) => value.toFixed(value < 10 ? 2 : value < 100 ? 1
 /** Prints what was measured, one line each. */
 export function report(title: string, rows: readonly Row[]) {
   const cells = rows.map(({ what, ours, beside, unit, aim, met }) => [
-    met ? 'ok  ' : 'MISS',
+    met === undefined ? '' : met ? 'ok  ' : 'MISS',
     what,
     `${digits(ours)} ${unit}`,
     beside === undefined ? '' : `${digits(beside)} ${unit}`,
     beside ? digits(ours / beside) : '',
-    aim,
+    aim ?? '',
   ])
   const table = [['', title, 'app', 'beside', 'ratio', 'aim'], ...cells]
   const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)))

@@ -44,8 +44,10 @@ export function createPageRequests(
   return {
     start() {
       const own = [...schemes.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` }))
-      const documents = ['Request', 'Response'].map((requestStage) => ({ resourceType: 'Document', requestStage }))
-      page.tell('Fetch.enable', { patterns: [...documents, ...own] })
+      const asked = { resourceType: 'Document', requestStage: 'Request' }
+      // Only a server's answer can tell of an error that the app should hear of.
+      const answered = { resourceType: 'Document', requestStage: 'Response', urlPattern: 'http*' }
+      page.tell('Fetch.enable', { patterns: [asked, answered, ...own] })
     },
   }
 }

@@ -18,6 +18,8 @@ export interface DrawnView extends PageLine {
   readonly background: string
   /** Window pixels for one CSS pixel of the page; 1 when left out. */
   readonly zoom?: number
+  /** Nothing has been loaded yet. */
+  readonly isBlank?: boolean
 }
 
 /** A window of the app. The first one fills the live window page; its children stand in it as sheets. */

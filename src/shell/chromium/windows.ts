@@ -76,6 +76,9 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       get zoom() {
         return page.page.zoom
       },
+      get isBlank() {
+        return page.contents.getURL() === ''
+      },
       call: page.call,
       on: page.page.on,
     }

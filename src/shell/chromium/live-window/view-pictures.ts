@@ -1,4 +1,4 @@
-import type { PageLine } from '../surface.js'
+import type { DrawnView, PageLine } from '../surface.js'
 
 /** Pictures that follow each other faster than this are motion. */
 const MOTION_GAP_MS = 90
@@ -60,7 +60,7 @@ export interface ViewPictures {
  * `onPicture` gets each picture, and a function that asks for more.
  */
 export function createViewPictures(
-  page: PageLine,
+  page: PageLine & Pick<DrawnView, 'isBlank'>,
   transparent: boolean,
   expected: () => Size,
   onPicture: (picture: Picture, more: () => void) => void,
@@ -96,6 +96,8 @@ export function createViewPictures(
     corrections++
   }
   const open = (next: 'png' | 'jpeg') => {
+    // Its first document will ask.
+    if (page.isBlank) return
     format = next
     quick = 0
     late = 0

@@ -46,7 +46,7 @@ interface PageScope {
   CustomEvent: (new (name: string, options: { detail: string }) => unknown) & { prototype: object }
   FocusEvent: new (name: string, options: { relatedTarget: Meeting; cancelable: boolean }) => unknown
   Uint8Array: { fromBase64(text: string): Uint8Array }
-  MessageChannel: new () => { port1: { onmessage: () => void }; port2: { postMessage(message: null): void } }
+  scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): unknown }
   console: { error(...values: unknown[]): void }
   [name: string]: unknown
 }
@@ -60,9 +60,10 @@ type Listener = (event: object, ...values: unknown[]) => void
 type Preload = (require: (name: string) => unknown, module: { exports: object }, exports: object) => void
 
 function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base64) => ValueCodec, preload: Preload) {
-  const { CustomEvent, FocusEvent, document, console } = scope
+  const { CustomEvent, FocusEvent, document, console, scheduler } = scope
   // Taken now: what the page's scripts put in their place later must not see the app's messages.
   const { apply } = Reflect
+  const { postTask } = scheduler
   const { defineProperty, entries, freeze, fromEntries, getOwnPropertyDescriptor } = Object
   const detailOf = getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!
   const meeting = document.createElement('i')
@@ -76,10 +77,9 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   let answers: Record<string, unknown> = {}
   let files: KnownFile[] = []
   // Each message gets a task of its own, as between processes: what a page awaited goes on before it hears more.
-  const { port1, port2 } = new scope.MessageChannel()
-  const { postMessage } = port2
   const arrived: [string, ...unknown[]][] = []
-  port1.onmessage = () => {
+  let isFirst = true
+  function hearNext() {
     const [channel, ...values] = arrived.shift()!
     for (const listener of listeners.get(channel) ?? []) {
       try {
@@ -92,7 +92,10 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   const take: Record<string, (...values: never[]) => void> = {
     message(...message: [string, ...unknown[]]) {
       arrived.push(message)
-      apply(postMessage, port2, [null])
+      // The first one has the task that brought them.
+      if (isFirst) hearNext()
+      else apply(postTask, scheduler, [hearNext, { priority: 'user-blocking' }])
+      isFirst = false
     },
     answers(latest: Record<string, unknown>) {
       answers = latest
@@ -102,6 +105,7 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
     },
   }
   meeting.addEventListener('in', (event) => {
+    isFirst = arrived.length === 0
     for (const [kind, ...values] of codec.decode(apply(detailOf, event, [])) as [string, ...never[]][]) {
       take[kind]!(...values)
     }
