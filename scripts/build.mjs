@@ -36,8 +36,9 @@ const assets = [...files('src'), ...files('sample')].filter(
 
 const target = (path) => relative(root, path).replace(/^src[\\/]/, '')
 const entries = (paths) => paths.map((path) => ({ in: path, out: target(path).replace(/\.ts$/, '') }))
-const common = { logLevel: 'warning', sourcemap: 'linked', charset: 'utf8' }
-const bundle = { ...common, bundle: true, target: 'chrome140' }
+const common = { logLevel: 'warning', sourcemap: 'linked' }
+// Every open page keeps its script as text. Short, and with Korean letters as escapes, it takes a third of the memory.
+const bundle = { ...common, bundle: true, target: 'chrome140', minifyWhitespace: true, minifySyntax: true }
 
 function copy(paths, outdir) {
   for (const path of paths) {
@@ -76,6 +77,7 @@ export async function buildAll() {
   await Promise.all([
     build({
       ...common,
+      charset: 'utf8',
       outdir,
       entryPoints: entries(programs),
       platform: 'node',

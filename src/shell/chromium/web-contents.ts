@@ -34,6 +34,9 @@ export interface WebContentsParts {
   showMessageBox(id: number, options: MessageBoxOptions): Promise<{ response: number }>
 }
 
+/** A page that has loaded holds as much waste as content, and would keep it while it rests. */
+const TIDY_MS = 5_000
+
 let lastId = 0
 
 /** One page of the app, with Electron's names on a page of the browser. */
@@ -90,9 +93,16 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     },
   )
 
+  let tidying: NodeJS.Timeout | undefined
+  events.on('did-stop-loading', () => {
+    clearTimeout(tidying)
+    tidying = setTimeout(() => page.tell('HeapProfiler.collectGarbage'), TIDY_MS).unref()
+  })
+
   function destroy() {
     if (destroyed) return
     destroyed = true
+    clearTimeout(tidying)
     stopSchemes()
     events.emit('destroyed')
   }
