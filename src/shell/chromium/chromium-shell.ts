@@ -78,7 +78,7 @@ export async function createChromiumShell(
     },
   })
 
-  const opening = createLive({
+  surface = await createLive({
     ...WINDOW,
     openHiddenPage: pages.openHidden,
     events: {
@@ -96,14 +96,11 @@ export async function createChromiumShell(
         contents.setZoomLevel({ zoomIn: level + 0.5, zoomOut: level - 0.5, resetZoom: 0 }[role])
       },
     },
-  })
-  try {
-    ;[surface] = await Promise.all([opening, browser.ready])
-  } catch (error) {
+  }).catch(async (error) => {
     ending = true
-    await Promise.all([browser.close(), opening.then((live) => live.close()).catch(() => {})])
+    await browser.close()
     throw error
-  }
+  })
   windows.drawOn(surface)
   const closeAppWindow =
     options.open && hasDesktop()
@@ -112,6 +109,11 @@ export async function createChromiumShell(
           else log(`창을 열지 못했어요. 브라우저에서 이 주소를 열어 주세요: ${surface.url}`)
         })
       : null
+  await browser.ready.catch(async (error) => {
+    ending = true
+    await Promise.all([closeAppWindow?.(), surface.close()])
+    throw error
+  })
 
   void browser.gone.then(({ code, signal }) => {
     if (ending) return
