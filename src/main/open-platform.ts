@@ -45,13 +45,17 @@ export function prepareUserDataDir(folder: string) {
   return folder
 }
 
+/** Debian's start script would add the extensions and switches of the user's own browsing to the shop's pages. */
+const DEBIAN_CHROMIUM = { script: '/usr/bin/chromium', program: '/usr/lib/chromium/chromium' }
+
 function findChromium(env: NodeJS.ProcessEnv) {
   if (env.WRENFIELD_CHROMIUM) return env.WRENFIELD_CHROMIUM
   const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
   const found = names.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
   if (!found) throw new Error('Chromium을 찾지 못했어요. 설치하거나 WRENFIELD_CHROMIUM에 경로를 적어 주세요.')
-  return found
+  const { script, program } = DEBIAN_CHROMIUM
+  return found === script && existsSync(program) ? program : found
 }
 
 export interface Platform {

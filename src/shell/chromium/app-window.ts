@@ -16,7 +16,7 @@ export function openAppWindow(
     program,
     [
       `--app=${url}`,
-      `--user-data-dir=${profile.path}`,
+      ...profile.switches,
       '--window-size=1440,900',
       '--no-first-run',
       '--no-default-browser-check',

@@ -94,7 +94,7 @@ export async function startBrowser(options: {
     program,
     [
       ...FLAGS,
-      `--user-data-dir=${profile.path}`,
+      ...profile.switches,
       ...(trustedKeys ? [`--ignore-certificate-errors-spki-list=${trustedKeys}`] : []),
       // Chromium refuses to run its sandbox as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

@@ -1,8 +1,10 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
 
 const PREFIX = 'browser-'
+/** With less of it Chromium can end in the middle of its work. In a container there are often 64 MB. */
+const SHARED_MEMORY_BYTES = 4 * 1000 ** 3
 
 /** What a person would set in the browser so that it behaves like the inside of an app. */
 const PREFERENCES = {
@@ -11,6 +13,16 @@ const PREFERENCES = {
   credentials_enable_service: false,
   intl: { accept_languages: 'ko-KR,ko,en-US,en' },
   translate: { enabled: false },
+}
+
+function hasSharedMemory() {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize >= SHARED_MEMORY_BYTES
+  } catch {
+    // Another system shares memory in another way.
+    return true
+  }
 }
 
 function isRunning(pid: number) {
@@ -41,6 +53,7 @@ export function createBrowserProfile(userDataPath: string) {
   const temporary = childProcesses.makeTemporaryFolder('wfd-')
   return {
     path,
+    switches: [`--user-data-dir=${path}`, ...(hasSharedMemory() ? [] : ['--disable-dev-shm-usage'])],
     env: { TMPDIR: temporary.path },
     remove() {
       profile.remove()
