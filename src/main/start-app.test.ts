@@ -61,6 +61,22 @@ test('the window is laid out, and pages reach the task that they belong to', asy
   expect([chat, second.chat].map(left)).toEqual([null, 1040])
 })
 
+test('the usage card loads with its first use, and stays away when the pointer has gone meanwhile', async () => {
+  const { tell, window, rail } = await start()
+  const card = window.views.find(({ webContents }) => webContents.getURL() === '')!
+  const show = () =>
+    tell(rail.webContents, 'agent.showUsagePopover', { anchor: { x: 0, y: 0, width: 9, height: 9 }, item: {} })
+  const shown = async () => {
+    await new Promise(setImmediate)
+    return [pageOf(card), card.webContents.heard('usagePopover.onShow').length]
+  }
+  show()
+  tell(rail.webContents, 'agent.hideUsagePopover')
+  expect(await shown()).toEqual(['usage-popover', 0])
+  show()
+  expect(await shown()).toEqual(['usage-popover', 1])
+})
+
 test('a failed first task leaves a window to work in, and another try', async () => {
   const desktop = createFakeShell({ userDataDir })
   const { WebContentsView } = desktop.shell

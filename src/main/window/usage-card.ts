@@ -24,9 +24,10 @@ export function connectUsageCard({ bridge, frame, panels, pageFile }: AppContext
     const next = readAnchor(place)
     if (!next || !item) return
     anchor = next
-    loaded ??= page
-      .loadFile(pageFile('usage-popover'))
-      .catch((error) => console.warn('[window] 사용량 카드를 열지 못했어요:', error.message))
+    loaded ??= page.loadFile(pageFile('usage-popover')).catch((error) => {
+      loaded = null
+      console.warn('[window] 사용량 카드를 열지 못했어요:', error.message)
+    })
     await loaded
     if (anchor === next) bridge.send(page, 'usagePopover.onShow', item)
   })

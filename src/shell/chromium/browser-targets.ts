@@ -32,7 +32,7 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
-  let last: Promise<unknown> = Promise.resolve()
+  let lastCreated: Promise<unknown> = Promise.resolve()
 
   /** The line to a frame or worker that one of the app's own lines has been told of. */
   function child(sessionId: string) {
@@ -89,8 +89,8 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
       // Each in a window of its own: a tab behind another one hardly paints.
       const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
       // A window takes the browser long. One after the other, each page comes on while the next one is made.
-      const created = last.then(() => browser.call<{ targetId: string }>('Target.createTarget', asked))
-      last = created.catch(() => {})
+      const created = lastCreated.then(() => browser.call<{ targetId: string }>('Target.createTarget', asked))
+      lastCreated = created.catch(() => {})
       const { targetId } = await created
       // Of a hidden page the browser doesn't tell by itself.
       const line = opened.get(targetId) ?? (await attach(targetId))

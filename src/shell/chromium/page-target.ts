@@ -28,7 +28,6 @@ export function createPageTarget(
   let size = { width: 0, height: 0 }
   let mainFrameId = ''
   let ended = false
-  let closed = false
   const endListeners: (() => void)[] = []
 
   /** Input places count device pixels as soon as the page is scaled; everybody here speaks the page's own pixels. */
@@ -49,7 +48,6 @@ export function createPageTarget(
     begin = resolve
   })
   const opened = begun.then(async () => {
-    if (closed) throw new Error('No target available')
     const there = await openTarget()
     session = there.session
     mainFrameId = there.targetId
@@ -152,7 +150,6 @@ export function createPageTarget(
       return look.zoom
     },
     async close() {
-      closed = true
       const { targetId } = await opened
       await close(targetId)
     },

@@ -96,8 +96,10 @@ export function createAppClipboard(
   function open() {
     if (ready) return ready
     ready = openPage().then(listen)
-    // Whoever reads or writes hears of it.
-    ready.catch(() => {})
+    // Whoever reads or writes hears of it, and the next one tries again.
+    ready.catch(() => {
+      ready = null
+    })
     return ready
   }
   const run = async <Result>(expression: string) => runOn<Result>(await open(), expression)
