@@ -17,6 +17,7 @@ export interface ChildOptions extends SpawnOptions {
 
 export interface TemporaryFolder {
   path: string
+  /** Never fails: a folder that a child still writes to is left to the guardian. */
   remove(): void
 }
 
@@ -133,8 +134,12 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
       return {
         path,
         remove() {
-          rmSync(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
-          folders.delete(path)
+          try {
+            rmSync(path, { recursive: true, force: true })
+            folders.delete(path)
+          } catch (error) {
+            console.warn('[processes] 임시 폴더는 앱이 끝난 뒤에 지워요:', (error as Error).message)
+          }
         },
       }
     },

@@ -43,15 +43,12 @@ function guard(graceMs: number, lookEveryMs: number) {
       if (line === '>') timer = setInterval(look, lookEveryMs)
     }
   })
-  const leave = () => {
-    const { rmSync } = process.getBuiltinModule('node:fs')
-    for (const folder of folders) {
-      try {
-        rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
-      } catch {
-        // Nobody is left to hear of it.
-      }
-    }
+  const leave = async () => {
+    // Unlike `rmSync`, it looks into the folder again at each try, and so finds what a dying child wrote last.
+    const { rm } = process.getBuiltinModule('node:fs/promises')
+    const patiently = { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }
+    // Nobody is left to hear of a failure.
+    await Promise.allSettled(folders.map((folder) => rm(folder, patiently)))
     process.exit()
   }
   // The app has gone, in whatever way.
@@ -61,7 +58,7 @@ function guard(graceMs: number, lookEveryMs: number) {
       for (const leader of leaders.keys()) {
         spawnSync('taskkill', ['/F', '/T', '/PID', String(leader)], { windowsHide: true })
       }
-      return leave()
+      return void leave()
     }
     clearInterval(timer)
     const family = familyOf([...leaders.keys()])
@@ -77,7 +74,7 @@ function guard(graceMs: number, lookEveryMs: number) {
       const left = livingOf(family).length > 0
       if (left && Date.now() < end) return void setTimeout(finish, 50)
       killFamily([...family, ...familyOf([...leaders.keys()])])
-      leave()
+      void leave()
     }
     finish()
   })

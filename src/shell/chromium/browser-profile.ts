@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
 
@@ -35,15 +36,25 @@ function isRunning(pid: number) {
 }
 
 /**
+ * Removes the profiles of apps that have gone. The start doesn't wait for it: the browser of an app that was killed a
+ * moment ago still writes to its own.
+ */
+function removeLeftProfiles(userDataPath: string) {
+  for (const name of readdirSync(userDataPath)) {
+    const owner = name.startsWith(PREFIX) && Number(name.slice(PREFIX.length).split('-')[0])
+    if (!owner || isRunning(owner)) continue
+    rm(join(userDataPath, name), { recursive: true, force: true, maxRetries: 10 }).catch((error) =>
+      console.warn('[browser] 지난 실행의 임시 폴더를 지우지 못했어요:', error.message),
+    )
+  }
+}
+
+/**
  * Makes the folder that one run of the browser works in. It holds nothing to keep (cookies and page storage are kept
  * by the app itself), so two runs on one user-data folder don't meet in it.
  */
 export function createBrowserProfile(userDataPath: string) {
-  for (const name of readdirSync(userDataPath)) {
-    const owner = name.startsWith(PREFIX) && Number(name.slice(PREFIX.length).split('-')[0])
-    // Left when the computer itself went down.
-    if (owner && !isRunning(owner)) rmSync(join(userDataPath, name), { recursive: true, force: true })
-  }
+  removeLeftProfiles(userDataPath)
   const profile = childProcesses.makeTemporaryFolder(`${PREFIX}${process.pid}-`, userDataPath)
   const { path } = profile
   mkdirSync(join(path, 'Default'))
