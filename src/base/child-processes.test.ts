@@ -51,9 +51,7 @@ test('a child that ignores signals ends with all that it has started', async () 
 })
 
 test('what a child has started ends with it when it breaks down at its work', async () => {
-  // The guardian is made of functions as they stand in a build.
-  const built: typeof import('./child-processes.js') = await import(join(folder, 'launcher.mjs'))
-  const processes = built.createChildProcesses({ lookEveryMs: 50 })
+  const processes = createChildProcesses({ lookEveryMs: 50 })
   const rest = processes.atWork()
   const breaks = `${STUBBORN}\nsetTimeout(() => process.exit(1), 1500)`
   const child = processes.start(process.execPath, ['-e', breaks], { env })

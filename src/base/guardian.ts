@@ -1,11 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { familyOf, killFamily, listProcesses, livingOf } from './process-family.js'
+import * as processFamily from './process-family.js'
 
 /**
  * What the guardian runs. Each line that it reads names a process group that has begun ("+12") or ended ("-12"), or says
  * that the children are at work (">") or at rest again ("<"), or names a folder that goes with the app ("=/tmp/a").
+ * It travels as text and so names no import: a loader may have renamed those.
  */
-function guard(graceMs: number, lookEveryMs: number) {
+function guard(graceMs: number, lookEveryMs: number, given: typeof processFamily) {
+  const { familyOf, killFamily, listProcesses, livingOf } = given
   /** Each with what it was last seen to have started. Once it has gone, nothing tells what was its own. */
   const leaders = new Map<number, ReturnType<typeof familyOf>>()
   const folders: string[] = []
@@ -82,7 +84,8 @@ function guard(graceMs: number, lookEveryMs: number) {
 
 /** Starts the small process that ends the app's children when the app itself was killed and can't. */
 export function startGuardian(graceMs: number, lookEveryMs: number): ChildProcess {
-  const program = `${[listProcesses, livingOf, familyOf, killFamily, guard].join('\n')}\nguard(${graceMs}, ${lookEveryMs})`
+  const call = `guard(${graceMs}, ${lookEveryMs}, { ${Object.keys(processFamily).join(', ')} })`
+  const program = [...Object.values(processFamily), guard, call].join('\n')
   const guardian = spawn(process.execPath, ['-e', program], {
     // A group of its own: what a terminal sends to the app doesn't reach it.
     detached: true,
