@@ -6,8 +6,8 @@ import { startSampleShop } from '../sample/shop/server.js'
 import { makeConversationStore } from '../src/tasks/conversation-store.js'
 import { makeTestFolder, runApp } from './run-app.js'
 
-/** At how many moments the app ends. `SUDDEN_ENDS=50 npm test -- sudden-end` takes some minutes. */
-const MOMENTS = Number(process.env.SUDDEN_ENDS) || 10
+/** At how many moments the app ends. */
+const MOMENTS = 50
 const COPIES = 5
 /** By so much a machine that runs all tests at once may be late. */
 const BUSY_MS = 1_000
