@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startSampleShop } from '../sample/shop/server.js'
-import { makeTestFolder, type RunningApp, runApp } from './run-app.js'
+import { makeTestFolder, type RunningApp, runApp, startApp } from './run-app.js'
 
 type Shop = Awaited<ReturnType<typeof startSampleShop>>
 
@@ -184,6 +184,15 @@ describe('trouble', () => {
     )
     expect(error).toContain('설정 파일 config.json을 읽지 못했어요.')
     expect(readFileSync(join(folder.folder, 'config.json'), 'utf8')).toBe('{broken')
+  })
+
+  it('says in one sentence that the debug port is taken, and leaves nothing behind', async () => {
+    const { port } = new URL(shop.url)
+    await expect(startApp(folder.folder, { values: ['--debug-port', port] })).rejects.toThrow(
+      new Error(`the app ended with 1\n${port}번 포트를 쓸 수 없어요. --debug-port에 다른 번호를 적어 주세요.`),
+    )
+    await expect.poll(() => livingOf(folder.folder), { timeout: 10_000 }).toEqual([])
+    expect(readdirSync(folder.folder).filter((name) => name.startsWith('browser-'))).toEqual([])
   })
 
   it('runs twice on one folder without a loss', async () => {

@@ -7,7 +7,7 @@ import type { Shell } from '../shell/shell.js'
 export interface StartOptions {
   /** Opens the window in the browser by itself where the app runs on an installed Chromium. */
   open: boolean
-  /** Lets other programs on this computer look into every view over the DevTools protocol. */
+  /** Lets other programs on this computer look into every view over the DevTools protocol. 0 takes a free port. */
   debugPort?: number
   /** Public keys whose self-made certificates the pages accept; the same switch as Chromium's own. */
   trustedKeys?: string
@@ -91,6 +91,8 @@ export async function openPlatform(
     open,
     log: console.warn,
   })
+  const { debugUrl } = await (await browser).ready
+  if (debugUrl) console.log(`devtools ${debugUrl}`)
   // As Electron does it: a failure in one corner doesn't take the user's other work with it.
   process.on('uncaughtException', (error) => {
     console.error(error)

@@ -1,5 +1,3 @@
-import { once } from 'node:events'
-import { createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childProcesses } from '../../base/child-processes.js'
@@ -59,8 +57,8 @@ const LOCALE = { LC_ALL: 'C.UTF-8', LANGUAGE: 'ko' }
 export interface BrowserProcess {
   /** Takes commands from the beginning; they are carried out as soon as the browser has come up. */
   readonly connection: DevToolsConnection
-  /** Resolves when the browser has come up; fails when it hasn't. */
-  readonly ready: Promise<void>
+  /** Resolves when the browser has come up; fails when it hasn't. Browser tools can attach at `debugUrl` from then on. */
+  readonly ready: Promise<{ debugUrl: string | null }>
   /** A folder that goes with the browser. */
   readonly downloadsPath: string
   /** Resolves when the browser has gone, for whatever reason. */
@@ -69,14 +67,21 @@ export interface BrowserProcess {
   close(): Promise<void>
 }
 
-async function checkPort(port: number) {
-  const server = createServer()
-  try {
-    await once(server.listen(port, '127.0.0.1'), 'listening')
-  } catch (cause) {
-    throw new Error(`${port}번 포트를 쓸 수 없어요. --debug-port에 다른 번호를 적어 주세요.`, { cause })
-  }
-  await new Promise((resolve) => server.close(resolve))
+/**
+ * Where the debug port has opened, or null when it couldn't be had. The browser may answer on its pipe before that, and
+ * goes over to another address when the port is taken: only its own words tell.
+ */
+function readDebugUrl(words: Readable) {
+  return new Promise<string | null>((resolve) => {
+    let text = ''
+    words.on('data', function read(piece) {
+      text += piece
+      const said = /DevTools listening on ws:\/\/([^/]+)\/|Cannot start http server/.exec(text)
+      if (!said) return
+      words.off('data', read)
+      resolve(said[1]?.startsWith('127.0.0.1:') ? `http://${said[1]}` : null)
+    })
+  })
 }
 
 /** Starts the installed Chromium without a window of its own. It ends with the app, since its pipe ends then. */
@@ -88,7 +93,6 @@ export async function startBrowser(options: {
   trustedKeys?: string
 }): Promise<BrowserProcess> {
   const { program, userDataPath, debugPort, trustedKeys } = options
-  if (debugPort) await checkPort(debugPort)
   const profile = createBrowserProfile(userDataPath)
   const child = childProcesses.start(
     program,
@@ -130,15 +134,19 @@ export async function startBrowser(options: {
   }
   async function comeUp() {
     const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
-    try {
-      await connection.browser.call('Browser.getVersion')
-    } catch (cause) {
-      await gone
-      profile.remove()
-      throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
-    } finally {
-      clearTimeout(timer)
+    const opened = debugPort === undefined ? null : Promise.race([readDebugUrl(child.stderr!), gone.then(() => null)])
+    const [, debugUrl] = await Promise.all([connection.browser.call('Browser.getVersion'), opened])
+      .catch(async (cause) => {
+        await gone
+        profile.remove()
+        throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
+      })
+      .finally(() => clearTimeout(timer))
+    if (opened && !debugUrl) {
+      await close()
+      throw new Error(`${debugPort}번 포트를 쓸 수 없어요. --debug-port에 다른 번호를 적어 주세요.`)
     }
+    return { debugUrl }
   }
   const ready = comeUp()
   // Whoever waits for the browser hears of it.
