@@ -43,6 +43,8 @@ export function createIdentityWatch({
   let member: string | null = null
   let timer: NodeJS.Timeout | undefined
   let signedOut = false
+  /** The login has changed since the server last said whose it is. */
+  let isOutdated = false
   let isChecking = false
   let again = false
   let disposed = false
@@ -90,6 +92,7 @@ export function createIdentityWatch({
       const answer = signedOut ? null : await read()
       // What can't be told now changes nothing.
       if (answer === undefined) continue
+      if (!timer && !again) isOutdated = false
       const { isOther, isOtherMember } = take(answer)
       if (isOther) onChange({ isOtherMember })
     } while (again)
@@ -101,6 +104,7 @@ export function createIdentityWatch({
     if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
     onCookie()
     signedOut = removed
+    isOutdated = true
     clearTimeout(timer)
     timer = setTimeout(() => {
       timer = undefined
@@ -125,6 +129,7 @@ export function createIdentityWatch({
       signedOut = false
       void check()
     },
+    isOutdated: () => isOutdated,
     /** Resolves when no change of the login waits to be looked at. */
     settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
     dispose() {

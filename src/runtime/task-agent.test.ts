@@ -16,16 +16,22 @@ import { makeProjectRegistry } from '../tasks/projects.js'
 
 let root: string
 let userDataDir: string
-/** A shop where nobody is signed in. */
 let shop: Server
+/** What the shop says of who is signed in; a number is a status. */
+let account: object | number
 beforeAll(async () => {
   // Each app listens for what nobody handles.
   process.setMaxListeners(50)
-  shop = createServer((_request, response) => response.writeHead(401).end())
+  shop = createServer(({ url }, response) => {
+    const answer = url === '/api/session/accounts/me' ? account : 401
+    if (typeof answer === 'number') response.writeHead(answer).end()
+    else response.end(JSON.stringify(answer))
+  })
   await new Promise<void>((resolve) => shop.listen(0, '127.0.0.1', resolve))
 })
 afterAll(() => shop.close())
 beforeEach(() => {
+  account = 401
   root = mkdtempSync(join(tmpdir(), 'task-agent-'))
   userDataDir = join(root, 'data')
   mkdirSync(userDataDir)
@@ -248,6 +254,66 @@ test('the conversation is saved whole or in parts, and never under another one',
   const many = Array.from({ length: 5_001 }, (_, index): TranscriptItem => ({ id: `${index}`, kind: 'user', text: '' }))
   expect(await save({ id, items: many })).toEqual({ saved: true, count: 5_001 })
   expect(stored()?.map((item) => item.id)).toEqual(many.slice(1).map((item) => item.id))
+})
+
+/** A task whose web app shows shop 7. `changeShop` is what the app sees when the user picks another one there. */
+async function openInShop() {
+  account = { memberId: 1, tenant: { tenantId: 7 } }
+  const app = await open()
+  await app.until('ready')
+  const id = app.state().conversationId
+  return {
+    ...app,
+    changeShop(next: typeof account) {
+      account = next
+      for (const { webContents } of app.windows[0]!.views) {
+        webContents.session.cookies.emit(
+          'changed',
+          {},
+          { name: 'authjs.session-token', domain: '127.0.0.1' },
+          '',
+          false,
+        )
+      }
+    },
+    /** Saves as the chat page does; answers the shop that is stored. */
+    async save() {
+      await app.ask('agent.saveConversation', { id, items: said })
+      return makeConversationStore(userDataDir).load(id)?.tenantId
+    },
+  }
+}
+
+test('a first request right after a change of the shop works for the new one, though it is saved before that is known', async () => {
+  const { ask, session, changeShop, save } = await openInShop()
+  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
+  void ask('agent.send', '쿠폰을 정리해 줘')
+  await save()
+  await vi.waitUntil(() => session().turn, 3_000)
+  expect(await save()).toBe('8')
+})
+
+test("a first request doesn't go to the shop before while the server can't say which one is open now", async () => {
+  const { ask, session, agents, changeShop, save } = await openInShop()
+  changeShop(503)
+  expect(await ask('agent.send', '쿠폰을 정리해 줘')).toEqual({
+    error: '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.',
+  })
+  await save()
+  expect(agents.sessions.flatMap(({ prompts }) => prompts)).toEqual([])
+
+  account = { memberId: 1, tenant: { tenantId: 8 } }
+  const answer = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  session().say('정리했어요.')
+  session().finishTurn()
+  await answer
+  expect(await save()).toBe('8')
+
+  // From now on the conversation has its shop, whatever the web app shows.
+  changeShop(503)
+  void ask('agent.send', '하나 더')
+  await vi.waitUntil(() => promptOf(session()) === '하나 더', 3_000)
 })
 
 test('an agent that does not start tells why, and another one can take its place', async () => {

@@ -21,3 +21,10 @@ test('a conversation stays with the shop of its first request, whatever the web 
   expect(conversation.pinnedShop()).toEqual(first)
   expect(conversation.record()).toMatchObject({ tenantId: '7', tenantName: '7번몰' })
 })
+
+test('a conversation whose first request found no shop stays with the first one that it learns of', () => {
+  const conversation = createTaskConversation({ save: () => ({ saved: false }) }, { id: 'a-1', notice() {} }, null)
+  conversation.keepShop()
+  for (const tenantId of ['7', '90']) conversation.workFor({ tenantId, name: null })
+  expect(conversation.pinnedShop()?.tenantId).toBe('7')
+})

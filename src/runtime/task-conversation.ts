@@ -24,6 +24,7 @@ export function createTaskConversation(
   let shop: NamedShop | null = null
   /** Of the first request; it is stored a little later. */
   let firstShop: NamedShop | null = null
+  let hasAsked = false
 
   /** A conversation stays with the shop of its first request. */
   const pinnedShop = (): NamedShop | null =>
@@ -34,9 +35,11 @@ export function createTaskConversation(
     /** The user has opened this shop. */
     workFor(next: NamedShop | null) {
       shop = next
+      if (hasAsked) firstShop ??= next
     },
     /** A request goes to the agent. */
     keepShop() {
+      hasAsked = true
       firstShop ??= shop
     },
 
@@ -50,7 +53,8 @@ export function createTaskConversation(
       if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
       items = [...items.slice(0, from as number), ...changed]
       try {
-        const pin = stored?.tenantId ? null : (firstShop ?? shop)
+        // Never the shop that was last seen: a message may be saved while a change of the shop is still looked at.
+        const pin = stored?.tenantId ? null : firstShop
         const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
         const answer = store.save({ id, ...facts, ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
         failed = false

@@ -14,6 +14,7 @@ import type { TaskConversation } from './task-conversation.js'
 
 /** A request of the user doesn't wait any longer for a shop that doesn't answer. */
 const SETTLE_MS = 3_000
+const UNKNOWN_SHOP = '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.'
 
 /** The shop that the user has opened in the web app. */
 function shopOf(answer: IdentityAnswer | null): NamedShop | null {
@@ -98,14 +99,20 @@ export function createTaskShop(
     knowledge,
     otherShop,
 
-    /** Before a request goes to the agent: what the user has just changed in the web app counts for it. */
-    async prepareTurn() {
+    /**
+     * Before a request goes to the agent: what the user has just changed in the web app counts for it. Answers what
+     * stands against the request, if anything.
+     */
+    async prepareTurn(): Promise<string | null> {
       // The first request decides for which shop the conversation works.
       if (!conversation.pinnedShop()) identity.look()
-      const ready = Promise.all([identity.settled(), link.prepareTurn()])
+      const ready = link.prepareTurn().finally(identity.settled)
       await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
-        console.warn('[product] 로그인을 확인하지 못한 채 시작해요:', error.message),
+        console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
       )
+      // The user may have left the shop that was last seen, and the conversation would stay with it for good.
+      const isUnsure = shown && identity.isOutdated() && !conversation.pinnedShop()
+      return isUnsure ? UNKNOWN_SHOP : null
     },
 
     dispose() {

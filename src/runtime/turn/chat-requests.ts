@@ -39,7 +39,8 @@ export function answerChatRequests(app: AppContext, task: TaskContext, requests:
 
   async function send(text: string, attachments: unknown): Promise<TurnAnswer> {
     const before = stops
-    await shop.prepareTurn()
+    const refusal = await shop.prepareTurn()
+    if (refusal) return { error: refusal }
     // Another shop or account may have called for another session just now.
     await sessions.settled()
     return stops === before ? runPrompt(text, attachments) : { stopReason: 'cancelled' }
