@@ -92,6 +92,7 @@ export function createIdentityWatch({
       const answer = signedOut ? null : await read()
       // What can't be told now changes nothing.
       if (answer === undefined) continue
+      // The login may have changed once more while this answer was on its way.
       if (!timer && !again) isOutdated = false
       const { isOther, isOtherMember } = take(answer)
       if (isOther) onChange({ isOtherMember })
@@ -129,6 +130,7 @@ export function createIdentityWatch({
       signedOut = false
       void check()
     },
+    /** The last answer may be that of another member or shop. */
     isOutdated: () => isOutdated,
     /** Resolves when no change of the login waits to be looked at. */
     settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),

@@ -24,6 +24,7 @@ export function createTaskConversation(
   let shop: NamedShop | null = null
   /** Of the first request; it is stored a little later. */
   let firstShop: NamedShop | null = null
+  /** A request has gone out: when no shop was known then, the next one that is known counts. */
   let hasAsked = false
 
   /** A conversation stays with the shop of its first request. */
