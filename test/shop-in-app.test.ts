@@ -51,11 +51,15 @@ const until = (status: 'connected' | 'disconnected') =>
     )
     .toBe(true)
 
-/** What the agent says to it. */
-async function ask(text: string) {
+async function send(text: string) {
   const box = chat.getByRole('textbox', { name: '메시지' })
   await box.fill(text)
   await box.press('Enter')
+}
+
+/** What the agent says to it. */
+async function ask(text: string) {
+  await send(text)
   await chat.getByRole('button', { name: '중지' }).waitFor()
   await chat.getByRole('button', { name: '보내기' }).waitFor()
   return (await chat.getByRole('log').innerText()).split(text).at(-1)
@@ -107,4 +111,17 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   expect(await ask('이번 주 쿠폰 사용 현황은?')).toContain('렌필드 서버')
   shop.setOffline(false)
   expect(await ask('이번 주 쿠폰 이용 현황은?')).toContain(weekOf('damsol'))
+})
+
+it("doesn't fall back on the shop before when the server goes away right after a change of the shop", async () => {
+  await start()
+  const product = await app.view(shop.url)
+  await product.getByRole('button', { name: /김서연/ }).click()
+  await until('connected')
+  await openShop(product, 'damsol')
+  shop.setOffline(true)
+  await send('이번 주 쿠폰 사용 현황 알려줘')
+  await chat.getByText('지금 열려 있는 쇼핑몰을 확인하지 못했어요.').waitFor()
+  shop.setOffline(false)
+  expect(await ask('이번 주 쿠폰 이용 현황 알려줘')).toContain(weekOf('damsol'))
 })

@@ -150,8 +150,9 @@ export function createCookies(
 
   const cookies: ShellCookies = {
     async get({ url, name, domain }) {
-      const all = await readAll()
-      return all
+      // A change is told before anybody can read it.
+      await look()
+      return [...known.values()]
         .filter((cookie) => name === undefined || cookie.name === name)
         .filter((cookie) => domain === undefined || isUnder(cookie.domain.replace(/^\./, ''), domain))
         .filter((cookie) => url === undefined || goesTo(url, cookie))
