@@ -60,8 +60,21 @@ function copyFont(outdir) {
 
 /** Builds the pages alone: what a browser needs to show them. */
 export async function buildPages(outdir = dist) {
-  await build({ ...bundle, outdir, entryPoints: entries([...pageScripts, ...sharedScripts]), format: 'iife' })
-  copy(assets.filter(isPage), outdir)
+  const entryPoints = entries([...pageScripts, ...sharedScripts])
+  const { metafile } = await build({
+    ...bundle,
+    outdir,
+    entryPoints,
+    format: 'iife',
+    absWorkingDir: root,
+    metafile: true,
+  })
+  // The style sheets that a script imports become one file named like the script, which a copy must not overwrite.
+  const bundled = new Set(Object.keys(metafile.inputs).map((path) => join(root, path)))
+  copy(
+    assets.filter((path) => isPage(path) && !bundled.has(path)),
+    outdir,
+  )
   copyFont(outdir)
 }
 

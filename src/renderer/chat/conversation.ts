@@ -3,6 +3,7 @@ import { createTranscript, type TouchedItem } from '../../shared/transcript/tran
 import { turnActivity } from '../../shared/transcript/turn-activity.js'
 import type { AskItem, BrowserReference, TranscriptItem } from '../../shared/transcript.js'
 import { byId } from '../shared/elements.js'
+import { createListeners } from './listeners.js'
 import { askAnswerText } from './log/ask-answers.js'
 import { createChatLog } from './log/chat-log.js'
 import { bindLogClicks } from './log/log-clicks.js'
@@ -10,29 +11,22 @@ import { createMediaCards } from './log/media-card.js'
 import { createSaver } from './log/saver.js'
 import { createStreamScheduler } from './log/stream-scheduler.js'
 
-export interface ConversationEvents {
-  /** One line above the conversation. */
-  notice(text: string, warn?: boolean): void
-  /** A card that waits for an answer has come or ended. */
-  askChanged(): void
-  /** The page of the work browser that a message refers to was clicked. */
-  openReference(reference: BrowserReference): void
-}
-
 /** The conversation on this page: folds in what the task sends, draws it, asks the agent's questions, and saves it. */
-export function createConversation(
-  agent: typeof window.agent,
-  { notice, askChanged, openReference }: ConversationEvents,
-) {
+export function createConversation(notice: (text: string, warn?: boolean) => void, agent: typeof window.agent) {
   const typing = byId('typing')
   const typingText = byId('typingText')
   const element = byId('log')
+  const askListeners = createListeners()
+  const referenceListeners = createListeners<[BrowserReference]>()
+  const restoreListeners = createListeners()
+  const turnStartListeners = createListeners()
+  const turnEndListeners = createListeners()
   let transcript = createTranscript()
   let isBusy = false
 
   const log = createChatLog(element, {
     mediaCard: createMediaCards(agent),
-    openReference,
+    openReference: referenceListeners.emit,
     answer: sendAnswer,
   })
   // The keyboard scrolls it too.
@@ -76,7 +70,7 @@ export function createConversation(
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     showEmpty()
     log.show(transcript.items)
-    askChanged()
+    askListeners.emit()
   }
 
   /** Ends a card at once, and takes the answer back when it reached nobody. */
@@ -84,7 +78,7 @@ export function createConversation(
     const answerText = askAnswerText(item.request, response)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
     changed(item)
-    askChanged()
+    askListeners.emit()
     const result = await agent.answer(item.askId, response).catch(() => null)
     if (!response || result?.ok) return
     item.status = 'cancelled'
@@ -110,19 +104,21 @@ export function createConversation(
     changed(transcript.addAsk(askId, request))
     scheduler.flushNow()
     log.toEnd()
-    askChanged()
+    askListeners.emit()
   })
   agent.onAskCancel(({ askId }) => {
     const item = transcript.settleAsk(askId, 'cancelled')
     if (!item) return
     changed(item)
-    askChanged()
+    askListeners.emit()
   })
   agent.onTurnRecorded(({ conversationId, turnId }) => {
     if (conversationId === transcript.conversationId) changed(transcript.markTurn(turnId))
   })
   agent.onRestoreConversation((record) => {
-    if (record?.id) show(record.items, record.id)
+    if (!record?.id) return
+    show(record.items, record.id)
+    restoreListeners.emit()
   })
   agent.onSaveRequest(async () => {
     await saver.flush()
@@ -140,6 +136,17 @@ export function createConversation(
     },
     changed,
 
+    /** A card that waits for an answer has come or ended. */
+    onAskChange: askListeners.add,
+    /** The page of the work browser that a message refers to was clicked. */
+    onOpenReference: referenceListeners.add,
+    /** A stored conversation has been put on the page; `transcript` is a new object. */
+    onRestore: restoreListeners.add,
+    /** A turn has begun, whether this page or the task started it. */
+    onTurnStart: turnStartListeners.add,
+    /** A turn has ended and is drawn. A queued message may start the next one right after. */
+    onTurnEnd: turnEndListeners.add,
+
     /** A queued message's turn begins: it moves below the last answer. */
     moveToEnd(item: TranscriptItem) {
       saver.schedule(transcript, item)
@@ -154,6 +161,7 @@ export function createConversation(
       showActivity()
       scheduler.flushNow()
       log.toEnd()
+      turnStartListeners.emit()
     },
 
     endTurn() {
@@ -162,6 +170,7 @@ export function createConversation(
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
       scheduler.flushNow()
+      turnEndListeners.emit()
     },
 
     /** Answers the waiting card with a text from the message box; tells whether there was one. */

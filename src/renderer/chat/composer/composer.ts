@@ -40,7 +40,7 @@ export function createComposer(
     { changed: attachments.setBrowserContext, notice },
     agent,
   )
-  const sendQueue = createSendQueue(conversation, { notice, changed: turnChanged }, agent)
+  const sendQueue = createSendQueue(conversation, notice, agent)
 
   function drawAttachments(state: AttachmentState) {
     chips.draw(state)
@@ -68,9 +68,9 @@ export function createComposer(
     if (ready && !away && (activeElement === document.body || activeElement?.closest('form, header'))) input.focus()
   }
 
-  function turnChanged() {
-    drawControls()
-    if (!conversation.busy) takeFocus()
+  function drawPlaceholder() {
+    const asks = conversation.transcript.pendingAsk() !== null
+    input.placeholder = asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?'
   }
 
   function write(text: string) {
@@ -78,6 +78,11 @@ export function createComposer(
     keepDraft()
   }
   const keepDraft = () => sessionStorage.setItem(DRAFT, input.value)
+
+  function prefill(text: string) {
+    write(text)
+    input.focus()
+  }
 
   function submit(steers: boolean) {
     const text = input.value.trim()
@@ -139,12 +144,15 @@ export function createComposer(
       input.focus()
     },
   )
-  agent.onPrefill((text) => {
-    write(text)
-    input.focus()
+  agent.onPrefill(prefill)
+  conversation.onAskChange(drawPlaceholder)
+  conversation.onOpenReference(pageReference.selectBrowserReference)
+  conversation.onRestore(sendQueue.restoreQueue)
+  conversation.onTurnStart(drawControls)
+  conversation.onTurnEnd(() => {
+    drawControls()
+    takeFocus()
   })
-  // The conversation has put the stored items on the page before this one hears of it.
-  agent.onRestoreConversation(sendQueue.restoreQueue)
 
   input.value = sessionStorage.getItem(DRAFT) ?? ''
   drawAttachments(attachments.state)
@@ -161,11 +169,10 @@ export function createComposer(
       drawControls()
       if (ready && !wasReady && !conversation.busy) takeFocus()
     },
-    askChanged() {
-      const asks = conversation.transcript.pendingAsk() !== null
-      input.placeholder = asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?'
-    },
-    cancelTurn: sendQueue.cancelTurn,
-    selectBrowserReference: pageReference.selectBrowserReference,
+    /** Replaces the text of the message box and focuses it. */
+    prefill,
+    sendQueue,
   }
 }
+
+export type Composer = ReturnType<typeof createComposer>

@@ -35,7 +35,7 @@ function openPage() {
         busy = false
       },
     },
-    { notice: (text) => notices.push(text), changed() {} },
+    (text) => notices.push(text),
     {
       send(text) {
         calls.push(`send ${text}`)

@@ -32,11 +32,11 @@ function storedContent({ files = [], browser }: UserItem): MessageContent | null
 
 /**
  * Sends messages to the agent, one turn at a time: into the running turn where the agent takes that, else after it, in
- * the order in which they were written. `changed` hears when a turn begins or ends.
+ * the order in which they were written.
  */
 export function createSendQueue(
   conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
-  { notice, changed }: { notice: (text: string, warn?: boolean) => void; changed: () => void },
+  notice: (text: string, warn?: boolean) => void,
   agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel'>,
 ) {
   let queue: WaitingMessage[] = []
@@ -65,7 +65,6 @@ export function createSendQueue(
     isFollowing = false
     turnBrowserContext = null
     conversation.endTurn()
-    changed()
     drainQueue()
   }
 
@@ -79,7 +78,6 @@ export function createSendQueue(
     const { payload, screen, browser } = content
     turnBrowserContext = browser
     conversation.startTurn()
-    changed()
     try {
       const answer = await agent.send(text, payload, { screen, browser })
       if (answer.error !== undefined) {
@@ -158,7 +156,6 @@ export function createSendQueue(
       if (isRunning && !conversation.busy) {
         isFollowing = true
         conversation.startTurn()
-        changed()
       } else if (!isRunning && isFollowing) {
         endTurn()
       }

@@ -1,11 +1,12 @@
 import type { Result } from '../../../shared/result.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
+import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 
 /** Asks the task for another agent, account, model or setting. What it grants comes back with its state. */
 export function createAgentChoices(
-  { getState, notice, save, ask }: MenuTools,
+  { getState, notice, save }: MenuTools,
   agent: Pick<typeof window.agent, 'setVendor' | 'setModel' | 'setOption' | 'accountActivate'>,
 ) {
   async function accepted(request: Promise<Result>, describe: (error?: string) => string): Promise<boolean> {

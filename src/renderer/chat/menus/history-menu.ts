@@ -4,6 +4,7 @@ import type { ConversationMeta } from '../../../shared/tasks.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
+import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -19,7 +20,7 @@ export function historyMeta({ updatedAt, vendor, modelName, model, count }: Part
 
 /** Lists the conversations on this computer, to open or to delete them. */
 export function createHistoryMenu(
-  { getState, notice, save, ask }: MenuTools,
+  { getState, notice, save }: MenuTools,
   agent: Pick<typeof window.agent, 'listConversations' | 'deleteConversation' | 'openTask'>,
 ) {
   const menu = byId('historyMenu')

@@ -2,6 +2,7 @@ import type { AppState } from '../../../shared/app-state.js'
 import type { ProjectView } from '../../../shared/tasks.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
+import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -35,7 +36,7 @@ function workspaceLines({ isolated, worktreePath, worktreeError }: NonNullable<A
 
 /** Chooses where the task's agent works, and keeps the list of folders to choose from. */
 export function createProjectMenu(
-  { getState, notice, save, ask }: MenuTools,
+  { getState, notice, save }: MenuTools,
   agent: Pick<typeof window.agent, 'selectProject' | 'addProject' | 'addFolder' | 'removeProject'>,
 ) {
   const menu = byId('projectMenu')

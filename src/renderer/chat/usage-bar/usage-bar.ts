@@ -1,6 +1,7 @@
+import './usage-bar.css'
 import { resetLabel, type StatusBarItem, statusBarItems, tone } from '../../../shared/account-usage.js'
-import type { AppState } from '../../../shared/app-state.js'
-import { el } from '../../shared/elements.js'
+import { byId, el } from '../../shared/elements.js'
+import type { ChatPage } from '../chat-page.js'
 
 function tooltip({ label, rows, status }: StatusBarItem): string {
   if (rows.length === 0) return `${label} · ${status}`
@@ -28,12 +29,13 @@ function chip(item: StatusBarItem): HTMLElement {
 }
 
 /** Shows how much of the accounts is used while the task rail, which shows the same, is closed. */
-export function createUsageBar(bar: HTMLElement, agent: Pick<typeof window.agent, 'onTaskRail'>) {
+export function addUsageBar({ agent, getState, onState }: ChatPage) {
+  const bar = byId('usageBar')
   let isRailOpen = true
-  let state: AppState | null = null
   let drawn = ''
 
   function draw() {
+    const state = getState()
     const items = isRailOpen || !state?.accountUsage ? [] : statusBarItems(state)
     const text = JSON.stringify(items)
     if (text === drawn) return
@@ -46,11 +48,5 @@ export function createUsageBar(bar: HTMLElement, agent: Pick<typeof window.agent
     isRailOpen = open
     draw()
   })
-
-  return {
-    draw(next: AppState) {
-      state = next
-      draw()
-    },
-  }
+  onState(draw)
 }

@@ -1,7 +1,9 @@
+import './connect-card.css'
 import type { AppState } from '../../../shared/app-state.js'
 import type { Result } from '../../../shared/result.js'
 import { byId } from '../../shared/elements.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
+import type { ChatPage } from '../chat-page.js'
 import type { PageFeatures } from '../page-features.js'
 
 export interface ConnectCard {
@@ -72,10 +74,7 @@ export function connectCard(state: AppState, features: Pick<PageFeatures, 'setti
 }
 
 /** Shows the card above the message box and does what its button says. The new state takes the card away. */
-export function createConnectCard(
-  notice: (text: string, warn: boolean) => void,
-  agent: Pick<typeof window.agent, 'openSettings' | 'restart' | 'connect'>,
-) {
+export function addConnectCard({ agent, onState, notice }: ChatPage) {
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
@@ -93,14 +92,13 @@ export function createConnectCard(
     if (!answer?.ok) notice(failed(answer?.error), true)
   })
 
-  return {
-    draw(card: ConnectCard | null) {
-      element.hidden = !card
-      if (!card) return
-      byId('connectTitle').textContent = card.title
-      byId('connectBody').textContent = card.body
-      button.textContent = card.button
-      action = card.action
-    },
-  }
+  onState((state, features) => {
+    const card = connectCard(state, features)
+    element.hidden = !card
+    if (!card) return
+    byId('connectTitle').textContent = card.title
+    byId('connectBody').textContent = card.body
+    button.textContent = card.button
+    action = card.action
+  })
 }

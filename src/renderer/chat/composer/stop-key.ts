@@ -1,0 +1,11 @@
+import type { ChatPage } from '../chat-page.js'
+import { isComposing } from '../composer-action.js'
+
+/** Esc stops the running turn, unless an earlier listener has handled the key. */
+export function addStopKey({ conversation, sendQueue }: ChatPage) {
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !conversation.busy) return
+    // An open menu or picture takes this Esc for itself.
+    if (!document.querySelector(':popover-open, dialog[open]')) sendQueue.cancelTurn()
+  })
+}
