@@ -1,21 +1,24 @@
-// Which folder may use which. Type-only imports are always allowed; so are imports within a folder.
+// Which folder may use which. Imports within a folder are always allowed, and so are type-only imports, except of main.
 const low = ['shared', 'base']
-const services = ['sessions', 'product', 'tasks', 'ade', 'tools', 'browser', 'accounts', 'media']
+const plain = ['sessions', 'product', 'tasks', 'ade', 'tools', 'media']
+const services = [...low, ...plain, 'browser', 'drivers', 'accounts']
 
 export const IMPORT_TABLE = {
   shared: [],
   base: ['shared'],
   sample: ['shared'],
-  shell: low,
   preload: ['shared'],
   renderer: ['shared'],
-  ...Object.fromEntries(services.map((name) => [name, low])),
-  drivers: [...low, ...services],
-  review: [...low, ...services, 'drivers'],
-  setup: [...low, ...services, 'drivers'],
-  runtime: [...low, ...services, 'drivers', 'review', 'setup'],
-  main: [...low, ...services, 'drivers', 'review', 'setup', 'runtime', 'shell'],
-  eval: [...low, ...services, 'drivers', 'review', 'setup'],
+  shell: low,
+  ...Object.fromEntries(plain.map((name) => [name, low])),
+  browser: [...low, 'tools'],
+  drivers: [...low, 'sessions'],
+  accounts: [...low, 'sessions', 'drivers'],
+  review: services,
+  setup: services,
+  runtime: [...services, 'review', 'setup'],
+  eval: [...services, 'review', 'setup'],
+  main: [...services, 'review', 'setup', 'runtime', 'shell'],
 }
 
 // Electron itself is loaded in two places: where the platform is chosen, and on the page side of the bridge.

@@ -1,3 +1,5 @@
+import { messageOf } from '../shared/message-of.js'
+
 /** The server takes records from a client without a login only when their texts are no longer than this. */
 const MAX_TEXT = 200
 const MAIN_ERROR_LIMIT = 5
@@ -18,7 +20,7 @@ export function errorSite(error: unknown): string | null {
 
 /** Turns an error into a short, flat record that can be sent at once. */
 export function failureData(error: unknown, extra: FailureRecord = {}): FailureRecord {
-  const text = error instanceof Error ? error.message : String(error)
+  const text = messageOf(error)
   return { ...extra, error: text.slice(0, MAX_TEXT), at: errorSite(error) }
 }
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { AcpAgentSession } from './acp.js'
-import { ClaudeSdkSession } from './claude-sdk-session.js'
-import { CodexAppServerSession } from './codex-app-server-session.js'
+import { AcpAgentSession } from './acp/acp-session.js'
+import { ClaudeSdkSession } from './claude/claude-sdk-session.js'
+import { CodexAppServerSession } from './codex/codex-app-server-session.js'
 import { createAgentSession } from './create-agent-session.js'
 
 const make = (vendor?: string) =>

@@ -1,17 +1,7 @@
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
+import type { Config } from '../shared/config.js'
 import { MCP_URL, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
-
-export interface Config {
-  wrenfieldUrl: string
-  mcpUrl: string
-  /** A fixed token for the shop's tools; it goes before the web login. */
-  mcpToken: string | null
-  talvernUrl: string
-  /** The last fallback of a task's choice; nothing here says that such an agent exists. */
-  vendor: string
-  updateFeedUrl: string | null
-}
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
 export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {

@@ -1,8 +1,13 @@
-import type { AppContext } from '../runtime/app-context.js'
 import type { MenuItem } from '../shell/shell.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
+import type { Panels } from './window/panels.js'
+import type { WindowFrame } from './window/window-frame.js'
 
 /** The application menu. Where no menu bar shows, its shortcuts work all the same. */
-export function buildMenu({ tasks, panels, frame }: AppContext, platform = process.platform): MenuItem[] {
+export function buildMenu(
+  { tasks, panels, frame }: { tasks: TaskRegistry; panels: Panels; frame: WindowFrame },
+  platform = process.platform,
+): MenuItem[] {
   const view: MenuItem[] = [
     {
       label: '새로고침',

@@ -1,12 +1,18 @@
 import type { ChildProcesses } from '../base/child-processes.js'
-import type { AppContext } from '../runtime/app-context.js'
+import type { Shell } from '../shell/shell.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
+import type { Panels } from './window/panels.js'
+import type { WindowFrame } from './window/window-frame.js'
 
 /** Chat pages get this long to save what they hold. */
 const SAVE_MS = 1_000
 
 /** Ends the app in order, whoever asks for it: pages save, tasks close, child processes end, and then the app. */
-export function connectQuit(app: AppContext, childProcesses: Pick<ChildProcesses, 'endAll'>) {
-  const { shell, frame, tasks, panels } = app
+export function connectQuit(
+  shell: Shell,
+  { frame, tasks, panels }: { frame: WindowFrame; tasks: TaskRegistry; panels: Panels },
+  childProcesses: Pick<ChildProcesses, 'endAll'>,
+) {
   const { window } = frame
   let pages: 'open' | 'saving' | 'saved' = 'open'
   let childrenEnded = false
@@ -26,18 +32,18 @@ export function connectQuit(app: AppContext, childProcesses: Pick<ChildProcesses
   window.on('close', (event) => {
     if (pages === 'saved') return
     event.preventDefault()
-    app.closing = true
+    tasks.beginClosing()
     if (pages === 'open') void save()
   })
   window.on('closed', () => {
-    app.closing = true
+    tasks.beginClosing()
     panels.dispose()
     tasks.dispose()
     frame.closePages()
   })
   shell.app.on('window-all-closed', () => shell.app.quit())
   shell.app.on('before-quit', (event) => {
-    app.closing = true
+    tasks.beginClosing()
     // The window's own closing comes first: it lets the pages save.
     if (!window.isDestroyed() || childrenEnded) return
     event.preventDefault()

@@ -4,31 +4,34 @@ import { createErrorReporter, type FailureRecord } from '../base/failures.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
-import type { AppContext } from '../runtime/app-context.js'
-import { connectMediaRequests } from '../runtime/media-requests.js'
-import { createTaskOpener } from '../runtime/task-opener.js'
-import { createTaskRegistry } from '../runtime/task-registry.js'
-import { connectTaskRequests } from '../runtime/task-requests.js'
+import type { AddFeatures } from '../runtime/features/task-parts.js'
+import type { Services } from '../runtime/services.js'
+import type { TaskWindow } from '../runtime/task-host.js'
+import { createTaskRuntime } from '../runtime/task-runtime.js'
 import { makeOnboardingState } from '../setup/onboarding-store.js'
+import { makeUiState } from '../setup/ui-state.js'
+import type { Config } from '../shared/config.js'
 import { resolveThemes } from '../shared/theme.js'
 import { createPageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
-import type { Config } from './config.js'
+import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
 import { scheduleSupportRestore } from './support-restore.js'
-import { makeUiState } from './ui-state.js'
-import { createPanels } from './window/panels.js'
+import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
+import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
+import { connectTaskRequests } from './tasks/task-requests.js'
+import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
-import { createWindowFrame } from './window/window-frame.js'
+import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
 export async function startApp(
   shell: Shell,
   { config, builtFolder }: { config: Config; builtFolder: string },
-  { createSession = createAgentSession } = {},
+  { createSession = createAgentSession, bridge = createPageBridge(shell.ipcMain) } = {},
 ) {
   if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
   const userDataDir = shell.app.getPath('userData')
@@ -37,53 +40,71 @@ export async function startApp(
   // Never forced to light or dark: a choice for one surface must not change what "system" means for the other.
   shell.nativeTheme.themeSource = 'system'
   const getTheme = () => resolveThemes(uiState.themes(), shell.nativeTheme.shouldUseDarkColors)
-  const bridge = createPageBridge(shell.ipcMain)
   bridge.answerQuery('appearance.get', getTheme)
 
   const recordUrgent = (type: string, data: FailureRecord) => console.warn(`[${type}]`, JSON.stringify(data))
-  const app = {
+  const pageFile = (page: string) => join(builtFolder, 'renderer', page, 'index.html')
+  const preloadFile = (name: string) => join(builtFolder, 'preload', `${name}-preload.js`)
+  const { urlLedger, mediaServer } = openMedia(shell, userDataDir, config.wrenfieldUrl)
+  const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile })
+  const services: Services = {
     shell,
-    userDataDir,
-    pageFile: (page) => join(builtFolder, 'renderer', page, 'index.html'),
-    preloadFile: (name) => join(builtFolder, 'preload', `${name}-preload.js`),
-    config,
-    uiState,
-    getTheme,
+    window: frame.window,
     bridge,
+    config,
+    userDataDir,
+    pageFile,
+    preloadFile,
+    getTheme,
+    uiState,
     conversations: makeConversationStore(userDataDir),
     projects: makeProjectRegistry(userDataDir),
     onboarding: makeOnboardingState(userDataDir),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
     createSession,
-    claudeLimit: { report: null },
-    ...openMedia(shell, userDataDir, config.wrenfieldUrl),
+    lastRateLimit: { report: null },
+    urlLedger,
     recordUrgent,
-    closing: false,
-  } as AppContext
-  app.frame = createWindowFrame(app)
-  app.tasks = createTaskRegistry(app)
-  reportFailures(app)
-  scheduleSupportRestore(app)
-  app.panels = createPanels(app)
-  connectUsageCard(app)
-  app.opener = createTaskOpener(app)
-  connectTaskRequests(app)
-  connectMediaRequests(app)
-  connectWindow(app)
-  connectQuit(app, childProcesses)
-  shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu(app)))
+  }
+  reportFailures(services)
 
-  app.panels.layout()
+  const tasks = createTaskRegistry(services, frame)
+  const panels = createPanels(services, frame, tasks)
+  const { isDrawerOpen, setDrawer, layout, sendPanelState } = panels
+  const taskWindow: TaskWindow = {
+    isDrawerOpen,
+    setDrawer,
+    layout,
+    sendPanelState,
+    isFocused: frame.isFocused,
+    send: frame.send,
+  }
+
+  const addFeatures: AddFeatures = () => ({})
+
+  const opener = createTaskOpener(services, tasks, (taskList, start) =>
+    createTaskRuntime(services, { taskWindow, tasks: taskList, addFeatures }, start),
+  )
+
+  connectTaskRequests(services, tasks, opener)
+  connectMediaRequests(services, mediaServer)
+  connectUsageCard(services, frame, panels)
+  connectWindow(services, frame, panels, tasks)
+  connectQuit(shell, { frame, tasks, panels }, childProcesses)
+  scheduleSupportRestore(services, tasks)
+  shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame })))
+
+  panels.layout()
   // First, since the chat page takes longest.
-  const opened = openFirstTask(app)
-  app.frame.loadPages().catch((error) => {
-    if (!app.frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
+  const opened = openFirstTask(services, tasks, opener)
+  frame.loadPages().catch((error) => {
+    if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
   await opened
 }
 
-/** Writes down what nobody handled. */
-function reportFailures({ shell, recordUrgent }: AppContext) {
+/** Records unhandled errors. */
+function reportFailures({ shell, recordUrgent }: Pick<Services, 'shell' | 'recordUrgent'>) {
   const reportMainError = createErrorReporter(recordUrgent)
   process.on('unhandledRejection', (reason) => {
     console.warn('[main] 처리 안 된 오류:', reason)
@@ -95,7 +116,12 @@ function reportFailures({ shell, recordUrgent }: AppContext) {
   )
 }
 
-function connectWindow({ shell, frame, panels, tasks, getTheme }: AppContext) {
+function connectWindow(
+  { shell, getTheme }: Pick<Services, 'shell' | 'getTheme'>,
+  frame: WindowFrame,
+  panels: Panels,
+  tasks: TaskRegistry,
+) {
   frame.window.on('focus', () => tasks.activeRuntime?.seen())
   shell.nativeTheme.on('updated', () => {
     const theme = getTheme()
@@ -105,7 +131,7 @@ function connectWindow({ shell, frame, panels, tasks, getTheme }: AppContext) {
   // A page that was loaded anew gets every state again.
   for (const page of [frame.pages.titleBar, frame.pages.rail]) {
     page.on('did-finish-load', () => {
-      panels.tellPages()
+      panels.sendPanelState()
       tasks.activeRuntime?.activate()
       tasks.broadcastTaskState()
     })
@@ -113,11 +139,15 @@ function connectWindow({ shell, frame, panels, tasks, getTheme }: AppContext) {
 }
 
 /** The window must never be left empty: when the first task fails, the user sees why and can try another one. */
-async function openFirstTask(app: AppContext) {
+async function openFirstTask(
+  { shell, window }: Pick<Services, 'shell' | 'window'>,
+  tasks: TaskRegistry,
+  opener: TaskOpener,
+) {
   for (;;) {
-    const opened = await app.opener.addTask()
-    if (opened.ok || app.closing) return
-    const { response } = await app.shell.dialog.showMessageBox(app.frame.window, {
+    const opened = await opener.addTask()
+    if (opened.ok || tasks.closing) return
+    const { response } = await shell.dialog.showMessageBox(window, {
       type: 'error',
       message: '작업을 준비하지 못했어요',
       detail: opened.error,
@@ -125,6 +155,6 @@ async function openFirstTask(app: AppContext) {
       defaultId: 0,
       cancelId: 1,
     })
-    if (response !== 0 || app.closing) return
+    if (response !== 0 || tasks.closing) return
   }
 }

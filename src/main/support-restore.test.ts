@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { AppContext } from '../runtime/app-context.js'
+import type { Services } from '../runtime/services.js'
 import type { Restored } from '../tasks/conversation-restore.js'
 import { scheduleSupportRestore } from './support-restore.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -14,13 +15,11 @@ it('asks again until there is an answer, with the login of the task on screen', 
     shell: { session: { defaultSession: cookies('seed') } },
     config: { wrenfieldUrl: 'https://shop.test' },
     userDataDir: '/data',
-    tasks,
-    closing: false,
-  } as unknown as AppContext
+  } as unknown as Services
   const asked: string[] = []
   const answers: Restored[] = [...Array(6).fill({ imported: 0, retry: true }), { imported: 2, retry: false }]
   const started = Date.now()
-  scheduleSupportRestore(app, {
+  scheduleSupportRestore(app, tasks as unknown as TaskRegistry, {
     async restore({ getCookie }) {
       asked.push(`${(Date.now() - started) / 1000} ${await getCookie()}`)
       tasks.activeRuntime = { productPage: page }

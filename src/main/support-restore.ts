@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { buildCookieHeader } from '../product/desktop-token.js'
-import type { AppContext } from '../runtime/app-context.js'
+import type { Services } from '../runtime/services.js'
 import { restoreConversations } from '../tasks/conversation-restore.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
 
 const FIRST_MS = 20_000
 /** The user may be signing in right now. */
@@ -10,13 +11,17 @@ const SOON_RETRIES = 5
 const LATER_MS = 300_000
 
 /** Asks the server for recovered conversations until it has answered once. */
-export function scheduleSupportRestore(app: AppContext, { restore = restoreConversations } = {}) {
-  const { shell, tasks, userDataDir, conversations } = app
-  const { wrenfieldUrl } = app.config
+export function scheduleSupportRestore(
+  services: Pick<Services, 'shell' | 'config' | 'userDataDir' | 'conversations'>,
+  tasks: TaskRegistry,
+  { restore = restoreConversations } = {},
+) {
+  const { shell, userDataDir, conversations } = services
+  const { wrenfieldUrl } = services.config
   let retries = 0
 
   const schedule = (waitMs: number) => {
-    if (!app.closing) setTimeout(() => void attempt(), waitMs).unref()
+    if (!tasks.closing) setTimeout(() => void attempt(), waitMs).unref()
   }
 
   /** The login of the task on screen; without one, the login that new tasks begin with. */
@@ -27,7 +32,7 @@ export function scheduleSupportRestore(app: AppContext, { restore = restoreConve
   }
 
   async function attempt() {
-    if (app.closing) return
+    if (tasks.closing) return
     const markerFile = join(userDataDir, 'conversation-restore.json')
     try {
       const { imported, retry } = await restore({ wrenfieldUrl, getCookie, store: conversations, markerFile })

@@ -1,6 +1,7 @@
 import { contextBridge, ipcRenderer } from 'electron'
 import { appearance } from '../shared/bridge/appearance.js'
 import { type DesktopMarker, wrenfieldDesktop } from '../shared/bridge/product-page.js'
+import { messageOf } from '../shared/message-of.js'
 import { isWrenfieldHost, WEB_PRELOAD_TAG } from '../shared/web-rules.js'
 import { createPageSide } from './page-side.js'
 import { createWebTheme } from './web-theme.js'
@@ -47,7 +48,7 @@ console.log(`${WEB_PRELOAD_TAG} ${location.origin}${location.pathname}`)
 try {
   contextBridge.exposeInMainWorld('wrenfieldDesktop', marker)
 } catch (error) {
-  warn(`표식 설치 실패: ${error instanceof Error ? error.message : error}`)
+  warn(`표식 설치 실패: ${messageOf(error)}`)
 }
 
 const { get, onChanged } = pageSide('appearance', appearance)

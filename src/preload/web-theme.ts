@@ -1,3 +1,4 @@
+import { messageOf } from '../shared/message-of.js'
 import type { ThemeState } from '../shared/theme.js'
 import { isWrenfieldHost } from '../shared/web-rules.js'
 
@@ -27,7 +28,7 @@ export function createWebTheme(warn: (text: string) => void) {
         }),
       )
     } catch (error) {
-      warn(`웹 테마 적용 실패: ${error instanceof Error ? error.message : error}`)
+      warn(`웹 테마 적용 실패: ${messageOf(error)}`)
     }
   }
 

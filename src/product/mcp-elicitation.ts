@@ -1,4 +1,5 @@
 import { Ajv } from 'ajv'
+import { isRecord } from '../shared/is-record.js'
 
 interface Field {
   type?: string
@@ -33,22 +34,20 @@ const FORMATS: Record<string, (text: string) => boolean> = {
     !Number.isNaN(Date.parse(text)),
 }
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const hasOnly = (value: object, keys: readonly string[]) => Object.keys(value).every((key) => keys.includes(key))
 const areTexts = (value: unknown) => Array.isArray(value) && value.every((entry) => typeof entry === 'string')
 const areChoices = (value: unknown) =>
   Array.isArray(value) &&
   value.every(
     (entry) =>
-      isObject(entry) &&
+      isRecord(entry) &&
       hasOnly(entry, ['const', 'title']) &&
       typeof entry.const === 'string' &&
       typeof entry.title === 'string',
   )
 
 function checkField(field: unknown): asserts field is Field {
-  const { type = '' } = isObject(field) ? (field as Field) : {}
+  const { type = '' } = isRecord(field) ? (field as Field) : {}
   const keys = Object.hasOwn(FIELD_KEYS, type) ? FIELD_KEYS[type]! : null
   if (!keys || !hasOnly(field as Field, ['type', 'title', 'description', 'default', ...keys])) {
     throw new Error('지원하지 않는 입력 필드예요.')
@@ -60,7 +59,7 @@ function checkField(field: unknown): asserts field is Field {
   }
   if (type !== 'array') return
   const isTextList = items?.type === 'string' && areTexts(items.enum)
-  if (!isObject(items) || !hasOnly(items, ['type', 'enum', 'anyOf']) || !(isTextList || choices !== undefined)) {
+  if (!isRecord(items) || !hasOnly(items, ['type', 'enum', 'anyOf']) || !(isTextList || choices !== undefined)) {
     throw new Error('지원하지 않는 목록 필드예요.')
   }
 }
@@ -71,7 +70,7 @@ const constraintsOf = (field: Field) =>
 
 /** Understands the form that an MCP server wants filled in. Fails with a sentence when it isn't a simple one. */
 export function prepareForm(schema: unknown) {
-  if (!isObject(schema) || schema.type !== 'object' || !isObject(schema.properties) || !hasOnly(schema, FORM_KEYS)) {
+  if (!isRecord(schema) || schema.type !== 'object' || !isRecord(schema.properties) || !hasOnly(schema, FORM_KEYS)) {
     throw new Error(UNSUPPORTED_FORM)
   }
   const properties = Object.entries(schema.properties).map(([name, field]) => {

@@ -1,6 +1,6 @@
+import { isRecord } from '../shared/is-record.js'
+
 type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** What `set` takes: some fields, and of a record some of its fields. A field named with `undefined` is cleared. */
 export type Patch<State> = {

@@ -2,149 +2,154 @@ import { createAnswerTracker } from '../sessions/answer-rewrite.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/identity-restart.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
-import type { ConversationRecord } from '../shared/tasks.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'
-import type { TaskIpcScope } from '../tasks/task-runtime.js'
-import type { AppContext } from './app-context.js'
-import type { CleanUp } from './clean-up.js'
-import { answerConversationRequests } from './conversation-requests.js'
-import type { ProductView } from './product-view.js'
-import { answerProjectRequests } from './project-requests.js'
+import type { AddFeatures, TaskFrame } from './features/task-parts.js'
+import { handleAgentRequests } from './requests/agent-requests.js'
+import { handleChatRequests } from './requests/chat-requests.js'
+import { handleConversationRequests } from './requests/conversation-requests.js'
+import { handleProjectRequests } from './requests/project-requests.js'
+import type { Services } from './services.js'
 import { createAgentOptions } from './session/agent-options.js'
-import { answerAgentRequests } from './session/agent-requests.js'
 import { createTaskSessions } from './session/task-sessions.js'
-import { createUpdateFeed } from './session/update-feed.js'
-import type { TaskContext } from './task-context.js'
+import { createTaskShop } from './shop/task-shop.js'
 import { createTaskConversation } from './task-conversation.js'
-import type { TaskProject } from './task-project.js'
-import { createTaskShop } from './task-shop.js'
 import { currentModel } from './task-state.js'
-import { answerChatRequests } from './turn/chat-requests.js'
 import { createPromptRun } from './turn/prompt-run.js'
-import { createTurnMark } from './turn/turn-mark.js'
+import { createTurnSteps } from './turn/turn-steps.js'
 import { createTurnWatch } from './turn/turn-watch.js'
-
-interface Surroundings {
-  record: ConversationRecord | null
-  project: TaskProject
-  product: ProductView
-  requests: TaskIpcScope
-  cleanUp: CleanUp
-  /** What the rail knows of the task. */
-  pinned(): boolean
-  titled(title: string): void
-}
+import { createUpdateFeed } from './turn/update-feed.js'
 
 /** Makes the parts that work on a task's requests, and connects them. Each knows only what it is given here. */
-export function createTaskAgent(app: AppContext, task: TaskContext, surroundings: Surroundings) {
-  const { record, project, product, requests, cleanUp, pinned, titled } = surroundings
-  const { state, activity, send } = task
+export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
+  const { task, runtime, tasks, record, project, product, requests, cleanUp } = frame
+  const { state, activity, sendToChat } = task
 
   // What the agent does reaches the chat page on this way …
-  const subagents = createSubagentActivity({ onChange: app.tasks.scheduleTaskState })
-  const answers = createAnswerTracker({ splitNotice: splitSystemNotice })
-  const watch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
-  const onUpdate = createUpdateFeed(app, task, { subagents, answers, watch })
-  const questions = createAskBroker({
+  const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
+  const answerTracker = createAnswerTracker({ splitNotice: splitSystemNotice })
+  const turnWatch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
+  const onUpdate = createUpdateFeed(services, task, { subagents, answerTracker, turnWatch })
+  const askBroker = createAskBroker({
     onAsk(ask) {
       activity.ask(ask.askId)
-      answers.cut()
-      send('agent.onAsk', ask)
+      answerTracker.cut()
+      sendToChat('agent.onAsk', ask)
     },
     onCancel(ask) {
       activity.answer(ask.askId)
-      send('agent.onAskCancel', ask)
+      sendToChat('agent.onAskCancel', ask)
     },
   })
 
   // … and this is what a session is made of.
-  const conversation = createTaskConversation(app.conversations, task, record)
-  const options = createAgentOptions(task, app.onboarding, record)
+  const conversation = createTaskConversation(services.conversations, task, record)
+  const options = createAgentOptions(task, services.onboarding, record)
   /** The next session is for another account. */
   let isForOthers = false
-  const shop = createTaskShop(app, task, {
+  const shop = createTaskShop(services, task, {
     product,
     conversation,
     onChange({ isOtherMember }) {
       isForOthers ||= isOtherMember
-      restarts.request()
+      restartScheduler.request()
     },
   })
   cleanUp.push(shop.dispose)
-  const sessions = createTaskSessions(app, task, {
+  const sessions = createTaskSessions(services, task, {
     options,
     project,
     shop,
     subagents,
     onUpdate,
-    ask: questions.ask,
-    onShopBack: () => restarts.request(),
+    ask: askBroker.ask,
+    onShopBack: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
 
   // A change that needs another session waits until the running turn has ended.
-  const restarts = createRestartScheduler({
+  const restartScheduler = createRestartScheduler({
     isTurnRunning: () => state.get().turn.running,
     restart() {
       if (isForOthers) conversation.forget()
       else conversation.handOver()
       isForOthers = false
-      void sessions.start()
+      void sessions.startSession()
     },
   })
 
   // The user's requests come in here.
-  const mark = createTurnMark(task, { onEnd: restarts.onTurnEnd })
-  const runPrompt = createPromptRun(app, task, {
+  const turnSteps = createTurnSteps(task, { onTurnEnd: restartScheduler.onTurnEnd })
+  const runPrompt = createPromptRun(services, task, {
     shop,
     sessions,
     conversation,
     project,
-    mark,
-    watch,
-    answers,
-    screenPath: () => product.screenPath(),
+    turnSteps,
+    turnWatch,
+    answerTracker,
+    getScreenPath: product.getScreenPath,
   })
-  answerChatRequests(app, task, requests, { shop, sessions, options, questions, mark, watch, runPrompt })
-  answerAgentRequests(app, task, requests, { sessions, conversation, link: shop.link, restart: restarts.request })
-  answerProjectRequests(app, task, requests, {
+  handleChatRequests(services, task, requests, { shop, sessions, options, askBroker, turnSteps, turnWatch, runPrompt })
+  handleAgentRequests(services, task, requests, {
+    sessions,
+    conversation,
+    link: shop.link,
+    restart: restartScheduler.request,
+  })
+  handleProjectRequests(services, task, requests, {
+    tasks,
     project,
     sessions,
     conversation,
     parentTaskId: record?.parentTaskId ?? null,
   })
-  answerConversationRequests(app, requests, {
+  handleConversationRequests(services, requests, {
+    tasks,
     save: conversation.save,
     facts: () => ({
       vendor: state.get().vendor,
       ...currentModel(state.get()),
       sessionId: sessions.knownId(),
-      pinned: pinned(),
+      pinned: runtime.pinned,
       projectId: project.id,
       projectPath: project.current()?.path ?? null,
     }),
     projectId: () => project.id,
-    titled,
+    titled(title) {
+      if (title === runtime.title) return
+      runtime.title = title
+      tasks.broadcastTaskState()
+    },
+  })
+
+  const features = addFeatures({
+    ...frame,
+    conversation,
+    shop,
+    options,
+    sessions,
+    requestRestart: restartScheduler.request,
   })
 
   return {
+    features,
     subagents: subagents.list,
     /** The task belongs to another folder: the agent moves there. */
-    moved: restarts.request,
+    moved: restartScheduler.request,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */
-    async disconnectShop() {
+    async disconnectWrenfield() {
       await shop.link.disconnect()
       task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
       conversation.handOver()
-      await sessions.start()
+      await sessions.startSession()
     },
 
     /** Puts the conversation on a chat page that has just loaded. */
     restorePage() {
       const stored = conversation.record()
-      if (stored) send('agent.onRestoreConversation', stored)
-      for (const ask of questions.waiting()) send('agent.onAsk', ask)
+      if (stored) sendToChat('agent.onRestoreConversation', stored)
+      for (const ask of askBroker.waiting()) sendToChat('agent.onAsk', ask)
     },
 
     /**
@@ -161,11 +166,11 @@ export function createTaskAgent(app: AppContext, task: TaskContext, surroundings
       }
       project.noteUse()
       if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
-      const started = sessions.start(time)
-      const { number } = sessions
+      const started = sessions.startSession(time)
+      const { startGen } = sessions
       await started
       // Whoever wanted another session meanwhile has decided what it is told.
-      if (record && sessions.number === number && !sessions.current?.resumed) conversation.summarize()
+      if (record && sessions.startGen === startGen && !sessions.current?.resumed) conversation.summarize()
     },
   }
 }

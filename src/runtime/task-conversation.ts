@@ -19,7 +19,7 @@ export function createTaskConversation(
   let stored = record
   let items: readonly TranscriptItem[] = record?.items ?? []
   /** Goes before the next prompt, once. */
-  let earlier = ''
+  let resumeContext = ''
   let failed = false
   let shop: NamedShop | null = null
   /** Of the first request; it is stored a little later. */
@@ -73,26 +73,26 @@ export function createTaskConversation(
 
     /** For another agent, or the same one in another place: what the work is about, and how far it has come. */
     handOver() {
-      earlier = buildHandoffContext(items) || earlier
+      resumeContext = buildHandoffContext(items) || resumeContext
     },
     /** For an agent whose own memory of the conversation is lost. */
     summarize() {
-      earlier = buildResumeContext(items)
+      resumeContext = buildResumeContext(items)
     },
     /** What was said to another account stays with it. */
     forget() {
-      earlier = ''
+      resumeContext = ''
     },
     history: () => buildHandoffContext(items),
 
-    takeEarlier() {
-      const taken = earlier
-      earlier = ''
+    takeResumeContext() {
+      const taken = resumeContext
+      resumeContext = ''
       return taken
     },
     /** The prompt that took it has failed before any answer. */
     giveBack(taken: string) {
-      earlier ||= taken
+      resumeContext ||= taken
     },
   }
 }

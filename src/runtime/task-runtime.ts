@@ -1,65 +1,26 @@
-import type { WindowLayout } from '../main/window/geometry.js'
 import type { AppState } from '../shared/app-state.js'
-import type { EventName, EventPayload } from '../shared/bridge/tables.js'
-import type { ConversationRecord, TaskRuntimeState } from '../shared/tasks.js'
-import { type ThemeState, themeColors } from '../shared/theme.js'
+import type { SendEvent } from '../shared/bridge/tables.js'
+import { themeColors } from '../shared/theme.js'
 import { isWebAddress } from '../shared/web-rules.js'
-import type { ShellView, ShellWebContents } from '../shell/shell.js'
-import { createTaskActivity, type TaskActivity } from '../tasks/task-runtime.js'
-import type { AppContext } from './app-context.js'
+import type { ShellView } from '../shell/shell.js'
+import { createTaskActivity, type TaskIpcScope } from '../tasks/task-runtime.js'
 import { createAppState } from './app-state.js'
-import { type ChatView, createChatView } from './chat-view.js'
 import { createCleanUp } from './clean-up.js'
-import { createProductView, type ProductView } from './product-view.js'
-import { connectSharedLogin } from './shared-login.js'
+import type { AddFeatures } from './features/task-parts.js'
+import { createTaskProject } from './project/task-project.js'
+import type { Services } from './services.js'
+import { connectSharedLogin } from './shop/shared-login.js'
 import { createTaskAgent, type TaskAgent } from './task-agent.js'
 import type { TaskContext } from './task-context.js'
-import { createTaskProject } from './task-project.js'
+import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-host.js'
 import { chooseVendor, createAgentFollower, currentModel, initialTaskState } from './task-state.js'
+import { type ChatView, createChatView } from './views/chat-view.js'
+import { createProductView, type ProductView } from './views/product-view.js'
 
-export interface TaskStart {
-  id: string
-  projectId: string | null
-  /** The stored conversation that the task opens, or the record that was just made for it. */
-  record: ConversationRecord | null
-}
-
-/** One open task, as the rest of the app reaches it. It can be found and disposed before it is ready. */
-export interface TaskRuntime {
-  readonly id: string
-  /** Fails when the task can't be prepared, and when it is closed meanwhile. */
-  readonly ready: Promise<void>
-  /** How far the preparation has come. */
-  readonly startStage: string
-  readonly activity: TaskActivity
-  readonly closed: boolean
-  /** Its conversation was deleted: from then on nobody takes notice of it. */
-  deleted: boolean
-  pinned: boolean
-  title: string | null
-  /** The web app; its session's cookies speak for the user towards the shop. */
-  readonly productPage: ShellWebContents | null
-  state(): TaskRuntimeState
-  busy(): boolean
-  /** The task stands in another folder from now on. */
-  setProject(projectId: string | null): void
-  /** The list of folders has changed. */
-  refreshProjects(): void
-  place(layout: WindowLayout): void
-  activate(): void
-  hide(): void
-  /** The user may have come back to a finished turn. */
-  seen(): void
-  /** What the user types now is for the agent. */
-  focusChat(): void
-  updateTheme(theme: ThemeState): void
-  reloadWeb(): void
-  disconnectShop(): Promise<void>
-  /** To the task's own pages. */
-  send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>): void
-  /** Lets the chat page save what it holds. */
-  save(): Promise<void>
-  dispose(): void
+interface Surroundings {
+  taskWindow: TaskWindow
+  tasks: TaskList
+  addFeatures: AddFeatures
 }
 
 /** A web app that loads longer than this doesn't hold up the agent. */
@@ -69,32 +30,39 @@ const DRAWING_MS = 300
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 
 /** Runs one task: its view of the web app, its chat page, and the agent behind them. */
-export function createTaskRuntime(app: AppContext, { id, projectId, record }: TaskStart): TaskRuntime {
-  const { tasks, frame, panels } = app
+export function createTaskRuntime(
+  services: Services,
+  { taskWindow, tasks, addFeatures }: Surroundings,
+  { id, projectId, record }: TaskStart,
+): TaskRuntime {
   const cleanUp = createCleanUp()
-  const project = createTaskProject(app.projects, projectId)
+  const project = createTaskProject(services.projects, projectId)
   let startStage = 'init'
   let closed = false
   let product: ProductView | null = null
   let chat: ChatView | null = null
   let agent: TaskAgent | null = null
 
-  const isActive = () => tasks.activeRuntime === runtime
-  const isVisible = () => isActive() && panels.drawerOpen && frame.isFocused()
+  const isActive = () => tasks.isActive(runtime)
+  const isVisible = () => isActive() && taskWindow.isDrawerOpen() && taskWindow.isFocused()
   const activity = createTaskActivity({ isVisible, onChange: tasks.scheduleTaskState })
   const followAgent = createAgentFollower(activity)
 
-  const send: TaskRuntime['send'] = (name, ...payload) => {
+  const sendToChat: SendEvent = (name, ...payload) => {
     if (!closed) chat?.send(name, ...payload)
   }
   /** Also to the pages that show whichever task is active. */
-  const broadcast: TaskRuntime['send'] = (name, ...payload) => {
+  const broadcast: SendEvent = (name, ...payload) => {
     if (closed) return
-    send(name, ...payload)
-    if (isActive()) frame.send(name, ...payload)
+    sendToChat(name, ...payload)
+    if (isActive()) taskWindow.send(name, ...payload)
   }
 
-  const initialState = initialTaskState(app, { id, vendor: chooseVendor(app, record), project: project.view() })
+  const initialState = initialTaskState(services, {
+    id,
+    vendor: chooseVendor(services, record),
+    project: project.view(),
+  })
   const state = createAppState<AppState>(initialState, (next) => {
     followAgent(next)
     broadcast('agent.onState', next)
@@ -109,69 +77,62 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
       return closed
     },
     isVisible,
-    send,
-    notice: (text) => send('agent.onNotice', text),
+    features() {
+      if (!agent) throw new Error('the features of a task were asked for while it was being made')
+      return agent.features
+    },
+    sendToChat,
+    notice: (text) => sendToChat('agent.onNotice', text),
   }
 
-  function addView({ view, page }: { view: ShellView; page: ShellWebContents }) {
-    const { window } = frame
+  function ownView(view: ShellView) {
+    const { window } = services
+    const page = view.webContents
     view.setVisible(false)
     window.contentView.addChildView(view)
-    tasks.senderOwners.set(page.id, runtime)
+    const disown = tasks.ownPage(page, runtime)
     cleanUp.push(() => {
-      tasks.senderOwners.delete(page.id)
+      disown()
       if (!window.isDestroyed()) window.contentView.removeChildView(view)
       if (!page.isDestroyed()) page.close()
     })
   }
 
-  function answerPages(productView: ProductView, chatView: ChatView) {
-    const requests = tasks.router.scope(runtime)
-    cleanUp.push(requests.dispose)
+  function handleViewRequests(requests: TaskIpcScope, productView: ProductView, chatView: ChatView) {
     requests.handle('agent.getState', () => state.get())
     requests.on('agent.reloadWeb', productView.reloadWeb)
     requests.handle('agent.openExternal', (_event, url) => {
       if (typeof url !== 'string') return { ok: false }
-      if (isWebAddress(url)) void app.shell.shell.openExternal(url)
+      if (isWebAddress(url)) void services.shell.shell.openExternal(url)
       return { ok: true, inApp: false }
     })
     requests.on('agent.saved', chatView.saved)
     requests.on('wrenfieldDesktop.reportPath', productView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {
       if (!productView.isFromProduct(event)) return
-      if (!panels.drawerOpen) panels.setDrawer(true)
-      send('agent.onOpenAde', {})
+      if (!taskWindow.isDrawerOpen()) taskWindow.setDrawer(true)
+      sendToChat('agent.onOpenAde', {})
     })
-    return requests
   }
 
   async function prepare() {
+    const requests = tasks.register(runtime)
+    cleanUp.push(requests.dispose)
     startStage = 'views'
-    product = createProductView(app, { taskId: id })
+    product = createProductView(services, { taskId: id })
     cleanUp.push(product.dispose)
-    addView(product)
-    chat = createChatView(app)
-    addView(chat)
-    const requests = answerPages(product, chat)
-    agent = createTaskAgent(app, task, {
-      record,
-      project,
-      product,
-      requests,
-      cleanUp,
-      pinned: () => runtime.pinned,
-      titled(title) {
-        if (title === runtime.title) return
-        runtime.title = title
-        tasks.broadcastTaskState()
-      },
-    })
+    ownView(product.view)
+    chat = createChatView(services)
+    ownView(chat.view)
+    handleViewRequests(requests, product, chat)
+    const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, product, chat, ownView }
+    agent = createTaskAgent(services, frame, addFeatures)
     const chatLoaded = chat.load(() => {
-      send('agent.onState', state.get())
+      sendToChat('agent.onState', state.get())
       agent?.restorePage()
     })
     startStage = 'login-cookies'
-    const login = connectSharedLogin(app, runtime, product.page)
+    const login = connectSharedLogin(services, tasks, runtime, product.page)
     cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
@@ -190,6 +151,9 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     activity,
     get closed() {
       return closed
+    },
+    get features() {
+      return agent?.features ?? null
     },
     deleted: false,
     pinned: record?.pinned ?? false,
@@ -220,7 +184,7 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
       if (project.folder()?.path !== before) agent?.moved()
     },
     refreshProjects: () => state.set({ project: project.view() }),
-    place({ web, chat: place, chatVisible }) {
+    layout({ web, chat: place, chatVisible }) {
       if (closed || !product || !chat) return
       product.view.setBounds(web)
       product.view.setVisible(true)
@@ -228,15 +192,15 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
     },
     activate() {
       if (closed || !isActive() || startStage !== 'ready') return
-      panels.setDrawer(true)
+      taskWindow.setDrawer(true)
       broadcast('agent.onState', state.get())
-      panels.tellPages()
+      taskWindow.sendPanelState()
       runtime.seen()
     },
     hide() {
       if (closed) return
       product?.view.setVisible(false)
-      chat?.setVisible(false)
+      chat?.setChatVisible(false)
     },
     seen() {
       activity.seen()
@@ -250,16 +214,16 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
       product?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
       chat?.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
       state.set({ theme })
-      send('appearance.onChanged', theme)
-      if (product) app.bridge.send(product.page, 'appearance.onChanged', theme)
+      sendToChat('appearance.onChanged', theme)
+      if (product) services.bridge.send(product.page, 'appearance.onChanged', theme)
     },
     reloadWeb() {
       if (!closed) product?.reloadWeb()
     },
-    async disconnectShop() {
-      if (!closed) await agent?.disconnectShop()
+    async disconnectWrenfield() {
+      if (!closed) await agent?.disconnectWrenfield()
     },
-    send,
+    sendToChat,
     save: async () => {
       if (!closed) await chat?.save()
     },
@@ -271,6 +235,5 @@ export function createTaskRuntime(app: AppContext, { id, projectId, record }: Ta
   }
 
   activity.starting()
-  tasks.runtimes.add(runtime)
   return Object.assign(runtime, { ready: prepare() })
 }

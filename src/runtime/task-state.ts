@@ -2,11 +2,11 @@ import type { AgentStatus, AppState } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TaskActivity } from '../tasks/task-runtime.js'
-import type { AppContext } from './app-context.js'
+import type { Services } from './services.js'
 
 /** The environment wins over the stored conversation, and that over the user's last choice. */
 export function chooseVendor(
-  { config, onboarding }: Pick<AppContext, 'config' | 'onboarding'>,
+  { config, onboarding }: Pick<Services, 'config' | 'onboarding'>,
   record: Pick<ConversationRecord, 'vendor'> | null,
   env: NodeJS.ProcessEnv = process.env,
 ): VendorId {
@@ -16,7 +16,7 @@ export function chooseVendor(
 
 /** What a task's pages draw before anything has happened. */
 export function initialTaskState(
-  { shell, config, uiState, getTheme }: AppContext,
+  { shell, config, uiState, getTheme }: Pick<Services, 'shell' | 'config' | 'uiState' | 'getTheme'>,
   task: { id: string; vendor: VendorId; project: AppState['project'] },
 ): AppState {
   return {

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
 import { childProcesses } from '../base/child-processes.js'
+import { messageOf } from '../shared/message-of.js'
 import type {
   AgentMetricsRecord,
   AgentUpdate,
@@ -267,7 +268,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   /** Logs a failure that the session lives with. A private session tells only which kind it was. */
   protected warn(what: string, privately: string, error: unknown): null {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = messageOf(error)
     console.warn(`${what}:`, this.isPrivate ? privately : this.scrub(reason))
     return null
   }
@@ -368,7 +369,7 @@ function secretsOf({ env = {}, mcpServers, sessionMeta }: AgentSessionOptions): 
 
 /** Whether an error means that the connection to the agent is lost, and what to tell the user. */
 export function describeSessionError(error: unknown): { closed: boolean; message: string } {
-  const message = error instanceof Error ? error.message : String(error || '')
+  const message = messageOf(error)
   if (!/ACP connection closed|EPIPE|write after end|Connection closed/i.test(message)) return { closed: false, message }
   return { closed: true, message: '에이전트 세션이 끊겼어요. 새 세션을 열고 같은 질문을 다시 보내 주세요.' }
 }

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { isRecord } from '../shared/is-record.js'
 import type { AskRequest, AskResponse } from '../shared/sessions.js'
 
 const LONGEST_ANSWER = 4_000
 const MOST_ANSWERS = 20
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isAnswerText = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= LONGEST_ANSWER
 

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isRecord } from '../shared/is-record.js'
 import type { FigmaStatus } from './agent-session-options.js'
 
 /** The name under which every agent knows the Figma server. */
@@ -23,7 +24,6 @@ export interface FigmaViewTarget {
 }
 
 type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 const textOf = (...values: unknown[]) => values.find((value) => typeof value === 'string') as string | undefined
 
 /** A literal written after a key such as `fileKey:` or `node_id:` in program text. */

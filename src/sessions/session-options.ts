@@ -1,3 +1,4 @@
+import { messageOf } from '../shared/message-of.js'
 import type { ConfigOption } from '../shared/sessions.js'
 import type { OptionPreferences } from './agent-session-options.js'
 
@@ -51,7 +52,7 @@ export async function applyPreferredOptions(
     try {
       await session.setConfigOption(id, value)
     } catch (error) {
-      errors.push([id, error instanceof Error ? error.message : String(error)])
+      errors.push([id, messageOf(error)])
     }
   }
   return Object.fromEntries(errors)

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
+import { isRecord } from '../shared/is-record.js'
 
 type Preferences = Record<string, string | null>
 
@@ -20,8 +21,7 @@ export interface OnboardingRecord {
 
 const CONSENT_VERSION = 1
 
-const asRecord = <Value>(value: unknown) =>
-  (typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}) as Record<string, Value>
+const asRecord = <Value>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, Value>
 
 /** Remembers the first-run choices, the consent to the free engine, and each agent's preferred options. */
 export function makeOnboardingState(userDataDir: string, { now = () => new Date() } = {}) {
@@ -31,8 +31,7 @@ export function makeOnboardingState(userDataDir: string, { now = () => new Date(
   function stored(): OnboardingRecord | null {
     const file = readJsonFile(path)
     if (file.state === 'missing') return {}
-    const isRecord = file.state === 'read' && typeof file.value === 'object' && !Array.isArray(file.value)
-    return isRecord ? (file.value as OnboardingRecord | null) : null
+    return file.state === 'read' && isRecord(file.value) ? (file.value as OnboardingRecord) : null
   }
   const read = () => stored() ?? {}
 

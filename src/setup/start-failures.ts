@@ -1,6 +1,7 @@
 import { withTimeout } from '../base/with-timeout.js'
 import type { AgentSessionBase } from '../sessions/agent-session.js'
 import type { DiagnosisCode } from '../shared/diagnosis.js'
+import { messageOf } from '../shared/message-of.js'
 
 export type StartFailureCode = Extract<
   DiagnosisCode,
@@ -27,7 +28,7 @@ const SIGNS: readonly [RegExp, StartFailureCode][] = [
 export function classifyStartError(error: unknown): StartFailureCode {
   const { code } = (error ?? {}) as NodeJS.ErrnoException
   if (code === 'ENOENT' || code === 'ENOTDIR') return 'binary_missing'
-  const message = error instanceof Error ? error.message : String(error ?? '')
+  const message = messageOf(error)
   return SIGNS.find(([sign]) => sign.test(message))?.[1] ?? 'handshake_failed'
 }
 

@@ -1,4 +1,4 @@
-import { NO_TASK, type Operation, type PageRole, type RequestOperation } from '../shared/bridge/operations.js'
+import type { Operation, PageRole, RequestOperation } from '../shared/bridge/operations.js'
 import {
   BRIDGE,
   type EventName,
@@ -11,6 +11,7 @@ import {
   type RequestName,
 } from '../shared/bridge/tables.js'
 import { BRIDGE_CHANNEL } from '../shared/bridge/transport.js'
+import { messageOf } from '../shared/message-of.js'
 import type { Shell, ShellFrame, ShellWebContents } from './shell.js'
 
 /** Who sent a message. */
@@ -34,8 +35,8 @@ const operations = new Map<string, Operation>(
   ),
 )
 
+const refusalOf = ({ role }: PageEvent, refusal: unknown) => (typeof refusal === 'function' ? refusal(role) : refusal)
 const isMainFrame = ({ sender, senderFrame }: PageEvent) => !senderFrame || senderFrame === sender.mainFrame
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /**
  * The main process's side of every page: takes requests and notices from the pages that may send them, and sends
@@ -52,11 +53,17 @@ export function createPageBridge(
   const mayAsk = (event: PageEvent, from: readonly PageRole[]) =>
     event.role !== null && from.includes(event.role) && isMainFrame(event)
 
+  /** Declared, but nobody has registered it: a fault of the program. */
+  const logUnhandled = (name: string) => log(`[bridge] no handler for ${name}`)
+
   function result(event: PageEvent, name: string, { from, refusal }: AnyRequest, values: unknown[]) {
     const registered = requests.get(name)
-    if (!registered) return NO_TASK
+    if (!registered) {
+      logUnhandled(name)
+      return refusalOf(event, refusal)
+    }
     if (mayAsk(event, from)) return registered.handler(event, ...values)
-    return registered.refuse?.(event) ?? (typeof refusal === 'function' ? refusal(event.role) : refusal)
+    return registered.refuse?.(event) ?? refusalOf(event, refusal)
   }
 
   async function answer(event: PageEvent, name: string, operation: AnyRequest, values: unknown[], id: unknown) {
@@ -73,6 +80,7 @@ export function createPageBridge(
   }
 
   function notify(event: PageEvent, name: string, values: unknown[]) {
+    if (!notices.has(name)) logUnhandled(name)
     for (const listener of notices.get(name) ?? []) {
       try {
         listener(event, ...values)

@@ -3,6 +3,7 @@ import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFil
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
+import { isRecord } from '../shared/is-record.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 
 /** What the store needs to know of a file, without its transcript. */
@@ -37,7 +38,7 @@ export function createConversationFiles(dir: string) {
 
   function read(name: string): ConversationRecord | null {
     const file = readJsonFile(pathOf(name))
-    return file.state === 'read' && isObject(file.value) ? (file.value as unknown as ConversationRecord) : null
+    return file.state === 'read' && isRecord(file.value) ? (file.value as unknown as ConversationRecord) : null
   }
 
   function head(name: string): ConversationHead {
@@ -61,7 +62,7 @@ export function createConversationFiles(dir: string) {
     if (file.state === 'damaged') {
       return { state: 'damaged', reason: file.error.message, isPassing: !(file.error instanceof SyntaxError) }
     }
-    if (!isObject(file.value)) return { state: 'damaged', reason: '모양이 대화 기록이 아니에요' }
+    if (!isRecord(file.value)) return { state: 'damaged', reason: '모양이 대화 기록이 아니에요' }
     return headOf(name, file.value)
   }
 
@@ -140,8 +141,6 @@ export function createConversationFiles(dir: string) {
 export type ConversationFiles = ReturnType<typeof createConversationFiles>
 
 const isConversationFile = (name: string) => name.endsWith('.json')
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function modifiedAt(path: string): number | null {
   try {

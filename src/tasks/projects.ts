@@ -5,6 +5,7 @@ import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
 import type { Result } from '../shared/result.js'
+import { refuse } from '../shared/result.js'
 import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
 export const MAX_PROJECTS = 50
@@ -58,7 +59,6 @@ export function validateProjectPath(
   path: unknown,
   { home = homedir(), userDataDir }: { home?: string; userDataDir?: string } = {},
 ): Result<{ path: string }> {
-  const refuse = (error: string) => ({ ok: false, error }) as const
   if (typeof path !== 'string' || !path.trim()) return refuse('폴더 경로가 비어 있어요.')
   if (!isAbsolute(path)) return refuse('절대 경로만 받아요.')
   let real: string

@@ -1,4 +1,4 @@
-import type { ClaudeSessionOptions } from '../../src/drivers/claude-sdk-session.js'
+import type { ClaudeSessionOptions } from '../../src/drivers/claude/claude-sdk-session.js'
 import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
 import type { AgentColumn } from './harness.js'
 

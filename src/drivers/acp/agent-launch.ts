@@ -2,9 +2,9 @@ import { accessSync, constants } from 'node:fs'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/vendor-binary.js'
+import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { prepareQuorlixEngine, type QuorlixLaunch } from '../quorlix/engine-launch.js'
-import { enginePath, supported, UNSUPPORTED_COMPUTER } from '../quorlix-engine.js'
-import { type AcpLaunch, opencodeLaunch } from './opencode-launch.js'
+import { enginePath, supported, UNSUPPORTED_COMPUTER } from '../quorlix/quorlix-engine.js'
 
 /** Finds the agent's program and says how to start it. Only the free engine brings services of its own. */
 export async function prepareAgentLaunch(

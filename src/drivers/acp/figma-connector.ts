@@ -7,7 +7,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
 import type { FigmaLogin, FigmaStatus } from '../../sessions/agent-session-options.js'
 import { FIGMA_SERVER_NAME, isFigmaMcpUrl, LOGIN_TIMEOUT_MS } from '../../sessions/figma-mcp.js'
-import type { AcpLaunch } from './opencode-launch.js'
+import type { AcpLaunch } from '../opencode/opencode-launch.js'
 
 const LISTING_LIMIT_MS = 20_000
 const ADDRESS_WAIT_MS = 5_000

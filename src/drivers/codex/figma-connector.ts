@@ -1,6 +1,6 @@
 import type { FigmaLogin, FigmaStatus } from '../../sessions/agent-session-options.js'
 import { isFigmaMcpUrl, LOGIN_TIMEOUT_MS, waitForConnected } from '../../sessions/figma-mcp.js'
-import type { CodexRpcChannel } from '../codex-rpc.js'
+import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ConfigAnswer, ServerStatusAnswer } from './protocol.js'
 
 /** The names and addresses of the MCP servers in the user's own settings, as they hold in a folder. */

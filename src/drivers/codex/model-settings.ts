@@ -1,5 +1,5 @@
 import type { ConfigOption } from '../../shared/sessions.js'
-import type { CodexRpcChannel } from '../codex-rpc.js'
+import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ModelPage, ModelRecord } from './protocol.js'
 
 const PAGE_SIZE = 100

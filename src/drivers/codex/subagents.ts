@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/is-record.js'
 import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
 import type { SubagentItem, ThreadItem } from './protocol.js'
 
@@ -7,8 +8,6 @@ const LONGEST_ID = 256
 const LONGEST_NAME = 200
 const LONGEST_PATH = 1024
 const LONGEST_WORD = 32
-
-type Fields = Record<string, unknown>
 
 const ACTIVITIES = new Map<unknown, SubagentStatus | null>([
   ['started', 'running'],
@@ -34,7 +33,6 @@ const TURN_ENDS = new Map<unknown, SubagentStatus>([
 /** Tools that set a finished subagent to work again. */
 const RESUMING_TOOLS: ReadonlySet<unknown> = new Set(['resumeAgent', 'followupTask'])
 
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
 const cut = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : null)

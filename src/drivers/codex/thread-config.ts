@@ -1,9 +1,7 @@
+import { isRecord } from '../../shared/is-record.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A later entry of the same name wins. Whatever the name is, it becomes an ordinary field. */
 const toObject = (entries: readonly { name: string; value: string }[] | undefined) =>

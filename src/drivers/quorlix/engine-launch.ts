@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionUpdate } from '../../shared/sessions.js'
+import { IDENTITY_POLICY, RESPONSE_STYLE } from './agent-prompts.js'
 import {
   ENGINE_MODELS,
   type EngineStatus,
@@ -13,8 +14,7 @@ import {
   modelIdOf,
   modelValue,
   providerRetryError,
-} from '../quorlix-engine.js'
-import { IDENTITY_POLICY, RESPONSE_STYLE } from './agent-prompts.js'
+} from './quorlix-engine.js'
 
 const USER_NAME = 'quorlix'
 const LOOKUP_LIMIT_MS = 10_000

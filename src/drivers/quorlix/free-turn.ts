@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { PromptResult } from '../../shared/sessions.js'
-import { canRetryWithAnotherModel, FALLBACK_MODELS, modelValue } from '../quorlix-engine.js'
+import { canRetryWithAnotherModel, FALLBACK_MODELS, modelValue } from './quorlix-engine.js'
 
 export interface FreeTurn {
   /** The model that the user sees. */

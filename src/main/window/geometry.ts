@@ -1,5 +1,6 @@
+import type { TaskLayout } from '../../runtime/task-host.js'
+import { PANEL_MIN, TASK_RAIL_MIN } from '../../setup/ui-state.js'
 import type { Rectangle } from '../../shell/shell.js'
-import { PANEL_MIN, TASK_RAIL_MIN } from '../ui-state.js'
 
 export const HEADER_HEIGHT = 40
 /** Sizing the panel or the rail leaves the web app at least this wide. */
@@ -28,13 +29,9 @@ export function drawerBounds(
   }
 }
 
-export interface WindowLayout {
+export interface WindowLayout extends TaskLayout {
   titleBar: Rectangle
   rail: Rectangle
-  web: Rectangle
-  chat: Rectangle
-  /** How much of the panel shows. */
-  chatVisible: number
 }
 
 /** Places everything in the window. */

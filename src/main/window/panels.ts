@@ -1,7 +1,9 @@
-import type { AppContext } from '../../runtime/app-context.js'
-import { clampPanelWidth, clampTaskRailWidth } from '../ui-state.js'
+import type { Services } from '../../runtime/services.js'
+import { clampPanelWidth, clampTaskRailWidth } from '../../setup/ui-state.js'
+import type { TaskRegistry } from '../tasks/task-registry.js'
 import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
 import { layoutWindow, panelMax, taskRailMax } from './geometry.js'
+import type { WindowFrame } from './window-frame.js'
 
 /** Follows the cursor while a page holds a resize handle: the cursor may be over other views meanwhile. */
 function createDrag(step: () => void, onEnd: () => void) {
@@ -20,9 +22,12 @@ function createDrag(step: () => void, onEnd: () => void) {
 }
 
 /** Places everything in the main window, and opens, closes and sizes the agent panel and the task rail. */
-export function createPanels(app: AppContext) {
-  const { shell, uiState, bridge } = app
-  const { window, titleBar, rail } = app.frame
+export function createPanels(
+  { shell, uiState, bridge }: Pick<Services, 'shell' | 'uiState' | 'bridge'>,
+  frame: WindowFrame,
+  tasks: Pick<TaskRegistry, 'activeRuntime' | 'broadcast'>,
+) {
+  const { window, titleBar, rail } = frame
   let drawerOpen = true
   let panelWidth = uiState.panelWidth()
   let taskRailOpen = uiState.taskRailOpen()
@@ -49,7 +54,7 @@ export function createPanels(app: AppContext) {
     titleBar.setBounds(places.titleBar)
     rail.setBounds(places.rail)
     rail.setVisible(places.rail.width > 0)
-    app.tasks.activeRuntime?.place(places)
+    tasks.activeRuntime?.layout(places)
   }
 
   const railDrag = createDrag(
@@ -81,13 +86,13 @@ export function createPanels(app: AppContext) {
     drawerOpen = open
     if (!open) panelDrag.end()
     transition.set(open, shell.systemPreferences.getAnimationSettings().shouldRenderRichAnimation)
-    app.tasks.broadcast('agent.onDrawer', { open })
-    if (open) app.tasks.activeRuntime?.seen()
+    tasks.broadcast('agent.onDrawer', { open })
+    if (open) tasks.activeRuntime?.seen()
   }
 
   function toggleDrawer() {
     setDrawer(!drawerOpen)
-    if (drawerOpen) app.tasks.activeRuntime?.focusChat()
+    if (drawerOpen) tasks.activeRuntime?.focusChat()
   }
 
   function setTaskRail(open: boolean) {
@@ -97,7 +102,7 @@ export function createPanels(app: AppContext) {
       onRailClosed()
     }
     save('레일 상태를', () => uiState.setTaskRailOpen(open))
-    app.tasks.broadcast('agent.onTaskRail', { open })
+    tasks.broadcast('agent.onTaskRail', { open })
     layout()
   }
 
@@ -121,13 +126,11 @@ export function createPanels(app: AppContext) {
     layout,
     setDrawer,
     toggleDrawer,
-    get drawerOpen() {
-      return drawerOpen
-    },
+    isDrawerOpen: () => drawerOpen,
     /** For pages that have just come: what is open. */
-    tellPages() {
-      app.tasks.broadcast('agent.onDrawer', { open: drawerOpen })
-      app.tasks.broadcast('agent.onTaskRail', { open: taskRailOpen })
+    sendPanelState() {
+      tasks.broadcast('agent.onDrawer', { open: drawerOpen })
+      tasks.broadcast('agent.onTaskRail', { open: taskRailOpen })
     },
     /** What hangs on the rail goes with it. */
     onRailClosed(listener: () => void) {

@@ -1,6 +1,8 @@
-import type { AppContext } from '../../runtime/app-context.js'
+import type { Services } from '../../runtime/services.js'
 import type { Rectangle } from '../../shell/shell.js'
 import { placeUsageCard } from './geometry.js'
+import type { Panels } from './panels.js'
+import type { WindowFrame } from './window-frame.js'
 
 function readAnchor(value: unknown): Rectangle | null {
   const { x, y, width, height } = (value ?? {}) as Rectangle
@@ -8,7 +10,11 @@ function readAnchor(value: unknown): Rectangle | null {
 }
 
 /** Shows what a usage gauge of the task rail means, on a small card beside it. */
-export function connectUsageCard({ bridge, frame, panels, pageFile }: AppContext) {
+export function connectUsageCard(
+  { bridge, pageFile }: Pick<Services, 'bridge' | 'pageFile'>,
+  frame: WindowFrame,
+  panels: Panels,
+) {
   const { window, rail, usageCard } = frame
   const page = frame.pages.usageCard
   let anchor: Rectangle | null = null

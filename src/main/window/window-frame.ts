@@ -1,6 +1,6 @@
-import type { AppContext } from '../../runtime/app-context.js'
-import { reloadAfterCrash } from '../../runtime/reload-after-crash.js'
-import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
+import type { Services } from '../../runtime/services.js'
+import { reloadAfterCrash } from '../../runtime/views/reload-after-crash.js'
+import type { SendEvent } from '../../shared/bridge/tables.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
 import type { ShellView, WindowOptions } from '../../shell/shell.js'
 import { HEADER_HEIGHT } from './geometry.js'
@@ -15,7 +15,13 @@ function titleBarOptions(platform: NodeJS.Platform, colors: { background: string
 
 /** Makes the main window, which has no page of its own, and the three views in it that belong to no task. */
 export function createWindowFrame(
-  { shell, bridge, getTheme, pageFile, preloadFile }: AppContext,
+  {
+    shell,
+    bridge,
+    getTheme,
+    pageFile,
+    preloadFile,
+  }: Pick<Services, 'shell' | 'bridge' | 'getTheme' | 'pageFile' | 'preloadFile'>,
   { platform = process.platform }: { platform?: NodeJS.Platform } = {},
 ) {
   const colors = themeColors(getTheme().controlsResolved)
@@ -49,7 +55,7 @@ export function createWindowFrame(
   const pages = { titleBar: titleBar.webContents, rail: rail.webContents, usageCard: usageCard.webContents }
 
   /** To the pages that show whichever task is active. */
-  const send = <Name extends EventName>(name: Name, ...payload: EventPayload<Name>) => {
+  const send: SendEvent = (name, ...payload) => {
     for (const page of [pages.titleBar, pages.rail]) bridge.send(page, name, ...payload)
   }
 

@@ -1,12 +1,11 @@
+import { isRecord } from '../../shared/is-record.js'
 import { fieldsOf, type ToolResult } from './tool-result.js'
 
 const MAX_CACHED = 50
 const CACHE_TTL_MS = 5 * 60_000
 
 const inKeyOrder = (_key: string, value: unknown) =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
-    : value
+  isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))) : value
 
 /** Names a call by its tool and arguments, in whatever order the agent wrote their members. */
 export const cacheKey = (tool: string, values: object = {}) => `${tool}:${JSON.stringify(values, inKeyOrder)}`

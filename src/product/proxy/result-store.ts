@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/is-record.js'
 import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './table-query.js'
 import { byteSize, type ContentBlock, fieldsOf, TEXT_MARKER, type ToolResult } from './tool-result.js'
 
@@ -20,9 +21,7 @@ const PREVIEW_ROWS = 5
 const ROWS_FOR_COLUMNS = 50
 
 const isRowArray = (value: unknown): value is Row[] =>
-  Array.isArray(value) &&
-  value.length > 0 &&
-  value.every((row) => typeof row === 'object' && row !== null && !Array.isArray(row))
+  Array.isArray(value) && value.length > 0 && value.every((row) => isRecord(row))
 
 const stubOf = (path: string, rows: Row[]) => ({
   _proxy: 'table',

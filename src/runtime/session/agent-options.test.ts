@@ -30,7 +30,7 @@ async function open(vendor: VendorId, options: ConfigOption[], preferred: Record
   })
   choices.follow(session)
   await session.start()
-  choices.capture(session)
+  choices.captureSessionOptions(session)
   const shown = (id: string) => state.get().sessionOptions?.[vendor]?.find((one) => one.id === id)
   return { choices, session, state, stored, shown, script: agent.script }
 }
@@ -42,17 +42,17 @@ const claude = [
 
 test('a choice reaches the running session first, and is kept only when that takes it', async () => {
   const { choices, session, state, stored, script } = await open('claude', claude)
-  expect(await choices.set('claude', 'model', 'opus')).toEqual({ ok: true })
+  expect(await choices.setOption('claude', 'model', 'opus')).toEqual({ ok: true })
   expect(state.get().models?.claude?.current).toBe('opus')
   expect(stored).toEqual([['claude', 'model', 'opus']])
   // The next session begins with it.
   expect(session.opts.options).toEqual({ model: 'opus' })
 
   script.change = () => Promise.reject(new Error('지금은 바꿀 수 없어요.'))
-  expect(await choices.set('claude', 'model', 'sonnet')).toEqual({ ok: false, error: '지금은 바꿀 수 없어요.' })
+  expect(await choices.setOption('claude', 'model', 'sonnet')).toEqual({ ok: false, error: '지금은 바꿀 수 없어요.' })
   vi.useFakeTimers()
   script.change = () => new Promise(() => {})
-  const late = choices.set('claude', 'model', 'sonnet')
+  const late = choices.setOption('claude', 'model', 'sonnet')
   await vi.advanceTimersByTimeAsync(10_000)
   vi.useRealTimers()
   expect(await late).toEqual({ ok: false, error: '설정 변경 응답이 없어요.' })
@@ -60,7 +60,7 @@ test('a choice reaches the running session first, and is kept only when that tak
   expect(stored).toHaveLength(1)
 
   session.dispose()
-  expect(await choices.set('claude', 'model', null)).toEqual({ ok: true })
+  expect(await choices.setOption('claude', 'model', null)).toEqual({ ok: true })
   expect(stored.at(-1)).toEqual(['claude', 'model', null])
 })
 
@@ -75,17 +75,17 @@ test.each([
   ['codex', 'reasoning_effort', 'high', undefined],
 ])('%s, %s, %s: %s', async (vendor, id, value, error) => {
   const { choices } = await open('claude', claude)
-  expect(await choices.set(vendor, id, value)).toEqual(error ? { ok: false, error } : { ok: true })
+  expect(await choices.setOption(vendor, id, value)).toEqual(error ? { ok: false, error } : { ok: true })
 })
 
 test('OpenCode shows the models of the plan, and begins with one of them', async () => {
   const models = ['anthropic/opus', 'opencode-go/fast', 'opencode-go/deep', 'openrouter/any']
   const { choices, session, shown } = await open('opencode', [option('model', models)], { model: 'opencode-go/deep' })
   expect(shown('model')?.options.map(({ value }) => value)).toEqual(models.slice(1))
-  await choices.alignOpencodeModel(session)
+  await choices.applyOpencodeModel(session)
   expect(session.configOptions[0]?.currentValue).toBe('opencode-go/deep')
-  expect(await choices.set('opencode', 'model', 'anthropic/opus')).toMatchObject({ ok: false })
-  expect(await choices.set('opencode', 'model', 'openrouter/unlisted')).toEqual({ ok: true })
-  await choices.alignOpencodeModel(session)
+  expect(await choices.setOption('opencode', 'model', 'anthropic/opus')).toMatchObject({ ok: false })
+  expect(await choices.setOption('opencode', 'model', 'openrouter/unlisted')).toEqual({ ok: true })
+  await choices.applyOpencodeModel(session)
   expect(session.configOptions[0]?.currentValue).toBe('openrouter/unlisted')
 })

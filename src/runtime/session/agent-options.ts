@@ -5,20 +5,20 @@ import {
   OPENROUTER_PREFIX,
   pickAvailableModel,
   planPrefix,
-} from '../../drivers/opencode-plans.js'
-import { MODELS, modelIdOf } from '../../drivers/quorlix-engine.js'
+} from '../../drivers/opencode/opencode-plans.js'
+import { MODELS, modelIdOf } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { OptionPreferences } from '../../sessions/agent-session-options.js'
 import { isConfigurableOption, pickModelOption } from '../../sessions/session-options.js'
 import type { OnboardingState } from '../../setup/onboarding-store.js'
 import type { SessionOption } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
+import { refuse } from '../../shared/result.js'
 import { type ConfigOption, isVendorId, VENDOR_IDS, type VendorId } from '../../shared/sessions.js'
 import type { ConversationRecord } from '../../shared/tasks.js'
 import type { TaskContext } from '../task-context.js'
 
 const CHANGE_MS = 10_000
-const refuse = (error: string) => ({ ok: false as const, error })
 
 const toSessionOption = ({ id, name, category, currentValue, options }: ConfigOption): SessionOption => ({
   id,
@@ -34,15 +34,14 @@ export function createAgentOptions(
   onboarding: Pick<OnboardingState, 'prefs' | 'setOption'>,
   record: Pick<ConversationRecord, 'vendor' | 'model'> | null,
 ) {
-  const preferences = Object.fromEntries(VENDOR_IDS.map((vendor) => [vendor, onboarding.prefs(vendor)])) as Record<
-    VendorId,
-    OptionPreferences
-  >
+  const optionPreferences = Object.fromEntries(
+    VENDOR_IDS.map((vendor) => [vendor, onboarding.prefs(vendor)]),
+  ) as Record<VendorId, OptionPreferences>
   // A conversation goes on with the model that it had.
   if (record?.vendor && record.model)
-    preferences[record.vendor] = { ...preferences[record.vendor], model: record.model }
+    optionPreferences[record.vendor] = { ...optionPreferences[record.vendor], model: record.model }
   /** A vendor without an entry was never asked; an empty list says that it offers nothing. */
-  const catalogs: Partial<Record<VendorId, SessionOption[]>> = {}
+  const optionCatalog: Partial<Record<VendorId, SessionOption[]>> = {}
   /** The task's newest session, which may still start or be over. */
   let newest: AgentSessionBase | null = null
 
@@ -50,23 +49,25 @@ export function createAgentOptions(
   const sessionOf = (vendor: VendorId) =>
     newest && !newest.disposed && !newest.exited && newest.opts.vendor === vendor ? newest : null
 
-  const preferencesOf = (vendor: VendorId): OptionPreferences =>
-    vendor === 'opencode' ? dropOffPlanPreference(preferences.opencode, opencodePrefix()) : preferences[vendor]
+  const vendorPrefs = (vendor: VendorId): OptionPreferences =>
+    vendor === 'opencode'
+      ? dropOffPlanPreference(optionPreferences.opencode, opencodePrefix())
+      : optionPreferences[vendor]
 
   function shownOptions(vendor: VendorId): SessionOption[] {
-    const catalog = catalogs[vendor] ?? []
+    const catalog = optionCatalog[vendor] ?? []
     const shown = vendor === 'opencode' ? filterCatalogOptions(catalog, opencodePrefix()) : catalog
     const live = sessionOf(vendor)?.configOptions
     return (shown as SessionOption[]).map((option) => {
       const inForce = live?.find(({ id }) => id === option.id)
       return {
         ...option,
-        current: inForce ? inForce.currentValue || null : preferences[vendor][option.id] || option.current,
+        current: inForce ? inForce.currentValue || null : optionPreferences[vendor][option.id] || option.current,
       }
     })
   }
 
-  function refresh() {
+  function refreshOptions() {
     const sessionOptions = Object.fromEntries(VENDOR_IDS.map((vendor) => [vendor, shownOptions(vendor)]))
     const models = Object.fromEntries(
       VENDOR_IDS.map((vendor) => {
@@ -77,11 +78,11 @@ export function createAgentOptions(
     state.set({ sessionOptions, models })
   }
 
-  function remember(session: AgentSessionBase) {
+  function rememberOptions(session: AgentSessionBase) {
     const vendor = session.opts.vendor as VendorId
     const offered = session.configOptions.filter(isConfigurableOption)
     // One answer without options doesn't make a known list wrong.
-    if (offered.length > 0 || !catalogs[vendor]?.length) catalogs[vendor] = offered.map(toSessionOption)
+    if (offered.length > 0 || !optionCatalog[vendor]?.length) optionCatalog[vendor] = offered.map(toSessionOption)
   }
 
   /** Why the value can't be chosen; null when it can. */
@@ -91,15 +92,15 @@ export function createAgentOptions(
       if (id === 'model' && value && !modelIdOf(value, MODELS)) return '선택할 수 없는 모델이에요.'
     }
     const option = shownOptions(vendor).find((shown) => shown.id === id)
-    if (!option) return catalogs[vendor] ? '모르는 설정이에요.' : null
+    if (!option) return optionCatalog[vendor] ? '모르는 설정이에요.' : null
     if (!value || option.options.some((choice) => choice.value === value)) return null
     // The many models of OpenRouter stand in no list.
     return vendor === 'opencode' && value.startsWith(OPENROUTER_PREFIX) ? null : '모르는 값이에요.'
   }
 
   return {
-    preferencesOf,
-    refresh,
+    vendorPrefs,
+    refreshOptions,
 
     /** A session was made; what the user chooses from now on is for it. */
     follow(session: AgentSessionBase) {
@@ -107,19 +108,19 @@ export function createAgentOptions(
     },
 
     /** Takes what a session offers into the pickers. */
-    capture(session: AgentSessionBase) {
-      remember(session)
-      refresh()
+    captureSessionOptions(session: AgentSessionBase) {
+      rememberOptions(session)
+      refreshOptions()
     },
 
     /** Brings a new OpenCode session from the user's own default to a model of the plan. */
-    async alignOpencodeModel(session: AgentSessionBase) {
+    async applyOpencodeModel(session: AgentSessionBase) {
       const prefix = opencodePrefix()
       const model = pickModelOption<ConfigOption>(session.configOptions)
       if (!model || model.currentValue?.startsWith(OPENROUTER_PREFIX)) return
       const values = model.options.map(({ value }) => value).filter((value) => value.startsWith(prefix))
       const target = values.length
-        ? pickAvailableModel(model.currentValue, preferencesOf('opencode').model, values)
+        ? pickAvailableModel(model.currentValue, vendorPrefs('opencode').model, values)
         : null
       if (!target) return
       // Without a limit an agent that doesn't answer would keep every later session waiting.
@@ -127,7 +128,7 @@ export function createAgentOptions(
     },
 
     /** Changes a setting: first in the running session, and only if that takes it, for later ones. */
-    async set(vendor: unknown, id: unknown, value: unknown): Promise<Result> {
+    async setOption(vendor: unknown, id: unknown, value: unknown): Promise<Result> {
       if (!isVendorId(vendor)) return refuse('알 수 없는 벤더')
       if (typeof id !== 'string' || !id) return refuse('알 수 없는 설정')
       /** null: the agent's own default. */
@@ -140,15 +141,15 @@ export function createAgentOptions(
         try {
           await withTimeout(session.setConfigOption(id, next), CHANGE_MS, '설정 변경 응답이 없어요.')
         } catch (error) {
-          refresh()
+          refreshOptions()
           return refuse((error as Error).message)
         }
-        if (sessionOf(vendor) === session) remember(session)
+        if (sessionOf(vendor) === session) rememberOptions(session)
       }
-      preferences[vendor] = { ...preferences[vendor], [id]: next }
+      optionPreferences[vendor] = { ...optionPreferences[vendor], [id]: next }
       // One that still starts applies them at the end.
-      if (session) session.opts.options = preferencesOf(vendor)
-      refresh()
+      if (session) session.opts.options = vendorPrefs(vendor)
+      refreshOptions()
       try {
         onboarding.setOption(vendor, id, next)
       } catch (error) {

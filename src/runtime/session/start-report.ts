@@ -1,4 +1,4 @@
-import { describeQuorlixError } from '../../drivers/quorlix-engine.js'
+import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { davevCliMissing } from '../../sessions/davev-mcp.js'
 import { describeStartFailure } from '../../setup/start-failures.js'
@@ -7,7 +7,7 @@ import type { TaskContext } from '../task-context.js'
 
 /** Tells the user how the start of a session went, where that isn't as wished. */
 export function createStartReport({ state, notice }: Pick<TaskContext, 'state' | 'notice'>) {
-  let toldOfDavev = false
+  let davevHintShown = false
 
   return {
     started({ modelFallback, optionErrors, configOptions }: AgentSessionBase, { lacksShopTools = false }) {
@@ -15,8 +15,8 @@ export function createStartReport({ state, notice }: Pick<TaskContext, 'state' |
         notice(
           `${state.get().vendorLabel} 세션에 렌필드 도구를 싣지 못했어요. 개인 MCP 설정에 같은 이름의 서버가 있으면 제거한 뒤 새 대화를 열어 주세요. 이번 대화는 도구 없이 진행돼요.`,
         )
-      } else if (!toldOfDavev && davevCliMissing()) {
-        toldOfDavev = true
+      } else if (!davevHintShown && davevCliMissing()) {
+        davevHintShown = true
         notice('Davev를 쓰려면 Zizad 설정 › Developers에서 CLI를 설치해 주세요. 설치하면 새 대화부터 연결돼요.')
       }
       if (modelFallback) {

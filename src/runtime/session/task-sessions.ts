@@ -1,15 +1,16 @@
-import { assertQuorlixAccess } from '../../drivers/quorlix-engine.js'
 import { mcpStartOutcome } from '../../product/mcp-connection-policy.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { type PendingResume, takePendingResume } from '../../sessions/resume-context.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import { startWithin } from '../../setup/start-failures.js'
-import type { AppContext } from '../app-context.js'
+import type { StartRefusal } from '../features/task-features.js'
+import type { Services } from '../services.js'
+import { createShopReturn } from '../shop/shop-return.js'
+import { NO_TOOLS, WRENFIELD } from '../shop/shop-servers.js'
+import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
-import type { TaskShop } from '../task-shop.js'
 import { createSessionMaker, type SessionParts } from './make-session.js'
-import { createShopReturn } from './shop-return.js'
-import { NO_TOOLS, openShopServers, WRENFIELD } from './shop-servers.js'
+import { createSessionSteps } from './session-steps.js'
 import { createStartReport } from './start-report.js'
 
 /** A saved id goes to the agent's program as a value, and a file may hold anything. */
@@ -23,10 +24,15 @@ interface Parts extends SessionParts {
 }
 
 /** Holds the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
-export function createTaskSessions(app: AppContext, task: TaskContext, parts: Parts) {
+export function createTaskSessions(
+  services: Pick<Services, 'shell' | 'userDataDir' | 'onboarding' | 'createSession' | 'lastRateLimit'>,
+  task: TaskContext,
+  parts: Parts,
+) {
   const { options, subagents, shop } = parts
   const { state, notice } = task
-  const makeSession = createSessionMaker(app, task, parts)
+  const makeSession = createSessionMaker(services, task, parts)
+  const steps = createSessionSteps(services, task, parts)
   const report = createStartReport(task)
   const shopReturn = createShopReturn(shop, (isSignedIn) => {
     if (!isSignedIn) return state.set({ wrenfield: { ...NO_TOOLS, error: null } })
@@ -34,8 +40,8 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     parts.onShopBack()
   })
   /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
-  let newest = 0
-  let queue = Promise.resolve()
+  let startGen = 0
+  let startChain = Promise.resolve()
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
@@ -57,16 +63,21 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
-  async function open(isNewest: () => boolean, resume: { sessionId: string } | null, retried = false): Promise<void> {
+  async function doStartSession(
+    isNewest: () => boolean,
+    resume: { sessionId: string } | null,
+    retried = false,
+  ): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
-    const { servers, isAway } = await openShopServers(shop, task)
-    if (!isNewest()) return
+    const prepared = await steps.prepare(vendor, isNewest)
+    if (!prepared) return
+    const { servers, isAway } = prepared.product
 
-    const session = makeSession({ vendor, servers, resume, isNewest, onLost: lose })
+    const session = makeSession({ vendor, values: prepared.values, resume, isNewest, onLost: lose })
     opening = session
     options.follow(session)
-    await startWithin(session)
+    const init = await startWithin(session)
     if (!isNewest()) return session.dispose()
 
     const hasTools = servers.length > 0
@@ -75,14 +86,15 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     if (outcome === 'retry') {
       notice('렌필드 도구 연결을 다시 시도하는 중이에요.')
       end()
-      return open(isNewest, resume, true)
+      return doStartSession(isNewest, resume, true)
     }
     if (vendor === 'opencode') await alignModel(session)
     if (!isNewest()) return session.dispose()
 
     opening = null
     current = session
-    options.capture(session)
+    steps.started(vendor, session, init)
+    options.captureSessionOptions(session)
     state.set({
       agent: { status: 'ready', mcpConnected: connected, error: null },
       wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : NO_TOOLS,
@@ -103,7 +115,7 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
 
   async function alignModel(session: AgentSessionBase) {
     try {
-      await options.alignOpencodeModel(session)
+      await options.applyOpencodeModel(session)
     } catch (error) {
       // Another one takes its place: nothing has gone wrong.
       if (session.disposed) return
@@ -112,20 +124,47 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     }
   }
 
-  /** The free engine may be used only on some computers, and with the user's consent. Null: nothing stands against it. */
-  function refusal(): string | null {
-    if (state.get().vendor !== 'quorlix') return null
-    try {
-      assertQuorlixAccess(app.onboarding)
-      return null
-    } catch (error) {
-      return (error as Error).message
-    }
+  function showRefusal({ status, error }: StartRefusal) {
+    if (error) notice(error)
+    if (status) state.set({ agent: { status, mcpConnected: false, error: error ?? null } })
   }
 
-  function refuse(error: string) {
-    notice(error)
-    state.set({ agent: { status: 'consent_required', mcpConnected: false, error } })
+  /** From here on, what the last session or a start under way does no longer counts. */
+  function nextGeneration() {
+    startGen += 1
+    shopReturn.stop()
+    subagents.stopRunning()
+  }
+
+  /** Replaces the session, when its time has come. Never fails: how it went stands in the task's state. */
+  function startSession(time?: Promise<unknown>): Promise<void> {
+    nextGeneration()
+    steps.leave()
+    const gen = startGen
+    const isNewest = () => gen === startGen && !task.closed
+    // Nobody waits for it any more, so nobody has to wait until it gives up.
+    opening?.dispose()
+    startChain = startChain.then(async () => {
+      const taken = takePendingResume(pendingResume, gen)
+      pendingResume = taken.pending
+      await time
+      if (!isNewest()) return
+      try {
+        end()
+        const refusal = await steps.refusal(state.get().vendor)
+        if (!isNewest()) return
+        if (refusal) showRefusal(refusal)
+        else await doStartSession(isNewest, taken.resume)
+      } catch (error) {
+        if (!isNewest()) return
+        const failed = opening
+        end()
+        if (failed && steps.shouldStartAgain(failed, error)) return void startSession()
+        report.failed(error)
+        steps.failed()
+      }
+    })
+    return startChain
   }
 
   return {
@@ -137,58 +176,37 @@ export function createTaskSessions(app: AppContext, task: TaskContext, parts: Pa
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
     /** The shop's tools are missing, and may come back. */
     awaitShop: shopReturn.wait,
-    refusal,
+    consentRefusal: steps.consentRefusal,
     /** The session has given up: the user may open another one. */
     lose,
     /** Resolves when no start is under way. */
     async settled() {
       let last: Promise<void>
       do {
-        last = queue
+        last = startChain
         await last
-      } while (last !== queue)
+      } while (last !== startChain)
     },
     /** Another one with every start: tells whether a session still is the task's. */
-    get number() {
-      return newest
+    get startGen() {
+      return startGen
     },
     /** The next start takes over this session of the agent. */
     resumeNext(sessionId: string) {
-      if (SESSION_ID.test(sessionId)) pendingResume = { sessionId, gen: newest + 1 }
+      if (SESSION_ID.test(sessionId)) pendingResume = { sessionId, gen: startGen + 1 }
     },
 
-    /** Replaces the session, when its time has come. Never fails: how it went stands in the task's state. */
-    start(time?: Promise<unknown>): Promise<void> {
-      newest += 1
-      const number = newest
-      const isNewest = () => number === newest && !task.closed
-      shopReturn.stop()
-      subagents.stopRunning()
-      // Nobody waits for it any more, so nobody has to wait until it gives up.
-      opening?.dispose()
-      queue = queue.then(async () => {
-        const taken = takePendingResume(pendingResume, number)
-        pendingResume = taken.pending
-        await time
-        if (!isNewest()) return
-        try {
-          end()
-          const refused = refusal()
-          if (refused) refuse(refused)
-          else await open(isNewest, taken.resume)
-        } catch (error) {
-          if (!isNewest()) return
-          end()
-          report.failed(error)
-        }
-      })
-      return queue
+    startSession,
+    /** Closes the session at once, and starts no other. */
+    invalidateCurrentSession() {
+      nextGeneration()
+      steps.leave()
+      end()
+      state.set({ agent: { status: 'refreshing', mcpConnected: false } })
     },
 
     dispose() {
-      newest += 1
-      shopReturn.stop()
-      subagents.stopRunning()
+      nextGeneration()
       end()
     },
   }

@@ -1,20 +1,31 @@
 import { join } from 'node:path'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import type { BrowserContext } from '../../shared/browser.js'
 import { MAX_ATTACHMENTS } from '../../shared/media-rules.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 import { buildWebContextPrefix } from '../../shared/web-rules.js'
-import type { AppContext } from '../app-context.js'
-import { devGuide } from '../dev-mode.js'
+import { devGuide } from '../project/dev-mode.js'
+import type { TaskProject } from '../project/task-project.js'
+import type { Services } from '../services.js'
+import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
-import type { TaskProject } from '../task-project.js'
-import type { TaskShop } from '../task-shop.js'
 import { buildAttachmentBlocks } from './attachments.js'
+
+/** One request of the user, as the chat page sent it. */
+export interface PromptRequest {
+  text: string
+  attachments: unknown
+  /** The user wants the shop's page read. */
+  screen: boolean
+  /** The work browser's tab, as it was when the request arrived. */
+  browserContext: BrowserContext | null
+}
 
 export interface PromptSurroundings {
   project: TaskProject
   shop: Pick<TaskShop, 'otherShop'>
   /** Where the user is in the shop's web app; null while that isn't known. */
-  screenPath(): string | null
+  getScreenPath(): string | null
 }
 
 /** Otherwise the user would take an answer for one about the shop on the screen. */
@@ -24,43 +35,51 @@ function shopNote(other: ReturnType<TaskShop['otherShop']>) {
   return `[이 대화의 쇼핑몰: ${own}. 화면에 열린 쇼핑몰: ${shown}. 도구는 이 대화의 쇼핑몰에서만 실행되므로 답할 때 어느 쇼핑몰의 일인지 밝힌다.]\n`
 }
 
-/** Puts together what goes to the agent: where it works, what the user sees, what was said before, and the request. */
+/** The order of what stands before the user's words: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
-  { urlLedger, userDataDir }: Pick<AppContext, 'urlLedger' | 'userDataDir'>,
-  { notice }: Pick<TaskContext, 'notice'>,
-  { project, shop, screenPath }: PromptSurroundings,
+  { urlLedger, userDataDir }: Pick<Services, 'urlLedger' | 'userDataDir'>,
+  { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
+  { project, shop, getScreenPath }: PromptSurroundings,
 ) {
   const folder = join(userDataDir, 'attachments')
 
+  /** A tab of the work browser takes the place of the shop's page. */
+  function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
+    const { browser, screen } = features()
+    if (request.browserContext && browser) return { prefix: browser.browserContextPrefix(request.browserContext) }
+    const path = getScreenPath()
+    return screen?.promptContext(request) ?? { prefix: buildWebContextPrefix(path ? { path } : null) }
+  }
+
   return async (
     { supportsImagePrompt, prompted, resumed }: AgentSessionBase,
-    {
-      text,
-      attachments,
-      earlier,
-      knowledge,
-    }: {
-      text: string
-      attachments: unknown
-      /** What was said before, for an agent that doesn't know it. */
-      earlier: string
-      /** What is known of the shop. */
-      knowledge: string
-    },
+    request: PromptRequest,
+    /** What was said before, for an agent that doesn't know it; and what is known of the shop. */
+    { resumeContext, knowledge }: { resumeContext: string; knowledge: string },
   ): Promise<string | PromptBlock[]> => {
     const devProject = project.folder()
-    const guide = devProject && !prompted && !resumed ? `${devGuide(devProject)}\n\n` : ''
-    const path = screenPath()
-    const screen = path ? buildWebContextPrefix({ path }) : ''
-    urlLedger.remember(text)
-    urlLedger.remember(screen)
+    const { prefix, directive } = pageContext(request)
+    urlLedger.remember(request.text)
+    urlLedger.remember(prefix)
 
-    const { blocks, dropped } = await buildAttachmentBlocks(attachments, { supportsImagePrompt, folder })
+    const { blocks, dropped } = await buildAttachmentBlocks(request.attachments, { supportsImagePrompt, folder })
     if (dropped > 0) {
       notice(`첨부 ${dropped}개는 보내지 못했어요. 한 번에 ${MAX_ATTACHMENTS}개까지, 그림이 아닌 붙여넣기는 뺐어요.`)
     }
-    const request = text || (blocks.length > 0 ? '첨부한 파일을 봐 줘.' : '')
-    const prompt = `${guide}${screen}${shopNote(shop.otherShop())}${knowledge}${earlier && `${earlier}\n\n`}${request}`
-    return blocks.length > 0 ? [{ type: 'text', text: prompt }, ...blocks] : prompt
+    const withoutText = () => {
+      if (blocks.length > 0) return '첨부한 파일을 봐 줘.'
+      if (request.browserContext) return '지금 업무 탭을 읽어줘.'
+      return directive ? '지금 화면을 읽어줘.' : ''
+    }
+    const text = [
+      devProject && !prompted && !resumed ? `${devGuide(devProject)}\n\n` : '',
+      prefix,
+      shopNote(shop.otherShop()),
+      knowledge,
+      resumeContext && `${resumeContext}\n\n`,
+      directive ? `${directive}\n` : '',
+      request.text || withoutText(),
+    ].join('')
+    return blocks.length > 0 ? [{ type: 'text', text }, ...blocks] : text
   }
 }

@@ -3,22 +3,24 @@ import type { createAnswerTracker } from '../../sessions/answer-rewrite.js'
 import { rewriteLastAnswer } from '../../sessions/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
+import { messageOf } from '../../shared/message-of.js'
 import { onDemand } from '../../shared/on-demand.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
-import type { AppContext } from '../app-context.js'
+import type { TurnOutcome } from '../features/task-features.js'
+import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
+import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import type { TaskShop } from '../task-shop.js'
-import { createPromptBuilder, type PromptSurroundings } from './build-prompt.js'
+import { createPromptBuilder, type PromptRequest, type PromptSurroundings } from './build-prompt.js'
 import { describeTurnFailure } from './turn-failure.js'
-import type { TurnMark } from './turn-mark.js'
+import type { TurnSteps } from './turn-steps.js'
 import type { TurnWatch } from './turn-watch.js'
 import { watchLoops } from './watch-loops.js'
 
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
-const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
+export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
 
 const clockTime = onDemand(() => new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' }))
 
@@ -26,21 +28,25 @@ interface Parts extends PromptSurroundings {
   shop: Pick<TaskShop, 'knowledge' | 'otherShop'>
   sessions: TaskSessions
   conversation: TaskConversation
-  mark: TurnMark
-  watch: TurnWatch
-  answers: ReturnType<typeof createAnswerTracker>
+  turnSteps: TurnSteps
+  turnWatch: TurnWatch
+  answerTracker: ReturnType<typeof createAnswerTracker>
 }
 
 /** Takes one request of the user through one turn of the agent. */
-export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts) {
-  const { shop, sessions, conversation, project, mark, watch, answers } = parts
+export function createPromptRun(
+  services: Pick<Services, 'urlLedger' | 'userDataDir' | 'lastRateLimit'>,
+  task: TaskContext,
+  parts: Parts,
+) {
+  const { shop, sessions, conversation, project, turnSteps, turnWatch, answerTracker } = parts
   const { state, notice } = task
-  const buildPrompt = createPromptBuilder(app, task, parts)
+  const buildPrompt = createPromptBuilder(services, task, parts)
 
   const send = (session: AgentSessionBase, prompt: string | PromptBlock[], isCurrent: () => boolean) =>
     runWithRateLimitRetry({
       run: () => session.prompt(prompt),
-      getResetAt: () => (state.get().vendor === 'claude' ? resetSecondsFromLimit(app.claudeLimit.report) : null),
+      getResetAt: () => (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null),
       canRetry: () => !session.turnHasTools,
       isCancelled: () => session.userCancelled || !isCurrent(),
       onWait: ({ resetAt }) =>
@@ -50,7 +56,7 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
   /** The agent has gone in the middle of a turn: another one takes over, with what it needs to know. */
   async function replaceLost(text: string): Promise<TurnAnswer> {
     conversation.handOver()
-    void sessions.start()
+    void sessions.startSession()
     await sessions.settled()
     const { status, error } = state.get().agent
     if (status === 'failed' || status === 'login_required') return { error: error || text, closed: false }
@@ -66,38 +72,48 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
     void rewriteLastAnswer({
       // Only Claude can.
       session: session as Parameters<typeof rewriteLastAnswer>[0]['session'],
-      original: answers.text,
+      original: answerTracker.text,
       question,
       devMode: project.folder() !== null,
       loadHistory: conversation.history,
       isCurrent: () => !session.userCancelled && sessions.current === session && !task.closed,
-      send: (record) => task.send('agent.onUpdate', record),
+      send: (record) => task.sendToChat('agent.onUpdate', record),
       warn: (error) => console.warn('[rewrite] 답을 다시 쓰지 못했어요:', maskSecrets((error as Error).message)),
     })
   }
 
-  return async function runPrompt(text: string, attachments: unknown): Promise<TurnAnswer> {
-    const refusal = sessions.refusal()
-    if (refusal) return { error: refusal }
+  return async function runPrompt(request: PromptRequest): Promise<TurnAnswer> {
+    const { text } = request
+    const noConsent = sessions.consentRefusal()
+    if (noConsent) return { error: noConsent.error }
     const session = sessions.current
     if (!session) {
       task.activity.fail()
       return { error: NOT_READY }
     }
-    const { number } = sessions
-    const isCurrent = () => sessions.number === number && !task.closed
-    const earlier = conversation.takeEarlier()
+    const { startGen } = sessions
+    const isCurrent = () => sessions.startGen === startGen && !task.closed
+    try {
+      const refusal = await turnSteps.refusal()
+      if (refusal) return { error: refusal }
+    } catch (error) {
+      task.activity.fail()
+      return { error: messageOf(error) }
+    }
+    if (!isCurrent()) return { error: CHANGED }
+
+    const resumeContext = conversation.takeResumeContext()
     conversation.keepShop()
-    let failed = true
+    let outcome: TurnOutcome = { failed: true }
     /** Why the turn was stopped, when that wasn't the user. */
     let reason = ''
     const stopped = (text: string) => {
       reason = text
       notice(text)
     }
-    answers.reset()
-    watch.begin(watchLoops(session, { notice, stopped, watch }))
-    mark.begin()
+    answerTracker.reset()
+    turnWatch.begin(watchLoops(session, { notice, stopped, turnWatch }))
+    turnSteps.begin(request)
     try {
       session.turnHasOutput = false
       // From here on a stop is meant for this request.
@@ -107,24 +123,25 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
         vendor,
         devMode: project.folder() !== null,
       })
-      const prompt = await buildPrompt(session, { text, attachments, earlier, knowledge })
+      const prompt = await buildPrompt(session, request, { resumeContext, knowledge })
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
-        conversation.giveBack(earlier)
-        failed = false
+        conversation.giveBack(resumeContext)
+        outcome = { failed: false, stopReason: 'cancelled' }
         return { stopReason: 'cancelled' }
       }
       const { stopReason } = await send(session, prompt, isCurrent)
-      if (watch.steered) await watch.quiet()
+      if (turnWatch.steered) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {
         state.set({ agent: { status: 'ready', error: null } })
       }
-      failed = false
+      outcome = { failed: false, stopReason }
       improveAnswer(session, text)
       // The page would take it for the user's own stop.
       return reason && stopReason === 'cancelled' ? { error: reason } : { stopReason }
     } catch (error) {
-      if (!session.turnHasOutput) conversation.giveBack(earlier)
+      turnSteps.fail(error)
+      if (!session.turnHasOutput) conversation.giveBack(resumeContext)
       const failure = describeTurnFailure(error, state.get().vendor)
       if (failure.kind === 'lost') {
         if (isCurrent()) return await replaceLost(failure.text)
@@ -136,8 +153,8 @@ export function createPromptRun(app: AppContext, task: TaskContext, parts: Parts
       }
       return { error: failure.text }
     } finally {
-      watch.end()
-      mark.end(failed)
+      turnWatch.end()
+      await turnSteps.end(outcome)
     }
   }
 }

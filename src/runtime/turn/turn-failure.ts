@@ -1,6 +1,7 @@
-import { classifyOpencodeError } from '../../drivers/opencode-plans.js'
-import { describeQuorlixError } from '../../drivers/quorlix-engine.js'
+import { classifyOpencodeError } from '../../drivers/opencode/opencode-plans.js'
+import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import { describeSessionError } from '../../sessions/agent-session.js'
+import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
 
 export type TurnFailure =
@@ -13,7 +14,7 @@ const LOGIN = /authenticat|oauth|login|api key/i
 
 /** What the user reads of a failed turn. */
 export function describeTurnFailure(error: unknown, vendor: VendorId): TurnFailure {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   if (vendor === 'quorlix') return { kind: 'told', text: describeQuorlixError(message) }
   const known = vendor === 'opencode' ? classifyOpencodeError(message) : null
   if (known) return { kind: 'told', text: known.message, loginRequired: true }

@@ -12,27 +12,27 @@ const hasEnded = (status: unknown) => status === 'completed' || status === 'fail
 
 /** Follows what the agent does during a turn: some end a turn that was steered while its answer still goes on. */
 export function createTurnWatch({ isOver }: { isOver(): boolean }) {
-  let guard: LoopGuard | null = null
+  let activeLoopGuard: LoopGuard | null = null
   let steered = false
   let lastUpdateAt = 0
-  const openCalls = new Set<string>()
+  const pending = new Set<string>()
 
   return {
     begin(turnGuard: LoopGuard) {
-      guard = turnGuard
+      activeLoopGuard = turnGuard
       steered = false
-      openCalls.clear()
+      pending.clear()
     },
     end() {
-      guard = null
+      activeLoopGuard = null
     },
 
-    observe({ update }: SessionUpdate) {
+    trackUpdate({ update }: SessionUpdate) {
       lastUpdateAt = performance.now()
       if (!('toolCallId' in update) || !update.toolCallId) return
-      guard?.observe(update)
-      if (hasEnded(update.status)) openCalls.delete(update.toolCallId)
-      else if (update.sessionUpdate === 'tool_call') openCalls.add(update.toolCallId)
+      activeLoopGuard?.observe(update)
+      if (hasEnded(update.status)) pending.delete(update.toolCallId)
+      else if (update.sessionUpdate === 'tool_call') pending.add(update.toolCallId)
     },
 
     /** A text went into the turn; what the agent says to it belongs to the turn. */
@@ -45,14 +45,14 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     },
     /** A turn has begun that nobody waits for. */
     restart() {
-      openCalls.clear()
+      pending.clear()
       lastUpdateAt = performance.now()
     },
 
     /** Resolves when the agent has said nothing for a while and none of its tools runs, or when the turn is over. */
-    async quiet() {
+    async waitForTurnQuiet() {
       const latest = performance.now() + LONGEST_WAIT_MS
-      const isQuiet = () => openCalls.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS
+      const isQuiet = () => pending.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS
       while (!isOver() && !isQuiet() && performance.now() < latest) await wait(LOOK_EVERY_MS)
     },
   }

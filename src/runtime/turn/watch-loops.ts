@@ -14,14 +14,14 @@ export const watchLoops = (
   {
     notice,
     stopped,
-    watch,
-  }: { notice(text: string): void; stopped(reason: string): void; watch: Pick<TurnWatch, 'steer'> },
+    turnWatch,
+  }: { notice(text: string): void; stopped(reason: string): void; turnWatch: Pick<TurnWatch, 'steer'> },
 ) =>
   createLoopGuard({
     onSteer() {
       if (!session.steeringSupported) return
       notice('같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.')
-      watch.steer()
+      turnWatch.steer()
       session.steer(CORRECTION).catch(() => {})
     },
     // The title of the call is not for the notice: it can hold commands and addresses.

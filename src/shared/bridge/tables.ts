@@ -56,3 +56,4 @@ export type EventPayload<Name extends EventName> =
       ? []
       : [payload: Payload]
     : never
+export type SendEvent = <Name extends EventName>(name: Name, ...payload: EventPayload<Name>) => void

@@ -1,0 +1,340 @@
+import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Options, SDKMessage, SDKResultMessage, SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
+import { childProcesses } from '../../base/child-processes.js'
+import { AgentSessionBase } from '../../sessions/agent-session.js'
+import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
+import type { RewriteRequest } from '../../sessions/humanize.js'
+import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
+import { applyPreferredOptions } from '../../sessions/session-options.js'
+import type { VendorBinary } from '../../shared/diagnosis.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { AgentUpdate, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
+import { createAnswerRewriter } from './answer-rewriter.js'
+import { describeAssistantError } from './assistant-errors.js'
+import { createFigmaConnector } from './figma-connector.js'
+import { createFrameUpdates } from './frame-updates.js'
+import { MessageQueue, toUserMessage } from './message-queue.js'
+import { createModelSettings } from './model-settings.js'
+import { createPlanMemory } from './plan-file.js'
+import { type ClaudeQuery, type ClaudeSdk, loadSdk } from './sdk.js'
+import { buildClaudeMcpServers, buildQueryOptions, chooseExecutable } from './start-options.js'
+import { AGENT_TOOLS, createSubagentTracker } from './subagents.js'
+import { CARD_TOOLS, createToolDecisions } from './tool-decisions.js'
+import { createTurnMessages } from './turn-messages.js'
+
+export interface ClaudeSessionOptions extends AgentSessionOptions {
+  sdk?: ClaudeSdk
+  /** How long the account's own Figma connector may take to show up. */
+  figmaSettleMs?: number
+}
+
+interface Connection {
+  query: ClaudeQuery
+  input: MessageQueue
+  abort: AbortController
+}
+
+const LOG_TAG = '[claude-sdk]'
+/** A stop that Claude doesn't confirm ends the turn all the same. */
+const LONGEST_STOP_MS = 10_000
+/** The last results of a stopped turn follow right behind the confirmation. */
+const LAST_RESULTS_MS = 300
+const STOP_REASONS: ReadonlySet<unknown> = new Set(['end_turn', 'max_tokens', 'refusal'])
+const CANCELLED: PromptResult = { stopReason: 'cancelled' }
+
+const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
+
+/** Claude Code, through the Claude Agent SDK. One query, and with it one process, serves all turns of the session. */
+export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
+  /** The program that the session runs on. */
+  executable: VendorBinary | null = null
+
+  /** Only frames of this one count. */
+  #connection: Connection | null = null
+  /** Claude reads a resumed conversation back before it is ready; the chat shows it already. */
+  #replaying = false
+  readonly #children = new Set<ChildProcess>()
+  /** What Claude writes before it is ready may tell why it doesn't start. */
+  #startOutput = ''
+  #turnEnded: Promise<unknown> = Promise.resolve()
+  #settings = createModelSettings({ models: [], fast: false })
+
+  readonly #messages = createTurnMessages()
+  readonly #plans = createPlanMemory()
+  readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
+  readonly #figma = createFigmaConnector(() => this.#connection?.query ?? null)
+  readonly #rewriter = createAnswerRewriter(this.opts, (command) => this.#startProgram(command))
+  readonly #decideTool = createToolDecisions(this, this.#plans)
+  readonly #frames = createFrameUpdates(
+    (update) => this.emitUpdate(update),
+    CARD_TOOLS,
+    ({ id, name, input }) => {
+      if (AGENT_TOOLS.has(name) && !this.#replaying) this.#subagents.rememberTool(id, input)
+      this.#plans.noteWrite(name, input)
+    },
+  )
+
+  override emitUpdate(update: AgentUpdate) {
+    if (!this.#replaying) super.emitUpdate(update)
+  }
+
+  // Start.
+
+  protected override async prepareSession(): Promise<SessionInit> {
+    const sdk = this.opts.sdk ?? (await loadSdk())
+    const mcpServers = buildClaudeMcpServers(this.opts)
+    this.usedMcpNames = Object.keys(mcpServers)
+    this.usedMcp = this.usedMcpNames.length > 0
+    const savedId = this.opts.resume?.sessionId
+
+    let init = savedId ? await this.#open(sdk, { mcpServers, resume: savedId }) : null
+    this.resumed = init !== null
+    if (savedId && !init) this.resumeError = '지난 세션을 찾지 못해 새 세션으로 시작해요.'
+    init ??= await this.#open(sdk, { mcpServers, sessionId: randomUUID() })
+
+    this.steeringSupported = true
+    this.supportsImagePrompt = true
+    if (!this.opts.strictMcp) this.#figma.attach(this.opts.figmaSettleMs ?? 20_000)
+    this.optionErrors = await applyPreferredOptions(this, this.opts.options)
+    return init!
+  }
+
+  /** Resolves null when Claude can't take up the conversation to resume. Why, it says differently in each version. */
+  async #open(
+    sdk: ClaudeSdk,
+    conversation: Pick<Options, 'mcpServers' | 'resume' | 'sessionId'>,
+  ): Promise<SessionInit | null> {
+    if (this.disposed) throw startCancelled()
+    const choice = await chooseExecutable(this.opts)
+    this.executable = choice.executable
+    const options = await buildQueryOptions(this.opts, choice)
+    if (this.disposed) throw startCancelled()
+
+    const { resume, sessionId = resume } = conversation
+    this.initResult = null
+    this.sessionId = sessionId ?? null
+    this.#replaying = resume !== undefined
+    const input = new MessageQueue()
+    const abort = new AbortController()
+    this.#startOutput = ''
+    const query = sdk.query({
+      prompt: input,
+      options: {
+        ...options,
+        ...conversation,
+        abortController: abort,
+        spawnClaudeCodeProcess: (command) => this.#startProgram(command),
+        canUseTool: (name, tool, call) => this.#mayUseTool(name, tool, call),
+      },
+    })
+    const connection = { query, input, abort }
+    this.#connection = connection
+    void this.#read(connection)
+
+    try {
+      const { models, account = null, fast_mode_state: fastMode } = await query.initializationResult()
+      if (this.disposed) throw startCancelled()
+      this.#replaying = false
+      this.#settings = createModelSettings({ models: Array.isArray(models) ? models : [], fast: fastMode === 'on' })
+      this.configOptions = this.#settings.options()
+      this.initResult = { protocolVersion: 'claude-agent-sdk', agentCapabilities: NATIVE_CAPABILITIES, account }
+      return this.initResult
+    } catch (error) {
+      this.#replaying = false
+      this.#close(connection)
+      if (this.disposed) throw startCancelled()
+      if (resume) return null
+      if (error instanceof Error && this.#startOutput) {
+        error.message += `\n${this.#startOutput.trim()}`
+      }
+      throw error
+    }
+  }
+
+  #startProgram({ command, args, cwd, env }: SpawnOptions) {
+    const child = childProcesses.start(command, args, { cwd, env, stdio: 'pipe' })
+    this.#children.add(child)
+    child.once('exit', () => this.#children.delete(child))
+    this.logErrorOutput(child.stderr, LOG_TAG)
+    child.stderr?.on('data', (chunk) => {
+      if (!this.initResult) this.#startOutput = `${this.#startOutput}${chunk}`.slice(-2_000)
+    })
+    return child as ChildProcessWithoutNullStreams
+  }
+
+  // The agent's frames.
+
+  async #read(connection: Connection) {
+    let failure: unknown = null
+    try {
+      for await (const frame of connection.query) {
+        if (this.#connection !== connection) return
+        this.#take(frame)
+      }
+    } catch (error) {
+      failure = error ?? new Error('')
+    }
+    if (this.#connection !== connection || !this.initResult) return
+    this.#subagents.stop()
+    const reason = failure ? messageOf(failure) : 'Claude 세션이 끝났어요'
+    this.finishTurn(new Error(`${reason} (Connection closed)`, { cause: failure }))
+    this.markExited(failure ? 1 : 0, null)
+  }
+
+  #take(frame: SDKMessage) {
+    const stale = this.#messages.isStale(frame)
+    switch (frame.type) {
+      case 'stream_event':
+        if (!stale) this.#frames.readDelta(frame)
+        // It was told to stop, and begins all the same: a message sent just before the stop was still on its way.
+        if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
+        break
+      case 'assistant':
+        if (frame.error && !stale) this.#noteError(frame.error)
+        this.#frames.readAssistant(frame, { hidden: stale })
+        break
+      case 'user':
+        this.#frames.readUser(frame)
+        break
+      case 'result':
+        this.#takeResult(frame, stale)
+        break
+      case 'rate_limit_event':
+        this.notify('onDiagnostic', { type: 'claude.rate_limit', data: frame.rate_limit_info ?? {} })
+        break
+      case 'system':
+        if (frame.subtype === 'init') this.sessionId = frame.session_id || this.sessionId
+        else if (frame.subtype?.startsWith('task_') && !this.#replaying) this.#subagents.observe({ ...frame })
+        break
+    }
+  }
+
+  #noteError(code: string) {
+    this.notify('onDiagnostic', { type: 'claude.error', data: { code } })
+    const text = describeAssistantError(code, Boolean(this.opts.env?.ANTHROPIC_API_KEY))
+    this.lastError = Object.assign(new Error(text), { code })
+  }
+
+  /** Each answer of a turn ends with a result; steering makes a turn of several. */
+  #takeResult(result: SDKResultMessage, stale: boolean) {
+    const goesOn = (result.queued_turn_count ?? 0) > 0 || this.#messages.owesAnswer
+    if (!this.turn) {
+      this.lastError = null
+      if (goesOn) void this.#interrupt()
+    } else if (stale) {
+      // The stopped turn's; the running one has its own still to come.
+    } else if (this.userCancelled) {
+      this.#messages.stop({ resultCame: true })
+      this.finishTurn(null, CANCELLED)
+      if (goesOn) void this.#interrupt()
+    } else if (goesOn) {
+      // The next result tells how the turn ends.
+    } else if (result.subtype !== 'success') {
+      const detail = result.errors?.length ? result.errors.join('; ') : result.subtype
+      this.finishTurn(this.lastError ?? new Error(`Claude 턴이 실패했어요: ${detail}`))
+    } else if (result.is_error) {
+      this.finishTurn(this.lastError ?? new Error(result.result || 'Claude 응답 오류'))
+    } else {
+      const { stop_reason: reason } = result
+      this.finishTurn(null, { stopReason: reason && STOP_REASONS.has(reason) ? reason : 'end_turn' })
+    }
+  }
+
+  #mayUseTool: NonNullable<Options['canUseTool']> = async (name, input, call) => {
+    if (this.userCancelled || this.#messages.stale) return { behavior: 'deny', message: '사용자가 멈췄어요.' }
+    return this.#decideTool(name, input, call)
+  }
+
+  // Turns.
+
+  protected override async runTurn(prompt: string | PromptBlock[]): Promise<PromptResult> {
+    if (!this.#connection || this.disposed || this.exited) throw new Error('에이전트 세션이 없어요 (Connection closed)')
+    const ended = this.beginTurn(this.#settings.model)
+    this.#turnEnded = ended.catch(() => {})
+    const message = toUserMessage(typeof prompt === 'string' ? [{ type: 'text', text: prompt }] : prompt)
+    this.#messages.begin(message.uuid)
+    this.#frames.begin()
+    this.#connection.input.push(message)
+    return ended
+  }
+
+  override async steer(text: string): Promise<SteerResult> {
+    if (!this.#connection || !this.sessionId) throw new Error('에이전트 세션이 없어요.')
+    if (!this.turn || this.userCancelled) return { outcome: 'promptRequired', reason: 'noRunningTurn' }
+    const message = toUserMessage([{ type: 'text', text: String(text) }], { priority: 'now' })
+    this.#messages.add(message.uuid)
+    this.#connection.input.push(message)
+    return { outcome: 'steered' }
+  }
+
+  override async cancel() {
+    this.#rewriter.stop()
+    this.markCancelled()
+    const { turn } = this
+    if (this.#connection) {
+      await Promise.race([this.#interrupt(), wait(LONGEST_STOP_MS, undefined, { ref: false })])
+      if (turn) await Promise.race([this.#turnEnded, wait(LAST_RESULTS_MS, undefined, { ref: false })])
+    }
+    // It may have ended meanwhile, and the next one may run already.
+    if (!turn || this.turn !== turn) return
+    this.#messages.stop({ resultCame: false })
+    this.finishTurn(null, CANCELLED)
+  }
+
+  async #interrupt() {
+    try {
+      await this.#connection?.query.interrupt()
+    } catch (error) {
+      // A session that was closed meanwhile has nothing left to stop.
+      if (!this.disposed) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
+    }
+  }
+
+  // Settings and services.
+
+  override async setConfigOption(id: string, value: string): Promise<ConfigOption[]> {
+    if (!this.#connection) throw new Error('에이전트 세션이 없어요.')
+    await this.#settings.set(this.#connection.query, id, value)
+    this.emitConfigOptions(this.#settings.options())
+    return this.configOptions
+  }
+
+  override async figmaStatus(): Promise<FigmaStatus> {
+    return this.#figma.status()
+  }
+
+  override async startFigmaLogin(): Promise<FigmaLogin> {
+    return this.#figma.startLogin()
+  }
+
+  /** Writes an answer of this session in plain words. Resolves it unchanged when that didn't work out. */
+  async rewriteAnswer(request: RewriteRequest): Promise<string> {
+    return this.#rewriter.rewrite(this.opts.sdk ?? (await loadSdk()), this.#settings.model, request)
+  }
+
+  // End.
+
+  override dispose() {
+    this.#rewriter.stop()
+    this.markDisposed()
+    this.#figma.dispose()
+    if (this.#connection) this.#close(this.#connection)
+  }
+
+  #close(connection: Connection) {
+    if (this.#connection === connection) this.#connection = null
+    this.#subagents.stop()
+    connection.input.end()
+    connection.abort.abort()
+    try {
+      connection.query.close?.()
+    } catch (error) {
+      console.error(`${LOG_TAG} close 실패:`, error instanceof Error ? error.name : typeof error)
+    }
+    // The SDK gives a program that ignores it seven seconds.
+    for (const child of this.#children) void childProcesses.end(child)
+    this.finishTurn(new Error('세션을 닫았어요 (Connection closed)'))
+  }
+}

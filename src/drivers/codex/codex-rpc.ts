@@ -1,0 +1,176 @@
+import type { ChildProcess } from 'node:child_process'
+import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
+import { messageOf } from '../../shared/message-of.js'
+import { createLineSplitter } from './line-splitter.js'
+
+export type RpcFields = Record<string, unknown>
+
+export interface CodexRpcOptions {
+  command: string
+  args?: readonly string[]
+  env?: Record<string, string>
+  cwd?: string
+  onNotification?(method: string, params: RpcFields): void
+  /** Answers a request of the server. What it throws becomes an error answer. */
+  onRequest?(method: string, params: RpcFields): unknown
+  /** Called once, when the child has gone or could not be started. */
+  onExit?(code: number | null, signal: string | null): void
+  /** 0: no limit. */
+  requestTimeoutMs?: number
+  closeGraceMs?: number
+}
+
+export interface RequestSettings<Answer> {
+  timeoutMs?: number
+  /** Called before anything that follows the answer is read. Whoever only awaits it may come later. */
+  onAnswer?(answer: Answer): void
+}
+
+export interface CodexRpcChannel {
+  /** Whoever must not overlap with the child waits for its exit after `close`. */
+  readonly child: ChildProcess
+  request<Answer>(method: string, params?: object, settings?: RequestSettings<Answer>): Promise<Answer>
+  notify(method: string, params?: object): void
+  /** Ends the child's input, asks it to end a little later, and kills it when it doesn't. */
+  close(): void
+}
+
+interface Pending {
+  onAnswer?(answer: unknown): void
+  resolve(answer: unknown): void
+  reject(error: unknown): void
+  timer?: NodeJS.Timeout
+}
+interface Message {
+  id?: unknown
+  method?: unknown
+  params?: RpcFields
+  result?: unknown
+  error?: { message?: string; code?: number; data?: unknown }
+}
+
+function parseMessage(line: string): Message | null {
+  try {
+    const value: unknown = JSON.parse(line)
+    return typeof value === 'object' && !Array.isArray(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+/** Starts a program that speaks JSON-RPC, one message a line, and keeps requests and answers together. */
+export function spawnCodexRpc(
+  options: CodexRpcOptions,
+  processes: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
+): CodexRpcChannel {
+  const { command, args = ['app-server'], env, cwd, requestTimeoutMs = 0, closeGraceMs = 2_000 } = options
+  const child = processes.start(command, args, { env, cwd, stdio: ['pipe', 'pipe', 'pipe'] })
+  const pending = new Map<unknown, Pending>()
+  let lastId = 0
+  let closed = false
+  let exited = false
+  let closeTimer: NodeJS.Timeout | undefined
+
+  const write = (message: object) => {
+    if (!closed) child.stdin!.write(`${JSON.stringify(message)}\n`)
+  }
+
+  /** Takes a request out of the table; null when nobody waits for it any more. */
+  const settle = (id: unknown) => {
+    const request = pending.get(id)
+    pending.delete(id)
+    clearTimeout(request?.timer)
+    return request
+  }
+
+  const ended = (message: string, code: number | null, signal: string | null) => {
+    closed = true
+    clearTimeout(closeTimer)
+    for (const id of [...pending.keys()]) settle(id)?.reject(new Error(message))
+    if (exited) return
+    exited = true
+    options.onExit?.(code, signal)
+  }
+
+  async function answer(id: unknown, method: string, params: RpcFields) {
+    try {
+      // Queued, so that the lines that came with the request are read first.
+      await null
+      if (!options.onRequest) throw new Error(`지원하지 않는 요청: ${method}`)
+      write({ id, result: (await options.onRequest(method, params)) ?? {} })
+    } catch (error) {
+      write({ id, error: { code: -32603, message: messageOf(error) } })
+    }
+  }
+
+  function read(line: string) {
+    const message = parseMessage(line)
+    if (!message) return
+    const { id = null, method, result, error } = message
+    const params = message.params ?? {}
+    if (typeof method === 'string' && method) {
+      if (id !== null) return void answer(id, method, params)
+      try {
+        options.onNotification?.(method, params)
+      } catch (failure) {
+        console.error('[codex-rpc] 알림 처리 실패:', messageOf(failure))
+      }
+      return
+    }
+    const request = settle(id)
+    if (!error) {
+      try {
+        request?.onAnswer?.(result)
+        request?.resolve(result)
+      } catch (failure) {
+        request?.reject(failure)
+      }
+      return
+    }
+    const { code, data } = error
+    request?.reject(Object.assign(new Error(error.message || 'Codex 요청이 실패했어요.'), { code, data }))
+  }
+
+  child.stdout?.on(
+    'data',
+    createLineSplitter(read, () => console.error('[codex-rpc] a message was too long and is left out')),
+  )
+  // Whoever wants the error output listens to it. Unread it would fill up and stop the child.
+  child.stderr?.resume()
+  // The child may go while something is written. Its exit tells the rest.
+  child.stdin?.on('error', () => {})
+  child.once('error', (error) => ended(`Codex 실행 실패: ${error.message} (Connection closed)`, null, null))
+  child.once('exit', (code, signal) => ended('Codex 프로세스가 종료됐어요 (Connection closed)', code, signal))
+
+  return {
+    child,
+    request<Answer>(method: string, params: object = {}, settings: RequestSettings<Answer> = {}) {
+      const { timeoutMs = requestTimeoutMs, onAnswer } = settings
+      return new Promise<Answer>((resolve, reject) => {
+        if (closed) throw new Error('Codex 연결이 닫혔어요 (Connection closed)')
+        const id = ++lastId
+        const request = { resolve, reject, onAnswer } as Pending
+        if (timeoutMs > 0) {
+          request.timer = setTimeout(() => settle(id)?.reject(new Error(`Codex 응답 시간 초과: ${method}`)), timeoutMs)
+        }
+        pending.set(id, request)
+        try {
+          write({ id, method, params })
+        } catch {
+          settle(id)?.reject(new Error('Codex 연결에 쓰지 못했어요 (Connection closed)'))
+        }
+      })
+    },
+    notify(method, params = {}) {
+      write({ method, params })
+    },
+    close() {
+      if (closed) return
+      closed = true
+      child.stdin?.end()
+      // What the child has started ends with it.
+      closeTimer = setTimeout(() => void processes.end(child, closeGraceMs), closeGraceMs)
+      closeTimer.unref()
+    },
+  }
+}

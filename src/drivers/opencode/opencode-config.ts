@@ -1,0 +1,199 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomically } from '../../base/atomic-file.js'
+import { fileIdentity } from '../../base/change-file.js'
+import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
+import type { OpencodeAccountsState } from '../../shared/accounts.js'
+import { fieldsOf } from '../../shared/is-record.js'
+
+/** Every version of OpenCode reads its key from here. */
+export const ENV_KEY = 'OPENCODE_API_KEY'
+const ACCOUNT_STATUSES = ['expired', 'auth', 'model'] as const
+const UNREADABLE = 'OpenCode 설정 파일을 읽지 못했어요. 파일을 지우면 계정을 다시 등록할 수 있어요.'
+
+export type AccountStatus = (typeof ACCOUNT_STATUSES)[number]
+
+export interface OpencodeAccount {
+  id: string
+  label: string
+  key: string
+  /** The last login error seen with this key. */
+  status?: AccountStatus
+}
+export interface OpencodeConfigRecord {
+  accounts: OpencodeAccount[]
+  activeId: string | null
+  /** An executable that the user chose. */
+  binPath: string | null
+}
+
+const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.trim().slice(0, longest) : '')
+const isStatus = (value: unknown): value is AccountStatus => ACCOUNT_STATUSES.includes(value as AccountStatus)
+
+function freeLabel(accounts: readonly OpencodeAccount[]): string {
+  const taken = new Set(accounts.map(({ label }) => label))
+  for (let number = 1; number <= 999; number++) if (!taken.has(`계정 ${number}`)) return `계정 ${number}`
+  return `계정 ${randomUUID().slice(0, 4)}`
+}
+
+function normalizeAccount(raw: unknown, accounts: readonly OpencodeAccount[] = []): OpencodeAccount | null {
+  const { id, label, key, status } = fieldsOf(raw)
+  const cleanKey = textOf(key, 4_000)
+  if (!cleanKey) return null
+  return {
+    id: textOf(id, 64) || randomUUID(),
+    label: textOf(label, 60) || freeLabel(accounts),
+    key: cleanKey,
+    ...(isStatus(status) && { status }),
+  }
+}
+
+/** Brings a stored value of any version to the present shape. */
+function migrate(stored: unknown): OpencodeConfigRecord {
+  const { accounts, activeId, binPath, goKey, zenKey } = fieldsOf(stored)
+  // Early versions kept one key for each plan.
+  const perPlan = [
+    { id: 'legacy-go', label: 'OpenCode Go', key: goKey },
+    { id: 'legacy-zen', label: 'OpenCode Zen', key: zenKey },
+  ]
+  const kept = (Array.isArray(accounts) ? accounts : perPlan)
+    .map((account) => normalizeAccount(account))
+    .filter((account) => account !== null)
+  const active = kept.find(({ id }) => id === activeId) ?? kept[0]
+  return { accounts: kept, activeId: active?.id ?? null, binPath: textOf(binPath, 200) || null }
+}
+
+/** Keeps the OpenCode keys that the user has registered, and which of them is in use. */
+export function makeOpencodeConfig(folder: string, storage?: SecretStorage | null) {
+  const path = join(folder, 'opencode-config.bin')
+  let record: OpencodeConfigRecord = migrate(null)
+  /** The file's state that `record` stands for; undefined until it has been read. */
+  let known: string | null | undefined
+  let unreadable = false
+  let warned = false
+
+  function get(): OpencodeConfigRecord {
+    const identity = fileIdentity(path)
+    // A second running copy of the app may have changed it.
+    if (identity === known) return record
+    const bytes = identity === null ? null : readBytes(path)
+    const stored = bytes && decode(bytes, storage)
+    unreadable = bytes !== null && stored === null
+    record = migrate(stored)
+    known = unreadable ? undefined : identity
+    if (stored !== null && isPlain(bytes!)) encryptPlainFile()
+    return record
+  }
+
+  function encryptPlainFile() {
+    try {
+      const bytes = encode(record, storage)
+      if (bytes) write(bytes)
+    } catch (error) {
+      console.warn('[opencode] the key file could not be encrypted:', (error as Error).message)
+    }
+  }
+
+  function write(bytes: Uint8Array | string) {
+    writeFileAtomically(path, bytes)
+    known = fileIdentity(path)
+  }
+
+  function persist(next: OpencodeConfigRecord): OpencodeConfigRecord {
+    if (unreadable) throw new Error(UNREADABLE)
+    const { accounts, activeId, binPath } = next
+    const stored = { accounts, activeId, binPath }
+    const bytes = encode(stored, storage)
+    if (bytes) write(bytes)
+    else keepOffDisk(stored)
+    record = stored
+    return get()
+  }
+
+  /** Keys stay in memory when they can't be encrypted. Those that an old plain file holds must still go when removed. */
+  function keepOffDisk(next: OpencodeConfigRecord) {
+    const onDisk = known ? migrate(decode(readFileSync(path), storage)).accounts : []
+    const left = onDisk.filter(({ key }) => next.accounts.some((account) => account.key === key))
+    if (left.length < onDisk.length) write(JSON.stringify({ ...next, accounts: left }))
+    if (next.accounts.length === 0 || warned) return
+    warned = true
+    console.warn('[opencode] secret storage is unavailable: keys are kept in memory only')
+  }
+
+  const update = (id: string, change: (account: OpencodeAccount) => OpencodeAccount) => {
+    const current = get()
+    const accounts = current.accounts.map((account) => (account.id === id ? change(account) : account))
+    const changed = accounts.some((account, index) => account !== current.accounts[index])
+    return changed ? persist({ ...current, accounts }) : current
+  }
+  const activeAccount = () => {
+    const { accounts, activeId } = get()
+    return accounts.find(({ id }) => id === activeId) ?? null
+  }
+  const activeKey = () => activeAccount()?.key ?? null
+
+  return {
+    /** Holds the keys: never for pages. */
+    get,
+    /** What pages may know. */
+    state(): OpencodeAccountsState {
+      const { accounts, activeId, binPath } = get()
+      return { accounts: accounts.map(({ key: _, ...shown }) => shown), activeId, binPath }
+    },
+    activeAccount,
+    /** Null: OpenCode uses its own login. */
+    activeKey,
+    env(): Record<string, string> {
+      const key = activeKey()
+      return key ? { [ENV_KEY]: key } : {}
+    },
+    markAccountStatus: (id: string, status: unknown) =>
+      update(id, (account) => (isStatus(status) && account.status !== status ? { ...account, status } : account)),
+    clearAccountStatus: (id: string) =>
+      update(id, (account) => {
+        const { status, ...rest } = account
+        return status ? rest : account
+      }),
+    /** Null when there is no key to add. */
+    addAccount({ label, key }: { label?: unknown; key?: unknown }): OpencodeConfigRecord | null {
+      const current = get()
+      const account = normalizeAccount({ label, key }, current.accounts)
+      if (!account) return null
+      return persist({ ...current, accounts: [...current.accounts, account], activeId: account.id })
+    },
+    removeAccount(id: string): OpencodeConfigRecord {
+      const current = get()
+      const accounts = current.accounts.filter((account) => account.id !== id)
+      if (accounts.length === current.accounts.length) return current
+      const activeId = current.activeId === id ? (accounts[0]?.id ?? null) : current.activeId
+      return persist({ ...current, accounts, activeId })
+    },
+    activateAccount(id: string): OpencodeConfigRecord {
+      const current = get()
+      return current.accounts.some((account) => account.id === id) ? persist({ ...current, activeId: id }) : current
+    },
+    clearKeys: () => persist({ ...get(), accounts: [], activeId: null }),
+  }
+}
+
+export type OpencodeConfig = ReturnType<typeof makeOpencodeConfig>
+
+/** A file that can't be opened counts as a damaged one: the user hears of it when she changes something. */
+function readBytes(path: string): Buffer {
+  try {
+    return readFileSync(path)
+  } catch (error) {
+    console.warn('[opencode] the key file could not be opened:', (error as Error).message)
+    return Buffer.alloc(0)
+  }
+}
+
+function isPlain(bytes: Buffer): boolean {
+  try {
+    JSON.parse(bytes.toString())
+    return true
+  } catch {
+    return false
+  }
+}

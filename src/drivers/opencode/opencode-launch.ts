@@ -1,0 +1,88 @@
+import type { Environment } from '../../sessions/child-environment.js'
+import { FIGMA_MCP_URL, FIGMA_SERVER_NAME } from '../../sessions/figma-mcp.js'
+import { fieldsOf } from '../../shared/is-record.js'
+
+/** How an ACP agent is started. */
+export interface AcpLaunch {
+  command: string
+  args: string[]
+  env: Environment
+  /** The child's error output is thrown away. */
+  quiet: boolean
+}
+
+/** What a review must not do, in OpenCode's words. Reading keeps the user's own rules. */
+export const REVIEW_DENIED_PERMISSIONS = [
+  'bash',
+  'edit',
+  'webfetch',
+  'websearch',
+  'task',
+  'external_directory',
+  'skill',
+  'lsp',
+  'execute',
+  'browser',
+] as const
+
+/** The agent that reviews run as. */
+const REVIEW_AGENT = 'wrenfield-review'
+
+type Fields = Record<string, unknown>
+type Permissions = Record<string, 'deny'>
+
+function parse(raw: string | null | undefined): Fields {
+  try {
+    return fieldsOf(JSON.parse(raw ?? ''))
+  } catch {
+    return {}
+  }
+}
+
+/** Rules that come last win in OpenCode, so a user's "*" must stay before the app's own. */
+function overrule(own: unknown, ours: Permissions): Fields {
+  const others = Object.entries(fieldsOf(own)).filter(([name]) => !Object.hasOwn(ours, name))
+  return { ...Object.fromEntries(others), ...ours }
+}
+
+/** Lays the app's settings over those that the user hands to OpenCode in its environment. */
+export function opencodeConfigContent(
+  raw: string | null | undefined,
+  extra: Permissions = {},
+  { figma = false } = {},
+): string {
+  const own = parse(raw)
+  const mcp = fieldsOf(own.mcp)
+  const content: Fields = { ...own, permission: overrule(own.permission, { ...extra, question: 'deny' }) }
+  if (figma && !Object.hasOwn(mcp, FIGMA_SERVER_NAME)) {
+    content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
+  }
+  if (Object.keys(extra).length > 0) {
+    // The rules of the user's settings files and of his agents would still come after these. Nothing comes after the
+    // rules of the agent at work, so the session gets one of its own.
+    content.agent = { ...fieldsOf(own.agent), [REVIEW_AGENT]: { mode: 'primary', permission: extra } }
+    content.default_agent = REVIEW_AGENT
+  }
+  return JSON.stringify(content)
+}
+
+/** How the user's own OpenCode is started as an agent. */
+export function opencodeLaunch(
+  { command }: { command: string },
+  env: Environment,
+  { reviewReadOnly = false } = {},
+): AcpLaunch {
+  const denied = reviewReadOnly ? REVIEW_DENIED_PERMISSIONS.map((name) => [name, 'deny'] as const) : []
+  return {
+    command,
+    args: ['acp'],
+    env: {
+      ...env,
+      OPENCODE_DISABLE_AUTOUPDATE: '1',
+      OPENCODE_CONFIG_CONTENT: opencodeConfigContent(env.OPENCODE_CONFIG_CONTENT, Object.fromEntries(denied), {
+        figma: !reviewReadOnly,
+      }),
+    },
+    quiet: false,
+  }
+}

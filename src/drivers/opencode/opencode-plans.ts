@@ -1,0 +1,116 @@
+import type { OptionPreferences } from '../../sessions/agent-session-options.js'
+import type { ConfigOption } from '../../shared/sessions.js'
+import { OPENCODE_KEY_PREFIX } from '../../shared/settings.js'
+import type { AccountStatus } from './opencode-config.js'
+
+export type OpencodePlan = 'go' | 'zen'
+
+const PLAN_PREFIX: Readonly<Record<OpencodePlan, string>> = { go: 'opencode-go/', zen: 'opencode/' }
+const DEFAULT_PLAN: OpencodePlan = 'go'
+const MODEL_PREFIXES = Object.values(PLAN_PREFIX)
+/** Runs in the same session, with a key of its own, whatever the plan. */
+export const OPENROUTER_PREFIX = 'openrouter/'
+
+const isPlan = (value: unknown): value is OpencodePlan => value === 'go' || value === 'zen'
+const beginsWith = (value: unknown, prefixes: readonly string[]) =>
+  typeof value === 'string' && prefixes.some((prefix) => value.startsWith(prefix))
+const isUsable = (choice: unknown, prefix: string) =>
+  beginsWith((choice as { value?: unknown } | null)?.value, [prefix, OPENROUTER_PREFIX])
+
+export const normalizePlan = (plan: unknown): OpencodePlan => (isPlan(plan) ? plan : DEFAULT_PLAN)
+
+/** How the models of a plan begin. */
+export const planPrefix = (plan: unknown): string => PLAN_PREFIX[normalizePlan(plan)]
+
+export const isOpencodeModel = (value: unknown): boolean => beginsWith(value, MODEL_PREFIXES)
+
+/** Narrows the model choices to what the plan pays for. */
+export function filterCatalogOptions(list: unknown, prefix: string): ConfigOption[] {
+  if (!Array.isArray(list)) return []
+  return (list as ConfigOption[]).map((option) =>
+    option?.id === 'model' && Array.isArray(option.options)
+      ? { ...option, options: option.options.filter((choice) => isUsable(choice, prefix)) }
+      : option,
+  )
+}
+
+/** Tells at the start of a session, not at its first request, that a key or plan has no model to offer. */
+export function hasPlanModels(configOptions: unknown, prefix: unknown): boolean {
+  if (typeof prefix !== 'string' || !prefix || !Array.isArray(configOptions)) return false
+  const options = configOptions as (ConfigOption | null)[]
+  const model = options.find((option) => option?.category === 'model' || option?.id === 'model')
+  return Array.isArray(model?.options) && model.options.some((choice) => isUsable(choice, prefix))
+}
+
+/** Forgets a preferred model that the plan doesn't have. */
+export function dropOffPlanPreference(
+  preferences: OptionPreferences | null | undefined,
+  prefix: string,
+): OptionPreferences {
+  if (typeof preferences !== 'object' || preferences === null) return {}
+  const { model, ...others } = preferences
+  return !model || beginsWith(model, [prefix, OPENROUTER_PREFIX]) ? preferences : others
+}
+
+/** The model that a session must change to; null when its own may stay. */
+export function pickAvailableModel(
+  currentValue: string | null | undefined,
+  savedModel: string | null | undefined,
+  values: readonly string[] | null | undefined,
+): string | null {
+  if (!Array.isArray(values) || values.includes(currentValue)) return null
+  return (values as string[]).find((value) => value === savedModel) ?? values[0] ?? null
+}
+
+/** A word of caution about a key that doesn't look like the present ones. It is saved all the same. */
+export function keyFormatWarning(value: unknown, prefix = OPENCODE_KEY_PREFIX): string | null {
+  const key = typeof value === 'string' ? value.trim() : ''
+  if (!key || (prefix && key.startsWith(prefix))) return null
+  if (/^sk[-_]/.test(key)) {
+    const wanted = prefix ? `새 ${prefix} 키` : '새 키'
+    return `예전 형식 키로 보여요. OpenCode Console → Settings → Service accounts에서 ${wanted}를 발급해 주세요.`
+  }
+  if (!prefix) return null
+  return `OpenCode Go Service Account 키(${prefix}...) 형식이 아니에요. 콘솔에서 새 키를 발급해 주세요.`
+}
+
+const ERRORS: { status: AccountStatus; pattern: RegExp; withAccount: string; withoutAccount?: string }[] = [
+  {
+    status: 'expired',
+    pattern: /key.*expired|expired.*key/i,
+    withAccount: `OpenCode 계정 키가 만료됐어요. 설정 → OpenCode에서 새 Service Account 키${OPENCODE_KEY_PREFIX && `(${OPENCODE_KEY_PREFIX}...)`}를 등록해 주세요.`,
+    withoutAccount: 'OpenCode 키가 만료됐어요. 설정 → OpenCode에서 새 키를 등록해 주세요.',
+  },
+  {
+    status: 'model',
+    pattern: /model not found|unknown model|invalid model/i,
+    withAccount:
+      '선택한 모델이 지금 OpenCode CLI에 없어요. 설정 → OpenCode에서 opencode-go/... 모델을 다시 골라 주세요.',
+  },
+  {
+    status: 'auth',
+    pattern: /authentication required|unauthorized|invalid api key|\b(401|403)\b/i,
+    withAccount:
+      'OpenCode 계정 키로 인증하지 못했어요. 키가 Go Service Account 키인지, OPENCODE_PLAN=zen이나 Zen 모델이 선택돼 있지 않은지 확인해 주세요.',
+    withoutAccount:
+      'OpenCode 로그인이 필요해요. 설정 창에서 계정을 등록하거나 터미널에서 opencode auth login을 실행해 주세요.',
+  },
+]
+
+/** What a failed request says of the key in use. Null: the error has another reason. */
+export function classifyOpencodeError(
+  value: unknown,
+  { hasAccount = false } = {},
+): { status: AccountStatus; message: string } | null {
+  const text = String(value ?? '')
+  const found = ERRORS.find(({ pattern }) => pattern.test(text))
+  if (!found) return null
+  const { status, withAccount, withoutAccount = withAccount } = found
+  return { status, message: hasAccount ? withAccount : withoutAccount }
+}
+
+/** Where the plan in use comes from. `value` is the variable `OPENCODE_PLAN`. */
+export function planSource(value: unknown, { hasAccount = false } = {}): 'env' | 'account' | 'login' {
+  if (isPlan(value)) return 'env'
+  return hasAccount ? 'account' : 'login'
+}

@@ -1,0 +1,378 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createFakeShell, type FakePage } from '../../../test/fake-shell.js'
+import { type AgentScript, createScriptedAgent, type ScriptedSession } from '../../../test/scripted-agent.js'
+import type { AppState } from '../../shared/app-state.js'
+import type { ConversationRecord } from '../../shared/tasks.js'
+import type { TranscriptItem } from '../../shared/transcript.js'
+import { makeConversationStore } from '../../tasks/conversation-store.js'
+import { makeProjectRegistry } from '../../tasks/projects.js'
+import { loadConfig } from '../config.js'
+import { startApp } from '../start-app.js'
+
+let root: string
+let userDataDir: string
+let shop: Server
+/** What the shop says of who is signed in; a number is a status. */
+let account: object | number
+beforeAll(async () => {
+  // Each app listens for what nobody handles.
+  process.setMaxListeners(50)
+  shop = createServer(({ url }, response) => {
+    const answer = url === '/api/session/accounts/me' ? account : 401
+    if (typeof answer === 'number') response.writeHead(answer).end()
+    else response.end(JSON.stringify(answer))
+  })
+  await new Promise<void>((resolve) => shop.listen(0, '127.0.0.1', resolve))
+})
+afterAll(() => shop.close())
+beforeEach(() => {
+  account = 401
+  root = mkdtempSync(join(tmpdir(), 'task-agent-'))
+  userDataDir = join(root, 'data')
+  mkdirSync(userDataDir)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(root, { recursive: true, maxRetries: 3 })
+})
+
+/** The app with one task, whose chat page the test plays. */
+async function open({ stored, ...script }: AgentScript & { stored?: ConversationRecord } = {}) {
+  const desktop = createFakeShell({ userDataDir })
+  const agents = createScriptedAgent(script)
+  const WRENFIELD_URL = `http://127.0.0.1:${(shop.address() as AddressInfo).port}`
+  await startApp(desktop.shell, { config: loadConfig('/', { WRENFIELD_URL }), builtFolder: '/built' }, agents)
+  const chatPages = () =>
+    desktop.windows[0]!.views.map(({ webContents }) => webContents).filter((page) => page.getURL().includes('/chat/'))
+  if (stored) await desktop.ask(chatPages()[0]!, 'agent.openTask', stored.id)
+  const chat = chatPages().at(-1)!
+  chat.emit('did-finish-load')
+  const ask = <Answer>(name: string, ...values: unknown[]) => desktop.ask(chat, name, ...values) as Promise<Answer>
+  const state = () => chat.heard('agent.onState').at(-1) as AppState
+  const until = (status: AppState['agent']['status']) => vi.waitUntil(() => state().agent.status === status)
+  const session = () => agents.sessions.at(-1)!
+  return { ...desktop, agents, chat, ask, state, until, session, notices: () => heard(chat, 'agent.onNotice') }
+}
+const heard = (page: FakePage, name: string) => page.heard(name) as string[]
+const promptOf = (session: ScriptedSession) => session.prompts.at(-1)
+const prompted = (session: () => ScriptedSession) => vi.waitUntil(() => session().turn !== null)
+
+const said: TranscriptItem[] = [
+  { id: '1', kind: 'user', text: '쿠폰을 정리해 줘' },
+  { id: '2', kind: 'agent', markdown: '세 개로 줄였어요.' },
+]
+function store(change: Partial<ConversationRecord> = {}) {
+  const saved = makeConversationStore(userDataDir).save({ id: 'past-1', vendor: 'codex', items: said, ...change })
+  return saved.saved ? saved.record : undefined
+}
+
+test('a turn runs from the page to the agent and back, and shows everywhere that it does', async () => {
+  const { ask, until, session, chat, state } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  expect(promptOf(session())).toBe('안녕')
+  expect(state().turn).toEqual({ running: true, unseen: false })
+  session().say('반가워요.')
+  expect(chat.heard('agent.onUpdate')).toMatchObject([{ update: { content: { text: '반가워요.' } } }])
+  session().finishTurn()
+  expect(await answer).toEqual({ stopReason: 'end_turn' })
+  // The page may send the next one as soon as it hears the answer.
+  expect(state().turn.running).toBe(false)
+})
+
+test('an answer full of jargon is replaced by plainer words after the turn', async () => {
+  const plain = '쿠폰 문구를 고쳐서 손님에게 보이게 했어요.'
+  const { ask, until, session, chat } = await open({ rewrite: () => plain })
+  await until('ready')
+  const answer = ask('agent.send', '문구 고쳐 줘')
+  await prompted(session)
+  session().update({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: '어디 보자' } })
+  const text = '쿠폰 문구를 고친 브랜치를 PR #12로 머지했고 리비전 00042-x7f가 떴으니 확인해 주세요.'
+  session().say(text)
+  session().finishTurn()
+  await answer
+  const replacement = { sessionUpdate: 'agent_message_replace', content: { text: plain }, original: text }
+  await vi.waitUntil(() => chat.heard('agent.onUpdate').length === 3)
+  expect(chat.heard('agent.onUpdate').at(-1)).toMatchObject({ update: replacement })
+})
+
+test.each([
+  ['Claude 사용량 한도에 닿았어요.', 'Claude 사용량 한도에 닿았어요.', 'ready'],
+  ['Please run /login', 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.', 'login_required'],
+])('a turn that fails with "%s" tells the user, and the next one goes on', async (message, error, status) => {
+  const { ask, until, session, state } = await open()
+  await until('ready')
+  const first = ask('agent.send', '하나')
+  await prompted(session)
+  session().finishTurn(new Error(message))
+  expect(await first).toEqual({ error })
+  expect(state().agent.status).toBe(status)
+  const second = ask('agent.send', '둘')
+  await prompted(session)
+  session().say('네.')
+  session().finishTurn()
+  await second
+  expect(state().agent).toMatchObject({ status: 'ready', error: null })
+})
+
+test('an agent that is lost is replaced, and the next prompt tells the new one what was said', async () => {
+  const { ask, until, session, agents, state } = await open()
+  await until('ready')
+  await ask('agent.saveConversation', { id: state().conversationId, items: said })
+  const lost = ask('agent.send', '계속해 줘')
+  await prompted(session)
+  session().crash()
+  expect(await lost).toEqual({
+    error: '세션이 끊겨 새 세션을 준비했어요. 방금 요청을 다시 보내 주세요.',
+    closed: false,
+  })
+  expect(agents.sessions.map(({ disposed }) => disposed)).toEqual([true, false])
+  ask('agent.send', '계속해 줘')
+  await prompted(session)
+  expect(promptOf(session())).toMatch(
+    /사용자: 쿠폰을 정리해 줘[\s\S]*에이전트: 세 개로 줄였어요\.[\s\S]*\n\n계속해 줘$/,
+  )
+})
+
+test.each([
+  [true, '다음은?'],
+  [false, expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)],
+])('a stored conversation goes on; the agent finds its own session: %s', async (resumes, prompt) => {
+  const { ask, until, session, chat, state } = await open({ stored: store({ sessionId: 'saved-7' }), resumes })
+  await until('ready')
+  expect(state().vendor).toBe('codex')
+  expect(session().opts.resume).toEqual({ sessionId: 'saved-7' })
+  expect(chat.heard('agent.onRestoreConversation')).toMatchObject([{ id: 'past-1', items: said }])
+  ask('agent.send', '다음은?')
+  await prompted(session)
+  expect(promptOf(session())).toEqual(prompt)
+})
+
+test('of two quick changes of the agent only the last one counts', async () => {
+  const { ask, until, agents, state } = await open()
+  await until('ready')
+  let letStart = () => {}
+  agents.script.start = () => new Promise<void>((resolve) => (letStart = resolve))
+  const first = ask('agent.setVendor', 'codex')
+  await vi.waitUntil(() => agents.sessions.length === 2)
+  agents.script.start = undefined
+  const second = ask('agent.setVendor', 'opencode')
+  letStart()
+  await Promise.all([first, second])
+  expect(agents.sessions.map(({ opts, disposed }) => [opts.vendor, disposed])).toEqual([
+    ['claude', true],
+    ['codex', true],
+    ['opencode', false],
+  ])
+  expect(state()).toMatchObject({ vendor: 'opencode', agent: { status: 'ready' } })
+})
+
+test('a request that waits for an agent goes to the one that takes its place, with what was said', async () => {
+  const items: TranscriptItem[] = [...said, { id: '3', kind: 'plan', entries: [] }]
+  let letStart = () => {}
+  const { ask, agents, session } = await open({
+    stored: store({ sessionId: 'saved-7', items }),
+    start: ({ opts }) => opts.resume && new Promise<void>((resolve) => (letStart = resolve)),
+  })
+  await vi.waitUntil(() => session()?.opts.resume)
+  void ask('agent.send', '계속해 줘')
+  agents.script.start = undefined
+  void ask('agent.setVendor', 'claude')
+  letStart()
+  await prompted(session)
+  expect(promptOf(session())).toMatch(/진행 계획[\s\S]*\n\n계속해 줘$/)
+})
+
+test('an agent that gives up can be opened anew, and one that may not be used says why', async () => {
+  const { ask, until, session, state } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  session().disposed = true
+  session().finishTurn(new Error('더는 답하지 못해요.'))
+  expect(await answer).toEqual({ error: '더는 답하지 못해요.' })
+  expect(state().agent).toMatchObject({ status: 'closed', error: '더는 답하지 못해요.' })
+
+  const free = await open({ stored: store({ vendor: 'quorlix' }) })
+  await free.until('consent_required')
+  expect(await free.ask('agent.send', '안녕')).toEqual({ error: free.state().agent.error })
+})
+
+test('a chat page that loads again misses nothing', async () => {
+  const { ask, until, session, chat, state } = await open()
+  await until('ready')
+  void ask('agent.send', '안녕')
+  await prompted(session)
+  void session().askUser({ kind: 'plan', plan: '하나씩' })
+  await vi.waitUntil(() => chat.heard('agent.onAsk').length === 1)
+  await ask('agent.saveConversation', { id: state().conversationId, items: said })
+
+  chat.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
+  const before = chat.sent.length
+  session().say('그동안 쓴 말')
+  expect(chat.sent).toHaveLength(before)
+  chat.emit('did-finish-load')
+  const names = chat.sent.slice(before).map(([, name]) => name)
+  expect(names).toEqual(['agent.onState', 'agent.onRestoreConversation', 'agent.onAsk', 'agent.onUpdate'])
+})
+
+test('a usage limit that lifts soon is waited for, unless a tool has run', async () => {
+  const { ask, until, session, notices } = await open()
+  await until('ready')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
+  const limit = Object.assign(new Error('Claude 사용량 한도에 닿았어요.'), { code: 'rate_limit' })
+  session().opts.onDiagnostic?.({ type: 'claude.rate_limit', data: { resetsAt: Date.now() / 1_000 + 600 } })
+  const answer = ask('agent.send', '요약해 줘')
+  await prompted(session)
+  session().finishTurn(limit)
+  await vi.waitUntil(() => notices().some((text) => /사용량 한도가 .+에 풀려요/.test(text)), { interval: 1 })
+  await vi.advanceTimersByTimeAsync(603_000)
+  expect(session().prompts).toEqual(['요약해 줘', '요약해 줘'])
+  session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
+  session().finishTurn(limit)
+  expect(await answer).toEqual({ error: limit.message })
+})
+
+test('the conversation is saved whole or in parts, and never under another one', async () => {
+  const { ask, until, state } = await open()
+  await until('ready')
+  const id = state().conversationId
+  const save = (payload: object) => ask('agent.saveConversation', payload)
+  const stored = () => makeConversationStore(userDataDir).load(id)?.items
+  expect(await save({ id, items: said.slice(0, 1) })).toEqual({ saved: true, count: 1 })
+  expect(await save({ id, items: said.slice(1), from: 1 })).toEqual({ saved: true, count: 2 })
+  expect(stored()).toEqual(said)
+  for (const payload of [{ id: 'other-1', items: said }, { id }, { id, items: [], from: 3 }]) {
+    expect(await save(payload)).toEqual({ saved: false })
+  }
+  const many = Array.from({ length: 5_001 }, (_, index): TranscriptItem => ({ id: `${index}`, kind: 'user', text: '' }))
+  expect(await save({ id, items: many })).toEqual({ saved: true, count: 5_001 })
+  expect(stored()?.map((item) => item.id)).toEqual(many.slice(1).map((item) => item.id))
+})
+
+/** A task whose web app shows shop 7. `changeShop` is what the app sees when the user picks another one there. */
+async function openInShop() {
+  account = { memberId: 1, tenant: { tenantId: 7 } }
+  const app = await open()
+  await app.until('ready')
+  const id = app.state().conversationId
+  return {
+    ...app,
+    changeShop(next: typeof account) {
+      account = next
+      for (const { webContents } of app.windows[0]!.views) {
+        webContents.session.cookies.emit(
+          'changed',
+          {},
+          { name: 'authjs.session-token', domain: '127.0.0.1' },
+          '',
+          false,
+        )
+      }
+    },
+    /** Saves as the chat page does; answers the shop that is stored. */
+    async save() {
+      await app.ask('agent.saveConversation', { id, items: said })
+      return makeConversationStore(userDataDir).load(id)?.tenantId
+    },
+  }
+}
+
+test('a first request right after a change of the shop works for the new one, though it is saved before that is known', async () => {
+  const { ask, session, changeShop, save } = await openInShop()
+  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
+  void ask('agent.send', '쿠폰을 정리해 줘')
+  await save()
+  await vi.waitUntil(() => session().turn, 3_000)
+  expect(await save()).toBe('8')
+})
+
+test("a first request doesn't go to the shop before while the server can't say which one is open now", async () => {
+  const { ask, session, agents, changeShop, save } = await openInShop()
+  changeShop(503)
+  expect(await ask('agent.send', '쿠폰을 정리해 줘')).toEqual({
+    error: '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.',
+  })
+  await save()
+  expect(agents.sessions.flatMap(({ prompts }) => prompts)).toEqual([])
+
+  account = { memberId: 1, tenant: { tenantId: 8 } }
+  const answer = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  session().say('정리했어요.')
+  session().finishTurn()
+  await answer
+  expect(await save()).toBe('8')
+
+  // From now on the conversation has its shop, whatever the web app shows.
+  changeShop(503)
+  void ask('agent.send', '하나 더')
+  await vi.waitUntil(() => promptOf(session()) === '하나 더', 3_000)
+})
+
+test('an agent that does not start tells why, and another one can take its place', async () => {
+  const { ask, until, state, agents } = await open({
+    start: () => Promise.reject(new Error('Please run /login')),
+  })
+  await until('login_required')
+  expect(state().agent.error).toBe('Claude 로그인이 필요해요. 설정에서 다시 로그인해 주세요.')
+  expect(await ask('agent.send', '안녕')).toEqual({ error: '에이전트가 아직 준비되지 않았어요.' })
+  agents.script.start = undefined
+  expect(await ask('agent.setVendor', 'codex')).toEqual({ ok: true, vendor: 'codex' })
+  expect(state().agent.status).toBe('ready')
+})
+
+test('an agent that goes round in circles is told so, and stopped in the end', async () => {
+  const { ask, until, session, notices } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '고쳐 줘')
+  await prompted(session)
+  const fail = (toolCallId: string) => {
+    const call = { title: 'Bash', kind: 'execute', rawInput: { command: 'make' }, locations: [] }
+    session().update({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
+    session().update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' })
+  }
+  for (const id of ['1', '2', '3']) fail(id)
+  expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
+  for (const id of ['4', '5', '6']) fail(id)
+  const reason = '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.'
+  expect(notices().slice(-2)).toEqual(['같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.', reason])
+  // Otherwise the page would say that the user has stopped it.
+  expect(await answer).toEqual({ error: reason })
+})
+
+test('in a project the agent gets the folder, its guide and what was said, and asks before it pushes', async () => {
+  const path = join(root, 'shop')
+  mkdirSync(path)
+  const added = makeProjectRegistry(userDataDir, { home: root }).add(path)
+  const project = added.ok ? added.project : null
+  const { ask, until, session, state, chat, windows } = await open()
+  await until('ready')
+  await ask('agent.saveConversation', { id: state().conversationId, items: said })
+
+  expect(await ask('agent.selectProject', project?.id)).toEqual({ ok: true })
+  expect(state().project?.current?.name).toBe('shop')
+  expect(makeConversationStore(userDataDir).load(state().conversationId)?.projectId).toBe(project?.id)
+  expect(session().opts.cwd).toBe(project?.path)
+  void ask('agent.send', '올려 줘')
+  await prompted(session)
+  expect(promptOf(session())).toMatch(/^\[렌필드 ADE 개발 모드\][\s\S]*세 개로 줄였어요[\s\S]*\n\n올려 줘$/)
+
+  const toolCall = { toolCallId: '1', title: 'git push', kind: 'execute', status: 'pending' as const }
+  const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'git push' } })
+  await vi.waitUntil(() => chat.heard('agent.onAsk').length === 1)
+  const { askId } = chat.heard('agent.onAsk')[0] as { askId: string }
+  expect(await ask('agent.answer', askId, { answers: { permission: ['허용'] } })).toEqual({ ok: true })
+  expect(await isAllowed).toBe(true)
+
+  // The running turn stays where it is: the other place gets a task of its own.
+  const views = windows[0]!.views.length
+  expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
+  expect(windows[0]!.views.length).toBe(views + 2)
+})

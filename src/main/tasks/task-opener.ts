@@ -1,0 +1,144 @@
+import { failureData } from '../../base/failures.js'
+import type { Services } from '../../runtime/services.js'
+import type { OpenResult, TaskList, TaskRuntime, TaskStart } from '../../runtime/task-host.js'
+import { isTaskId } from '../../shared/ids.js'
+import { refuse } from '../../shared/result.js'
+import type { ConversationRecord } from '../../shared/tasks.js'
+import type { TaskRegistry } from './task-registry.js'
+
+/** A task that isn't ready by then leaves a trace. */
+const START_WATCH_MS = 60_000
+
+export interface TaskRequest {
+  id?: string
+  record?: ConversationRecord
+  projectId?: string | null
+  parentTaskId?: string
+}
+
+const CLOSING = '앱을 종료하고 있어요.'
+const NOT_FOUND = '작업을 찾지 못했어요.'
+
+/** Opens tasks: new ones, stored ones, and those that are open already. */
+export function createTaskOpener(
+  { conversations, projects, recordUrgent }: Pick<Services, 'conversations' | 'projects' | 'recordUrgent'>,
+  tasks: TaskRegistry,
+  createRuntime: (tasks: TaskList, start: TaskStart) => TaskRuntime,
+) {
+  const openingTasks = new Map<string, Promise<OpenResult>>()
+
+  /** Child tasks and their parents only work together in the folder that both stand in. */
+  const isLinked = (record: ConversationRecord) => Boolean(record.parentTaskId) || tasks.hasChildTasks(record.id)
+
+  /** The stored record of a task that others refer to before its first message. */
+  function prepareRecord(id: string, request: TaskRequest): ConversationRecord | null {
+    const { record, parentTaskId, projectId = null } = request
+    if (record || !parentTaskId) return record ?? null
+    const projectPath = (projectId ? projects.get(projectId)?.path : null) ?? null
+    const saved = conversations.save({ id, projectId, projectPath, parentTaskId, items: [], createOnly: true })
+    if (!saved.saved) throw new Error('하위 작업 정보를 저장하지 못했어요.')
+    return saved.record
+  }
+
+  async function start(id: string, projectId: string | null, record: ConversationRecord | null): Promise<OpenResult> {
+    const runtime = createRuntime(taskList, { id, projectId, record })
+    tasks.activateRuntime(runtime)
+    const first = tasks.runtimes.size === 1
+    const watch = setTimeout(() => {
+      if (!runtime.closed) recordUrgent('task.start-timeout', { stage: runtime.startStage, first })
+    }, START_WATCH_MS)
+    watch.unref()
+    try {
+      await runtime.ready
+      if (tasks.activeRuntime === runtime) {
+        runtime.activate()
+        // A new task begins with a message. Who opens another one may want to do more in the list.
+        if (!record?.items?.length) runtime.focusChat()
+      }
+      return { ok: true, id }
+    } catch (error) {
+      // A task that the user closed meanwhile has not failed.
+      if (!runtime.closed) {
+        recordUrgent('task.start-failed', failureData(error, { stage: runtime.startStage, first }))
+        runtime.activity.fail()
+        runtime.dispose()
+      }
+      return refuse((error as Error).message)
+    } finally {
+      clearTimeout(watch)
+    }
+  }
+
+  async function addTask(request: TaskRequest = {}): Promise<OpenResult> {
+    const { record, projectId = null } = request
+    if (tasks.closing) return refuse(CLOSING)
+    if (request.id !== undefined && !isTaskId(request.id)) return refuse(NOT_FOUND)
+    const project = projectId ? projects.get(projectId) : null
+    if (projectId && !record) {
+      if (!project) return refuse('알 수 없는 프로젝트예요.')
+      if (project.missing) return refuse(`폴더를 찾지 못했어요: ${project.path}`)
+    }
+    const id = request.id ?? conversations.newId()
+    try {
+      if (record && projectId && !project && isLinked(record)) {
+        return refuse('연결된 작업의 프로젝트를 찾지 못했어요. 기존 프로젝트를 복구해 주세요.')
+      }
+      return await start(id, projectId, prepareRecord(id, request))
+    } catch (error) {
+      return refuse((error as Error).message)
+    }
+  }
+
+  async function openTaskOnce(id: string): Promise<OpenResult> {
+    const runtime = tasks.runtimeById(id)
+    if (!runtime) {
+      const record = conversations.load(id)
+      return record ? addTask({ id, record, projectId: record.projectId ?? null }) : refuse(NOT_FOUND)
+    }
+    if (runtime.closed) return refuse('이 작업을 준비하지 못했어요. 새 작업을 열어 주세요.')
+    tasks.activateRuntime(runtime)
+    try {
+      await runtime.ready
+    } catch (error) {
+      return refuse((error as Error).message)
+    }
+    if (tasks.activeRuntime === runtime) runtime.activate()
+    return { ok: true, id }
+  }
+
+  /** Two quick opens of one task share one run. */
+  async function openTask(id: unknown): Promise<OpenResult> {
+    if (!isTaskId(id)) return refuse(NOT_FOUND)
+    const known = openingTasks.get(id)
+    if (known) {
+      // The user may have looked at another task meanwhile: the last word counts.
+      const runtime = tasks.runtimeById(id)
+      if (runtime && !runtime.closed) tasks.activateRuntime(runtime)
+      return known
+    }
+    const opening = openTaskOnce(id).finally(() => openingTasks.delete(id))
+    openingTasks.set(id, opening)
+    return opening
+  }
+
+  const { register, ownPage, isActive, present, hasChildTasks, broadcastTaskState, scheduleTaskState } = tasks
+  const taskList: TaskList = {
+    register,
+    ownPage,
+    isActive,
+    present,
+    hasChildTasks,
+    broadcastTaskState,
+    scheduleTaskState,
+    addTask,
+    openTask,
+  }
+
+  return {
+    addTask,
+    isOpening: (id: string) => openingTasks.has(id),
+    openTask,
+  }
+}
+
+export type TaskOpener = ReturnType<typeof createTaskOpener>

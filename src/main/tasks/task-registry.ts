@@ -1,0 +1,105 @@
+import type { Services } from '../../runtime/services.js'
+import type { TaskRuntime } from '../../runtime/task-host.js'
+import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
+import type { TaskView } from '../../shared/tasks.js'
+import type { PageEvent } from '../../shell/page-bridge.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+import { createTaskIpcRouter } from '../../tasks/task-runtime.js'
+import { buildTaskView } from '../../tasks/tasks.js'
+import type { WindowFrame } from '../window/window-frame.js'
+
+/** Bursts of changes give one new task list. */
+const TASK_STATE_MS = 120
+
+/** Knows every task of this run, which one is shown, and which one a page belongs to. */
+export function createTaskRegistry(
+  services: Pick<Services, 'bridge' | 'conversations' | 'projects' | 'uiState'>,
+  frame: WindowFrame,
+) {
+  const { titleBar, rail } = frame.pages
+  const runtimes = new Set<TaskRuntime>()
+  /** By the number of a page's web contents. */
+  const senderOwners = new Map<number, TaskRuntime>()
+  let activeRuntime: TaskRuntime | null = null
+  let closing = false
+  let taskStateTimer: NodeJS.Timeout | null = null
+
+  /** The owner comes from the page that asks, never from what is shown; the shared pages speak for the active task. */
+  const ownerFor = ({ sender }: PageEvent) =>
+    senderOwners.get(sender.id) ?? ([titleBar, rail].includes(sender) ? activeRuntime : null)
+
+  const ipcRouter = createTaskIpcRouter<TaskRuntime>(services.bridge, ownerFor)
+
+  const present = () => [...runtimes].filter(({ deleted }) => !deleted)
+
+  /** Throws when a stored conversation can't be read: it could be the very child. */
+  const hasChildTasks = (id: string) =>
+    present().some((runtime) => runtime.state().parentTaskId === id) || services.conversations.hasChildren(id)
+
+  const taskState = (): TaskView =>
+    buildTaskView({
+      conversations: services.conversations.list(),
+      projects: services.projects.list(),
+      activeConversationId: activeRuntime?.id ?? null,
+      runtimeStates: present().map((runtime) => runtime.state()),
+      pinOrder: services.uiState.pinOrder(),
+    })
+
+  const cancelTaskState = () => {
+    if (taskStateTimer) clearTimeout(taskStateTimer)
+    taskStateTimer = null
+  }
+
+  function broadcastTaskState() {
+    cancelTaskState()
+    frame.send('agent.onTaskState', taskState())
+  }
+
+  return {
+    runtimes,
+    register(runtime: TaskRuntime) {
+      runtimes.add(runtime)
+      return ipcRouter.scope(runtime)
+    },
+    ownPage({ id }: ShellWebContents, runtime: TaskRuntime) {
+      senderOwners.set(id, runtime)
+      return () => void senderOwners.delete(id)
+    },
+    /** The main window closes or the app quits: nothing new begins. */
+    get closing() {
+      return closing
+    },
+    beginClosing() {
+      closing = true
+    },
+    isActive: (runtime: TaskRuntime) => runtime === activeRuntime,
+    get activeRuntime() {
+      return activeRuntime
+    },
+    present,
+    hasChildTasks,
+    runtimeById: (id: string) => present().find((runtime) => runtime.id === id),
+    activateRuntime(runtime: TaskRuntime) {
+      activeRuntime = runtime
+      for (const other of runtimes) if (other !== runtime) other.hide()
+      runtime.activate()
+      broadcastTaskState()
+    },
+    taskState,
+    broadcastTaskState,
+    scheduleTaskState() {
+      if (!closing) taskStateTimer ??= setTimeout(broadcastTaskState, TASK_STATE_MS)
+    },
+    /** What holds for the whole window, to all pages that are on screen. */
+    broadcast<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
+      frame.send(name, ...payload)
+      activeRuntime?.sendToChat(name, ...payload)
+    },
+    dispose() {
+      cancelTaskState()
+      for (const runtime of runtimes) runtime.dispose()
+    },
+  }
+}
+
+export type TaskRegistry = ReturnType<typeof createTaskRegistry>

@@ -1,0 +1,131 @@
+import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
+import type { HttpServerEntry } from '../../sessions/session-servers.js'
+import type { AgentStatus } from '../../shared/app-state.js'
+import type { BrowserContext } from '../../shared/browser.js'
+import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
+
+/**
+ * The features of one task, as a session start, a turn and the app reach them. Who calls what, and in which order, is
+ * written in session-steps.ts, build-prompt.ts, update-feed.ts and turn-steps.ts.
+ */
+export interface TaskFeatures {
+  screen?: ScreenFeature
+
+  video?: VideoFeature
+
+  browser?: BrowserFeature
+
+  computer?: ComputerFeature
+
+  review?: ReviewFeature
+
+  diagnostics?: DiagnosticsFeature
+
+  ade?: AdeFeature
+
+  accounts?: AccountsFeature
+
+  setup?: SetupFeature
+}
+
+/** Why no session may start. Without a status the start just ends: something else will ask for the next one. */
+export interface StartRefusal {
+  status?: AgentStatus
+  error?: string
+}
+
+export interface TurnOutcome {
+  failed: boolean
+  stopReason?: string
+}
+
+/** The tools that read and operate the shop's page. */
+export interface ScreenFeature {
+  rotateSecret(): void
+  mcpServerEntry(): Promise<HttpServerEntry>
+  /** What a prompt says of the page; `directive` is empty unless the user wants the page read. */
+  promptContext(request: { text: string; screen: boolean }): { prefix: string; directive: string }
+  endTurn(): Promise<void>
+}
+
+/** The video engine's jobs. */
+export interface VideoFeature {
+  cancelAll(): void
+}
+
+/** The work browser's tabs, and its tools. */
+export interface BrowserFeature {
+  /** Forgets what the last session did, and rotates the secret. */
+  restart(): Promise<void>
+  mcpServerEntry(): Promise<HttpServerEntry>
+  /** The tab that a request refers to; throws when it is gone. */
+  captureBrowserContext(reference: unknown): BrowserContext | null
+  browserContextPrefix(tab: BrowserContext): string
+  /** The agent may use the tabs from `begin` to `cancel`. */
+  begin(): void
+  cancel(): Promise<void>
+  observe(record: SessionUpdate): void
+}
+
+/** The tools that operate other applications. */
+export interface ComputerFeature {
+  rotateSecret(): void
+  /** Null while the tools are off. An entry makes the conversation private. */
+  mcpServerEntry(isCurrent: () => boolean): Promise<HttpServerEntry | null>
+  cancelPending(): void
+}
+
+/** The turn ledger, and the second agent that checks it. */
+export interface ReviewFeature {
+  /** What a reviewer reuses of the task's last session. */
+  sessionPrepared(context: {
+    servers: McpServerEntry[]
+    screenName: string | null
+    cwd: string
+    vendor: VendorId
+    isPrivate: boolean
+  }): void
+  sessionStarted(vendor: VendorId): void
+  loginRequired(vendor: VendorId): void
+  beginTurn(turn: { text: string }): void
+  observe(record: SessionUpdate): void
+  endTurn(outcome: TurnOutcome): void
+}
+
+/** The redacted record of each turn, for support. */
+export interface DiagnosticsFeature {
+  isPrivate(): boolean
+  record(type: string, data?: unknown): void
+  sessionStarted(session: AgentSessionBase, init: SessionInit): void
+  /** An event of the driver. */
+  recordSessionEvent(event: { type: string; data: unknown }): void
+  beginTurn(turn: { text: string; attachments: unknown }): void
+  observe(record: SessionUpdate): void
+  recordError(error: unknown): void
+  endTurn(outcome: TurnOutcome): Promise<void>
+}
+
+/** The task's worktree, change panel and terminal. */
+export interface AdeFeature {
+  /** Throws when the task's worktree is missing or no longer its own. */
+  checkWorktree(): Promise<void>
+  /** Why the agent must wait for the panel; null when it needn't. */
+  turnRefusal(): string | null
+}
+
+/** The account that each agent runs on. */
+export interface AccountsFeature {
+  startRefusal(vendor: VendorId): StartRefusal | null
+  /** Makes the active account ready for a session, and returns what the session takes from it. */
+  prepareSession(vendor: VendorId): Promise<Pick<AgentSessionOptions, 'env' | 'binPath' | 'opencodeAccountId'>>
+  sessionStarted(session: AgentSessionBase, init: SessionInit): void
+}
+
+/** Onboarding, the settings window and the agents' programs. */
+export interface SetupFeature {
+  startRefusal(): StartRefusal | null
+  /** Sets a downloaded program aside that failed to start; true when another start is worth a try. */
+  quarantine(session: AgentSessionBase, error: unknown): boolean
+  beginTurn(turn: { text: string }): void
+}

@@ -1,0 +1,43 @@
+import type { ConversationRecord } from '../../shared/tasks.js'
+import type { ShellView } from '../../shell/shell.js'
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { CleanUp } from '../clean-up.js'
+import type { TaskProject } from '../project/task-project.js'
+import type { AgentOptions } from '../session/agent-options.js'
+import type { TaskSessions } from '../session/task-sessions.js'
+import type { TaskShop } from '../shop/task-shop.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskConversation } from '../task-conversation.js'
+import type { TaskList, TaskRuntime, TaskWindow } from '../task-host.js'
+import type { ChatView } from '../views/chat-view.js'
+import type { ProductView } from '../views/product-view.js'
+import type { TaskFeatures } from './task-features.js'
+
+/** The frame of a task: what exists before its agent. */
+export interface TaskFrame {
+  task: TaskContext
+  runtime: TaskRuntime
+  record: ConversationRecord | null
+  taskWindow: TaskWindow
+  tasks: TaskList
+  /** Where the handlers of the task's pages are registered. */
+  requests: TaskIpcScope
+  cleanUp: CleanUp
+  project: TaskProject
+  product: ProductView
+  chat: ChatView
+  /** Adds a hidden view to the window, whose page belongs to this task and closes with it. */
+  ownView(view: ShellView): void
+}
+
+/** What a feature may use of its task. Each takes a `Pick` of it. */
+export interface TaskParts extends TaskFrame {
+  conversation: TaskConversation
+  shop: TaskShop
+  options: AgentOptions
+  sessions: TaskSessions
+  /** Replaces the session as soon as no turn runs. */
+  requestRestart(): void
+}
+
+export type AddFeatures = (parts: TaskParts) => TaskFeatures

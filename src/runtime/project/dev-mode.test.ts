@@ -1,0 +1,83 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { AskRequest, AskResponse, PermissionRequest } from '../../shared/sessions.js'
+import { makeDevPermissionPolicy, riskOf, riskOfCommand } from './dev-mode.js'
+
+const PUSH = 'git push 명령이에요.'
+const REMOVE = 'rm -rf 명령이에요.'
+
+test.each([
+  ['git status && npm test', null],
+  ["git commit -m 'x'", null],
+  ['rm -r build', null],
+  ['echo pushed', null],
+  ['git branch -d old', null],
+  ['git push-notes', null],
+  ['git log --oneline | grep push', null],
+  ['git push origin main', PUSH],
+  ['npm test && git push', PUSH],
+  ['/usr/bin/git push origin main', PUSH],
+  ["bash -c 'git push'", PUSH],
+  ['sh -c "cd x && git push"', PUSH],
+  ['git -C ../other push', PUSH],
+  ['git -c push.default=simple push', PUSH],
+  ['(git push)', PUSH],
+  ['rm -rf build', REMOVE],
+  ['rm -r --force build', REMOVE],
+  ['rm -Rf build', REMOVE],
+  ['rm build -f -r', REMOVE],
+  ['git reset --hard HEAD~1', 'git reset --hard 명령이에요.'],
+  ['git clean -fd', 'git clean -f 명령이에요.'],
+  ['git branch -D old', '브랜치 강제 삭제 명령이에요.'],
+  ['gh pr merge 12 --merge', 'PR 병합 명령이에요.'],
+  ['sudo rm x', 'sudo 명령이에요.'],
+])('%s: %s', (command, risk) => expect(riskOfCommand(command)).toBe(risk))
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'dev-mode-')))
+const project = join(home, 'app')
+mkdirSync(join(project, 'src'), { recursive: true })
+symlinkSync(home, join(project, 'link'))
+afterAll(() => rmSync(home, { recursive: true }))
+
+test.each([
+  ['edit', ['src/new.ts'], null],
+  ['edit', [join(project, 'src/new.ts')], null],
+  ['edit', ['../other.ts'], `프로젝트 폴더 밖의 파일을 바꿔요: ${join(home, 'other.ts')}`],
+  ['edit', ['src/a.ts', 'link/b.ts'], `프로젝트 폴더 밖의 파일을 바꿔요: ${join(project, 'link/b.ts')}`],
+  ['edit', [], '어느 파일을 바꾸는지 알 수 없는 변경이에요.'],
+  ['read', ['/etc/hosts'], null],
+])('%s %j: %s', (kind, paths, risk) => {
+  expect(riskOf({ kind, locations: paths.map((path) => ({ path })) }, project)).toBe(risk)
+})
+
+const request = (command: unknown): PermissionRequest => ({
+  sessionId: null,
+  toolCall: { toolCallId: '1', title: '명령', kind: 'execute', status: 'pending', rawInput: { command } },
+  options: [
+    { optionId: 'yes', kind: 'allow_once', name: '허용' },
+    { optionId: 'no', kind: 'reject_once', name: '거부' },
+  ],
+})
+const answer = (text: string): AskResponse => ({ answers: { permission: [text] } })
+
+test.each([
+  ['ls', null, 'yes'],
+  [['git', 'push', '--force'], answer('허용'), 'yes'],
+  ['git push', answer('거부'), 'no'],
+  ['git push', null, 'no'],
+  ['git push', new Error('closed'), 'no'],
+])('%j, answered with %j: %s', async (command, response, option) => {
+  const asked: AskRequest[] = []
+  const decide = makeDevPermissionPolicy({
+    projectPath: project,
+    askUser: async (card) => {
+      asked.push(card)
+      if (response instanceof Error) throw response
+      return response
+    },
+  })
+  expect(await decide(request(command))).toBe(option)
+  expect(asked).toHaveLength(command === 'ls' ? 0 : 1)
+})

@@ -1,0 +1,131 @@
+import { resolve } from 'node:path'
+import type { AskRequest, AskResponse, PendingToolCall, PermissionRequest } from '../../shared/sessions.js'
+import { isInsideReal } from '../../tasks/projects.js'
+
+/** What an agent in a development project is told before its first prompt. */
+export const devGuide = (project: { path: string }): string =>
+  [
+    '[렌필드 ADE 개발 모드]',
+    `작업 폴더: ${project.path}`,
+    '이 폴더가 현재 프로젝트다. 프로젝트의 CLAUDE.md와 AGENTS.md, 저장소 관례를 따르고 항상 한국어로 답한다.',
+    '렌필드 데이터는 렌필드 MCP 도구로 읽는다. 화면 도구와 브라우저 도구는 필요할 때만 쓴다.',
+    '파일 읽기, 수정, 테스트, 커밋은 바로 진행한다. git push, PR 병합, 되돌릴 수 없는 삭제(rm -rf, git reset --hard, 강제 push), 프로젝트 폴더 밖의 파일 변경은 확인 카드가 뜨므로 사용자의 답을 기다린다.',
+    '끝나면 바뀐 파일, 테스트 결과, 남은 일을 짧게 정리한다.',
+  ].join('\n')
+
+const isSame = (token: string | undefined, word: string) => token?.toLowerCase() === word
+/** Whether one of several single-letter flags written together stands there: `-rf` holds `f`. */
+const hasFlag = (tokens: string[], letters: RegExp, word: string) =>
+  tokens.some((token) => token === word || (/^-[A-Za-z]+$/.test(token) && letters.test(token)))
+
+/** Splits loosely: rather one question too many than a command hidden in a quoted script. */
+const segmentsOf = (command: string): string[][] =>
+  command
+    .replace(/["'`]/g, ' ')
+    .split(/;|&&|\|\|?|[\r\n()]/)
+    .map((segment) => segment.trim().split(/\s+/).filter(Boolean))
+    .map((tokens) =>
+      tokens.map((token) =>
+        token.includes('/') && !token.startsWith('-') && !token.includes('=') ? (token.split('/').at(-1) ?? '') : token,
+      ),
+    )
+
+const OPTIONS_WITH_VALUE = ['-C', '-c', '--git-dir', '--work-tree']
+
+function riskOfGit(tokens: string[]): string | null {
+  let at = 0
+  while (tokens[at]?.startsWith('-')) at += OPTIONS_WITH_VALUE.includes(tokens[at]!) ? 2 : 1
+  const values = tokens.slice(at + 1)
+  switch (tokens[at]?.toLowerCase()) {
+    case 'push':
+      return 'git push 명령이에요.'
+    case 'reset':
+      return values.includes('--hard') ? 'git reset --hard 명령이에요.' : null
+    case 'clean':
+      return hasFlag(values, /f/, '--force') ? 'git clean -f 명령이에요.' : null
+    case 'branch': {
+      const isForced = values.includes('-D') || (values.includes('--delete') && values.includes('--force'))
+      return isForced ? '브랜치 강제 삭제 명령이에요.' : null
+    }
+    default:
+      return null
+  }
+}
+
+function riskOfSegment(tokens: string[]): string | null {
+  if (tokens.some((token) => isSame(token, 'sudo') || isSame(token, 'doas'))) return 'sudo 명령이에요.'
+  for (const [at, token] of tokens.entries()) {
+    const rest = tokens.slice(at + 1)
+    if (isSame(token, 'rm') && hasFlag(rest, /r/i, '--recursive') && hasFlag(rest, /f/, '--force')) {
+      return 'rm -rf 명령이에요.'
+    }
+    const risk = isSame(token, 'git') ? riskOfGit(rest) : null
+    if (risk) return risk
+    if (isSame(token, 'gh') && isSame(rest[0], 'pr') && isSame(rest[1], 'merge')) return 'PR 병합 명령이에요.'
+  }
+  return null
+}
+
+/** Why a shell command needs the user's word; null when it may run. */
+export function riskOfCommand(command: string): string | null {
+  for (const tokens of segmentsOf(command)) {
+    const risk = riskOfSegment(tokens)
+    if (risk) return risk
+  }
+  return null
+}
+
+/** Why a tool call in a project needs the user's word: it is hard to undo, or writes outside the project. */
+export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, projectPath: string): string | null {
+  if (toolCall?.kind === 'execute') {
+    const { command } = (toolCall.rawInput ?? {}) as { command?: unknown }
+    const text = Array.isArray(command) ? command.join(' ') : command
+    return riskOfCommand(typeof text === 'string' ? text : '')
+  }
+  if (toolCall?.kind !== 'edit') return null
+  const paths = (toolCall.locations ?? []).flatMap(({ path }) => (typeof path === 'string' && path ? [path] : []))
+  if (paths.length === 0) return '어느 파일을 바꾸는지 알 수 없는 변경이에요.'
+  const outside = paths.map((path) => resolve(projectPath, path)).find((path) => !isInsideReal(projectPath, path))
+  return outside ? `프로젝트 폴더 밖의 파일을 바꿔요: ${outside}` : null
+}
+
+const QUESTION_ID = 'permission'
+const ALLOW = '허용'
+
+const questionOf = (reason: string, title: string): AskRequest => ({
+  kind: 'question',
+  questions: [
+    {
+      id: QUESTION_ID,
+      header: '권한 확인',
+      question: `${reason}\n${title.slice(0, 300)}\n실행할까요?`,
+      options: [
+        { label: ALLOW, description: '이번 한 번 실행해요' },
+        { label: '거부', description: '실행하지 않아요' },
+      ],
+      multiSelect: false,
+      allowOther: false,
+      secret: false,
+    },
+  ],
+})
+
+/** Lets ordinary work in a project through at once, and asks the user about the rest. */
+export function makeDevPermissionPolicy({
+  projectPath,
+  askUser,
+}: {
+  projectPath: string
+  askUser?: (request: AskRequest) => Promise<AskResponse | null>
+}) {
+  return async ({ toolCall, options = [] }: PermissionRequest): Promise<string | null> => {
+    const choose = (word: 'allow' | 'reject') =>
+      (options.find(({ kind }) => kind === `${word}_once`) ?? options.find(({ kind }) => kind === `${word}_always`))
+        ?.optionId ?? null
+    const reason = riskOf(toolCall, projectPath)
+    if (!reason) return choose('allow')
+    const answer = await askUser?.(questionOf(reason, String(toolCall.title ?? ''))).catch(() => null)
+    const isAllowed = answer && 'answers' in answer && answer.answers[QUESTION_ID]?.[0] === ALLOW
+    return choose(isAllowed ? 'allow' : 'reject')
+  }
+}

@@ -1,0 +1,25 @@
+import { prepareWorkspace } from '../../product/agent-workspace.js'
+import { davevStatus } from '../../sessions/davev-mcp.js'
+import type { Services } from '../services.js'
+
+/** What this version offers its agents so far. */
+const FEATURES = {
+  creativeRenderer: false,
+  screenTools: false,
+  workBrowser: false,
+  computerTools: false,
+  videoCards: false,
+}
+
+/**
+ * Writes the agents' instructions for the tools that the next session gets, and answers the folder in which agents work
+ * when their task has no project.
+ */
+export function prepareMarketingWorkspace({ shell: { app }, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>) {
+  const program = app.isPackaged ? [process.execPath] : [process.execPath, app.getAppPath()]
+  return prepareWorkspace(userDataDir, {
+    creativeCommand: [...program, '--crm-creative'],
+    davev: davevStatus(),
+    features: FEATURES,
+  })
+}

@@ -1,0 +1,70 @@
+import { supported, UNSUPPORTED_COMPUTER } from '../../drivers/quorlix/quorlix-engine.js'
+import type { ProductLink } from '../../product/product-link.js'
+import { refuse } from '../../shared/result.js'
+import { isVendorId, VENDORS } from '../../shared/sessions.js'
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { Services } from '../services.js'
+import type { TaskSessions } from '../session/task-sessions.js'
+import { openLoginWindow } from '../shop/login-window.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskConversation } from '../task-conversation.js'
+
+interface Parts {
+  sessions: TaskSessions
+  conversation: TaskConversation
+  link: ProductLink
+  /** Replaces the session as soon as no turn runs. */
+  restart(): void
+}
+
+/** Handles the requests that replace the task's agent: another vendor, a new session, and the shop's tools coming or going. */
+export function handleAgentRequests(
+  services: Pick<Services, 'shell' | 'window' | 'onboarding'>,
+  task: TaskContext,
+  requests: TaskIpcScope,
+  parts: Parts,
+) {
+  const { sessions, conversation, link, restart } = parts
+  const { state, notice } = task
+
+  requests.handle('agent.setVendor', async (_event, next) => {
+    if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
+    const { vendor, turn } = state.get()
+    if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
+    if (next === 'quorlix' && !supported()) return refuse(UNSUPPORTED_COMPUTER)
+    if (next === 'quorlix' && !services.onboarding.hasQuorlixConsent()) {
+      return { ...refuse('설정 화면에서 데이터 활용 안내를 확인해 주세요.'), consentRequired: true }
+    }
+    if (next === vendor && sessions.current) return { ok: true, vendor }
+    // Agents can't read each other's sessions.
+    conversation.handOver()
+    const vendorLabel = VENDORS[next].label
+    state.set({ vendor: next, vendorLabel })
+    try {
+      services.onboarding.setVendor(next)
+    } catch (error) {
+      console.warn('[vendor] 선택을 저장하지 못했어요:', (error as Error).message)
+    }
+    notice(`${vendorLabel}(으)로 전환하는 중…`)
+    await sessions.startSession()
+    return { ok: true, vendor: next }
+  })
+
+  requests.handle('agent.restart', async () => {
+    conversation.handOver()
+    await sessions.startSession()
+    return { ok: true }
+  })
+
+  requests.handle('agent.connect', async () => {
+    const answer = await link.connect((url, closed) => openLoginWindow(services, url, closed))
+    if (!answer.ok) {
+      // The agent goes on with what it has.
+      sessions.awaitShop()
+      return answer
+    }
+    notice(answer.notice)
+    restart()
+    return { ok: true }
+  })
+}

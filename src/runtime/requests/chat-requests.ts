@@ -1,0 +1,120 @@
+import { basename } from 'node:path'
+import type { createAskBroker } from '../../sessions/ask-broker.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { TurnAnswer } from '../../shared/prompts.js'
+import type { SteerResult } from '../../shared/sessions.js'
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { Services } from '../services.js'
+import type { AgentOptions } from '../session/agent-options.js'
+import type { TaskSessions } from '../session/task-sessions.js'
+import type { TaskShop } from '../shop/task-shop.js'
+import type { TaskContext } from '../task-context.js'
+import type { PromptRequest } from '../turn/build-prompt.js'
+import { CHANGED, NOT_READY } from '../turn/prompt-run.js'
+import type { TurnSteps } from '../turn/turn-steps.js'
+import type { TurnWatch } from '../turn/turn-watch.js'
+
+/** The other side of a JSON-RPC connection doesn't know the method. */
+const UNKNOWN_METHOD = -32601
+
+interface Parts {
+  shop: Pick<TaskShop, 'prepareTurn'>
+  sessions: TaskSessions
+  options: AgentOptions
+  askBroker: ReturnType<typeof createAskBroker>
+  turnSteps: TurnSteps
+  turnWatch: TurnWatch
+  runPrompt(request: PromptRequest): Promise<TurnAnswer>
+}
+
+/** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
+export function handleChatRequests(
+  services: Pick<Services, 'shell' | 'window'>,
+  task: TaskContext,
+  requests: TaskIpcScope,
+  parts: Parts,
+) {
+  const { shop, sessions, options, askBroker, turnSteps, turnWatch, runPrompt } = parts
+  let promptChain: Promise<unknown> = Promise.resolve()
+  let stops = 0
+
+  function inTurn<Answer>(run: () => Promise<Answer>): Promise<Answer> {
+    const answer = promptChain.then(run)
+    promptChain = answer.catch(() => {})
+    return answer
+  }
+
+  async function send(request: PromptRequest): Promise<TurnAnswer> {
+    const before = stops
+    const refusal = await shop.prepareTurn()
+    if (refusal) return { error: refusal }
+    // Another shop or account may have called for another session just now.
+    await sessions.settled()
+    return stops === before ? runPrompt(request) : { stopReason: 'cancelled' }
+  }
+
+  async function steer(text: string): Promise<SteerResult> {
+    const session = sessions.current
+    if (!session) return { outcome: 'failed', error: NOT_READY }
+    const refusal = await turnSteps.refusal()
+    if (refusal) return { outcome: 'failed', error: refusal }
+    if (sessions.current !== session) return { outcome: 'failed', error: CHANGED }
+    if (!session.steeringSupported) return { outcome: 'unsupported' }
+    const opensTurn = !task.state.get().turn.running
+    const { outcome = 'steered', error } = await session.steer(text)
+    if (outcome === 'startedNewTurn') {
+      if (opensTurn) turnSteps.beginSteered()
+      turnWatch.restart()
+      await inTurn(turnWatch.waitForTurnQuiet)
+      if (opensTurn) await turnSteps.endSteered(session.disposed)
+    } else if (outcome !== 'promptRequired' && outcome !== 'failed') {
+      turnWatch.steer()
+    }
+    return { outcome, ...(error && { error }) }
+  }
+
+  requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
+    const { screen, browser } = fieldsOf(sendOptions)
+    try {
+      // Now: a request that has to wait keeps the tab that the user saw.
+      const browserContext = task.features().browser?.captureBrowserContext(browser) ?? null
+      const request = {
+        text: typeof text === 'string' ? text : '',
+        attachments,
+        screen: screen === true,
+        browserContext,
+      }
+      return inTurn(() => send(request))
+    } catch (error) {
+      return { error: messageOf(error) }
+    }
+  })
+  requests.handle('agent.steer', async (_event, text) => {
+    try {
+      return await steer(String(text))
+    } catch (error) {
+      const { code, message } = error as { code?: unknown; message: string }
+      return code === UNKNOWN_METHOD ? { outcome: 'unsupported' } : { outcome: 'failed', error: message }
+    }
+  })
+  requests.handle('agent.cancel', async () => {
+    stops += 1
+    await turnSteps.stop(() => sessions.current?.cancel())
+  })
+  requests.handle('agent.answer', (_event, askId, response) => {
+    const answer = askBroker.answer(String(askId), response)
+    task.activity.answer(String(askId))
+    return answer
+  })
+  requests.handle('agent.setOption', (_event, vendor, id, value) => inTurn(() => options.setOption(vendor, id, value)))
+  requests.handle('agent.setModel', (_event, vendor, value) => inTurn(() => options.setOption(vendor, 'model', value)))
+
+  requests.handle('agent.pickFiles', async () => {
+    const { canceled, filePaths } = await services.shell.dialog.showOpenDialog(services.window, {
+      title: '첨부할 파일 고르기',
+      properties: ['openFile', 'multiSelections'],
+    })
+    return canceled ? [] : filePaths.map((path) => ({ kind: 'path' as const, path, name: basename(path) }))
+  })
+}

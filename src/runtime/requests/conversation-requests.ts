@@ -1,0 +1,37 @@
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { Services } from '../services.js'
+import type { TaskConversation } from '../task-conversation.js'
+import type { TaskList } from '../task-host.js'
+
+type Facts = Parameters<TaskConversation['save']>[1]
+
+/** Handles the chat page's requests about conversations: its own, which it saves here, and the stored ones. */
+export function handleConversationRequests(
+  { conversations }: Pick<Services, 'conversations'>,
+  requests: TaskIpcScope,
+  {
+    tasks,
+    save,
+    facts,
+    projectId,
+    titled,
+  }: {
+    tasks: Pick<TaskList, 'addTask' | 'openTask'>
+    save: TaskConversation['save']
+    /** What is stored beside the items. */
+    facts(): Facts
+    projectId(): string | null
+    /** The conversation has a name now. */
+    titled(title: string): void
+  },
+) {
+  requests.handle('agent.saveConversation', (_event, payload) => {
+    const { title, ...answer } = save(payload, facts())
+    if (title !== undefined) titled(title)
+    return answer
+  })
+  requests.handle('agent.listConversations', conversations.list)
+  requests.handle('agent.loadConversation', (_event, id) => conversations.load(String(id)))
+  requests.handle('agent.newConversation', () => tasks.addTask({ projectId: projectId() }))
+  requests.handle('agent.resumeConversation', (_event, id) => tasks.openTask(id))
+}

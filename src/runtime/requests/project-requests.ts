@@ -1,0 +1,126 @@
+import { refuse } from '../../shared/result.js'
+import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { TaskProject } from '../project/task-project.js'
+import type { Services } from '../services.js'
+import type { TaskSessions } from '../session/task-sessions.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskConversation } from '../task-conversation.js'
+import type { TaskList } from '../task-host.js'
+
+const LONGEST_NAME = 50
+
+interface Parts {
+  tasks: TaskList
+  project: TaskProject
+  sessions: TaskSessions
+  conversation: TaskConversation
+  parentTaskId: string | null
+}
+
+/** The first free name: the wanted one, then with a number behind it. */
+function freeName(wanted: unknown, taken: readonly string[]) {
+  const base =
+    String(wanted ?? '')
+      .trim()
+      .slice(0, LONGEST_NAME) || '새 분류'
+  let name = base
+  for (let number = 2; taken.includes(name); number++) name = `${base} ${number}`
+  return name
+}
+
+/** Handles the requests about where the task's agent works, and which folders there are to choose from. */
+export function handleProjectRequests(
+  services: Pick<Services, 'shell' | 'window' | 'projects' | 'conversations'>,
+  task: TaskContext,
+  requests: TaskIpcScope,
+  parts: Parts,
+) {
+  const { projects, shell } = services
+  const { tasks, project, sessions, conversation, parentTaskId } = parts
+  const { state, notice } = task
+
+  /** The list has changed: for this task's pages, for the others, and for the task rail. */
+  function broadcastProjects() {
+    for (const runtime of tasks.present()) runtime.refreshProjects()
+    tasks.broadcastTaskState()
+  }
+
+  /** Another folder needs another session, which doesn't know the old one. */
+  function moveTo(id: string | null, words: string) {
+    conversation.handOver()
+    project.moveTo(id)
+    project.noteUse()
+    try {
+      // Another start of the app and new child tasks look there, also when no message follows.
+      services.conversations.setProject(task.id, id, project.current()?.path ?? null)
+    } catch (error) {
+      console.warn('[tasks] 작업의 프로젝트를 저장하지 못했어요:', (error as Error).message)
+    }
+    broadcastProjects()
+    notice(words)
+    return sessions.startSession()
+  }
+
+  requests.handle('agent.listProjects', project.view)
+
+  requests.handle('agent.addProject', async () => {
+    const { canceled, filePaths } = await shell.dialog.showOpenDialog(services.window, {
+      title: '프로젝트 폴더 고르기',
+      defaultPath: shell.app.getPath('home'),
+      properties: ['openDirectory', 'createDirectory'],
+    })
+    const [path] = filePaths
+    if (canceled || !path) return { ok: false, canceled: true }
+    const added = projects.add(path)
+    if (added.ok) broadcastProjects()
+    return added
+  })
+
+  requests.handle('agent.addFolder', (_event, name) => {
+    const taken = projects.list().map((one) => one.name)
+    const added = projects.addFolder(freeName(name, taken))
+    if (added.ok) broadcastProjects()
+    return added
+  })
+
+  requests.handle('agent.removeProject', (_event, id) => {
+    try {
+      if (typeof id !== 'string' || !projects.get(id)) return refuse('알 수 없는 프로젝트예요.')
+      if (services.conversations.hasIsolatedProject(id)) {
+        return refuse('별도 작업 공간을 사용하는 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
+      }
+      if (services.conversations.hasRelatedProject(id)) {
+        return refuse('연결된 상위·하위 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
+      }
+      if (tasks.present().some((runtime) => runtime.state().projectId === id && runtime.busy())) {
+        return refuse('이 프로젝트의 실행 중인 작업을 먼저 중지해 주세요.')
+      }
+      const removed = projects.remove(id)
+      if (!removed.ok) return removed
+      if (project.id === id) void moveTo(null, '프로젝트를 목록에서 빼서 마케팅 작업공간으로 여는 중…')
+      else broadcastProjects()
+      return { ok: true }
+    } catch (error) {
+      return refuse((error as Error).message)
+    }
+  })
+
+  requests.handle('agent.selectProject', async (_event, id) => {
+    const target = typeof id === 'string' && id ? projects.get(id) : null
+    if (id && !target) return refuse('알 수 없는 프로젝트예요.')
+    if (target?.missing) return refuse(`폴더를 찾지 못했어요: ${target.path}`)
+    const next = target?.id ?? null
+    if (next === project.id && sessions.current) return { ok: true }
+    try {
+      const isLinked = parentTaskId !== null || tasks.hasChildTasks(task.id)
+      if (next !== project.id && isLinked) return refuse('연결된 상위·하위 작업의 프로젝트는 바꿀 수 없어요.')
+    } catch (error) {
+      return refuse((error as Error).message)
+    }
+    // The running turn stays where it is.
+    if (state.get().turn.running) return tasks.addTask({ projectId: next })
+    const words = !target ? '마케팅 작업공간으로 여는 중…' : target.path ? `${target.name} 프로젝트로 여는 중…` : null
+    await moveTo(next, words ?? `${target?.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`)
+    return { ok: true }
+  })
+}

@@ -1,0 +1,110 @@
+import { assertQuorlixAccess } from '../../drivers/quorlix/quorlix-engine.js'
+import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import type { SessionInit } from '../../sessions/agent-session-options.js'
+import { davevMcpServers } from '../../sessions/davev-mcp.js'
+import { buildSessionServers } from '../../sessions/session-servers.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { VendorId } from '../../shared/sessions.js'
+import { sessionCwd } from '../../tasks/projects.js'
+import type { StartRefusal } from '../features/task-features.js'
+import { prepareMarketingWorkspace } from '../project/marketing-workspace.js'
+import type { TaskProject } from '../project/task-project.js'
+import { runStep } from '../run-step.js'
+import type { Services } from '../services.js'
+import { openShopServers } from '../shop/shop-servers.js'
+import type { TaskShop } from '../shop/task-shop.js'
+import type { TaskContext } from '../task-context.js'
+
+/** The order in which features take part in a session start. */
+export function createSessionSteps(
+  services: Pick<Services, 'shell' | 'userDataDir' | 'onboarding'>,
+  task: TaskContext,
+  { project, shop }: { project: TaskProject; shop: Pick<TaskShop, 'link' | 'identity'> },
+) {
+  const { state, notice, features } = task
+
+  /** The free engine may be used only on some computers, and with the user's consent. */
+  function consentRefusal(): Required<StartRefusal> | null {
+    if (state.get().vendor !== 'quorlix') return null
+    try {
+      assertQuorlixAccess(services.onboarding)
+      return null
+    } catch (error) {
+      return { status: 'consent_required', error: messageOf(error) }
+    }
+  }
+
+  /** A folder that has gone is left for the marketing workspace. */
+  function leaveMissingFolder() {
+    const folder = project.folder()
+    if (!folder?.missing) return
+    notice(`프로젝트 폴더를 찾지 못해 마케팅 작업공간으로 열어요: ${folder.path}`)
+    project.moveTo(null)
+    state.set({ project: project.view() })
+  }
+
+  return {
+    consentRefusal,
+
+    /** The session is about to be replaced or closed. */
+    leave() {
+      void runStep('browser', () => features().browser?.cancel())
+    },
+
+    async refusal(vendor: VendorId): Promise<StartRefusal | null> {
+      const { ade, accounts, setup } = features()
+      try {
+        await ade?.checkWorktree()
+      } catch (error) {
+        return { status: 'failed', error: messageOf(error) }
+      }
+      return accounts?.startRefusal(vendor) ?? setup?.startRefusal() ?? consentRefusal()
+    },
+
+    /** Gathers what a session starts with; null when another start has taken over. The last session is closed by now. */
+    async prepare(vendor: VendorId, isCurrent: () => boolean) {
+      const { accounts, screen, computer, browser, diagnostics, review } = features()
+      const account = await accounts?.prepareSession(vendor)
+
+      // Before any entry is handed out: a process of the last session that still lives loses its access.
+      screen?.rotateSecret()
+      computer?.rotateSecret()
+      await browser?.restart()
+
+      const product = await openShopServers(shop, task)
+      if (!isCurrent()) return null
+      const computerEntry = await computer?.mcpServerEntry(isCurrent)
+      const browserEntry = await browser?.mcpServerEntry()
+      const screenEntry = await screen?.mcpServerEntry()
+      if (!isCurrent()) return null
+      const servers = [...product.servers, ...davevMcpServers(), browserEntry, computerEntry].filter((one) => !!one)
+      const { mcpServers, sessionMeta } = buildSessionServers({ vendor, wrenfieldServers: servers, screenEntry })
+
+      leaveMissingFolder()
+      const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
+      const isPrivate = Boolean(computerEntry || diagnostics?.isPrivate())
+      review?.sessionPrepared({ servers, screenName: screenEntry?.name ?? null, cwd, vendor, isPrivate })
+      return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
+    },
+
+    started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
+      const { review, diagnostics, accounts } = features()
+      void runStep('review', () => review?.sessionStarted(vendor))
+      void runStep('diagnostics', () => diagnostics?.sessionStarted(session, init))
+      void runStep('accounts', () => accounts?.sessionStarted(session, init))
+    },
+
+    /** True when the program that failed was set aside, and another start is worth a try. */
+    shouldStartAgain: (session: AgentSessionBase, error: unknown) =>
+      features().setup?.quarantine(session, error) ?? false,
+
+    failed() {
+      const { vendor, agent } = state.get()
+      if (agent.status === 'login_required') features().review?.loginRequired(vendor)
+    },
+  }
+}
+
+export type SessionSteps = ReturnType<typeof createSessionSteps>
+/** What the features give a session to start with. */
+export type SessionValues = NonNullable<Awaited<ReturnType<SessionSteps['prepare']>>>['values']

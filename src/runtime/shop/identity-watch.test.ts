@@ -1,0 +1,44 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createIdentityWatch } from './identity-watch.js'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { tenantId } })
+
+test('another account or shop is noticed, a renewed login is not', async () => {
+  const cookies = new EventEmitter()
+  const changes: ('same member' | 'another member')[] = []
+  let answer: object | number = 401
+  const watch = createIdentityWatch({
+    wrenfieldUrl: 'https://shop.test',
+    cookies: cookies as never,
+    request: async () =>
+      typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
+    onCookie() {},
+    onAnswer() {},
+    onChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
+  })
+  const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
+  /** The cookie changes as given, one right after the other; tells whether that was a change of the user. */
+  async function change(next: typeof answer, ...removed: boolean[]) {
+    const before = changes.length
+    answer = next
+    for (const isRemoved of removed) cookies.emit('changed', {}, cookie, '', isRemoved)
+    const settled = watch.settled()
+    await vi.advanceTimersByTimeAsync(500)
+    await settled
+    return changes.slice(before)
+  }
+
+  await watch.refreshIdentityBaseline()
+  expect(await change(member('1', '7'), false)).toEqual(['same member'])
+  expect(await change(member('1', '7'), true, false)).toEqual([])
+  expect(await change(500, false)).toEqual([])
+  expect(await change(member('1', '8'), false)).toEqual(['same member'])
+  expect(await change(member('1', '8'), true)).toEqual(['same member'])
+  expect(await change(member('2', '8'), false)).toEqual(['another member'])
+  watch.dispose()
+  expect(await change(member('1', '8'), false)).toEqual([])
+})

@@ -1,0 +1,147 @@
+import { isWrenfieldSessionCookie } from '../../product/mcp-connection-policy.js'
+import {
+  type IdentityAnswer,
+  readIdentityResponse,
+  sessionIdentityKey,
+  shouldRestartForIdentity,
+} from '../../sessions/identity-restart.js'
+import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
+
+/** A renewed login arrives as a removal and a new cookie. */
+const SETTLE_MS = 500
+
+/** Who was signed in, and who is now: member and shop. Undefined before the first answer, null for nobody. */
+export interface IdentityStep {
+  previous: string | null | undefined
+  key: string | null
+}
+
+/** Watches who is signed in to the task's web app, and for which shop. */
+export function createIdentityWatch({
+  wrenfieldUrl,
+  cookies,
+  request,
+  onCookie,
+  onAnswer,
+  onChange,
+  settleMs = SETTLE_MS,
+}: {
+  wrenfieldUrl: string
+  cookies: Pick<ShellCookies, 'on' | 'removeListener'>
+  request(path: string): Promise<Response>
+  /** The login may be another one now. */
+  onCookie(): void
+  /** What the server says; null: nobody is signed in. */
+  onAnswer(answer: IdentityAnswer | null, step: IdentityStep): void
+  /** Somebody else is signed in than before, or for another shop. */
+  onChange(change: { isOtherMember: boolean }): void
+  settleMs?: number
+}) {
+  /** Undefined until the first answer. */
+  let key: string | null | undefined
+  /** Who was signed in last; stays over a sign-out. */
+  let member: string | null = null
+  let timer: NodeJS.Timeout | undefined
+  let signedOut = false
+  /** The login has changed since the server last said whose it is. */
+  let isOutdated = false
+  let isChecking = false
+  let again = false
+  let disposed = false
+  const waiting = new Set<() => void>()
+
+  async function fetchAccountsMeJson(): Promise<IdentityAnswer | null | undefined> {
+    try {
+      const response = await request('/api/session/accounts/me')
+      const answer = await readIdentityResponse(response)
+      if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
+      return disposed ? undefined : answer
+    } catch (error) {
+      if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', (error as Error).message)
+      return undefined
+    }
+  }
+
+  /** Notes an answer, and tells whether another member or shop was known before. */
+  function take(answer: IdentityAnswer | null) {
+    const step = { previous: key, key: sessionIdentityKey(answer) }
+    const isOther = shouldRestartForIdentity(step.previous, step.key)
+    // The cookie may be told later than the server knows of it.
+    if (isOther) onCookie()
+    const nextMember = step.key?.split(':', 1)[0] ?? member
+    const isOtherMember = member !== null && nextMember !== member
+    key = step.key
+    member = nextMember
+    onAnswer(answer, step)
+    return { isOther, isOtherMember }
+  }
+
+  function settle() {
+    for (const resolve of waiting) resolve()
+    waiting.clear()
+  }
+
+  async function checkIdentityChange() {
+    if (isChecking) {
+      again = true
+      return
+    }
+    isChecking = true
+    do {
+      again = false
+      const answer = signedOut ? null : await fetchAccountsMeJson()
+      // What can't be told now changes nothing.
+      if (answer === undefined) continue
+      // The login may have changed once more while this answer was on its way.
+      if (!timer && !again) isOutdated = false
+      const { isOther, isOtherMember } = take(answer)
+      if (isOther) onChange({ isOtherMember })
+    } while (again)
+    isChecking = false
+    if (!timer) settle()
+  }
+
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
+    if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
+    onCookie()
+    signedOut = removed
+    isOutdated = true
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      timer = undefined
+      void checkIdentityChange()
+    }, settleMs)
+  }
+  cookies.on('changed', onChanged)
+
+  return {
+    /**
+     * Notes for whom a session starts: later logins are compared with that. Tells whether somebody else was known before.
+     * Never fails.
+     */
+    async refreshIdentityBaseline(): Promise<boolean> {
+      const before = key
+      const answer = await fetchAccountsMeJson()
+      return answer !== undefined && key === before && take(answer).isOther
+    },
+    /** Asks the server: a cookie that it has just set may not have been told yet. */
+    look() {
+      if (timer) return
+      signedOut = false
+      void checkIdentityChange()
+    },
+    /** The last answer may be that of another member or shop. */
+    isOutdated: () => isOutdated,
+    /** Resolves when no change of the login waits to be looked at. */
+    settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
+    dispose() {
+      disposed = true
+      clearTimeout(timer)
+      timer = undefined
+      cookies.removeListener('changed', onChanged)
+      settle()
+    },
+  }
+}
+
+export type IdentityWatch = ReturnType<typeof createIdentityWatch>

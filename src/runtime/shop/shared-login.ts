@@ -1,0 +1,34 @@
+import { seedLoginCookies, shareLoginCookie } from '../../product/wrenfield-login-cookies.js'
+import type { ShellCookie, ShellEvent, ShellWebContents } from '../../shell/shell.js'
+import type { Services } from '../services.js'
+import type { TaskList, TaskRuntime } from '../task-host.js'
+
+/** Signs a task's web app in as the last user who signed in, and passes its own sign-ins on. */
+export function connectSharedLogin(
+  { shell, config }: Pick<Services, 'shell' | 'config'>,
+  tasks: Pick<TaskList, 'present'>,
+  owner: TaskRuntime,
+  page: ShellWebContents,
+) {
+  const { wrenfieldUrl } = config
+  // No screen uses the default session: it only remembers the last login.
+  const seed = shell.session.defaultSession.cookies
+  const own = page.session.cookies
+
+  const openSiblings = () =>
+    tasks.present().flatMap((runtime) => {
+      const other = runtime.productPage
+      return runtime === owner || runtime.closed || !other || other.isDestroyed() ? [] : other.session.cookies
+    })
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) =>
+    void shareLoginCookie({ cookie, removed, wrenfieldUrl, seed, siblings: openSiblings() })
+  own.on('changed', onChanged)
+
+  return {
+    /** Never fails: without it the web app opens on its login page. */
+    seeded: seedLoginCookies(seed, own, wrenfieldUrl).catch((error) =>
+      console.warn('[tasks] 쿠키 복제 실패:', error.message),
+    ),
+    dispose: () => void own.removeListener('changed', onChanged),
+  }
+}

@@ -1,0 +1,54 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { createTalvern } from '../../accounts/talvern.js'
+import { createTokenStore } from '../../accounts/talvern-token-store.js'
+import {
+  createKnowledgeContext,
+  type KnowledgeTurn,
+  knowledgeForTurn,
+  knowledgeHookInstalled,
+} from '../../product/knowledge-context.js'
+import type { Services } from '../services.js'
+import type { IdentityStep } from './identity-watch.js'
+
+/** Brings what the agent server knows about the task's shop into its prompts, logged in as the web app's user. */
+export function createShopKnowledge(
+  { config, userDataDir, shell, recordUrgent }: Pick<Services, 'config' | 'userDataDir' | 'shell' | 'recordUrgent'>,
+  { getCookie, getTenantId }: { getCookie(): Promise<string>; getTenantId(): string | null },
+) {
+  const hub = createTalvern({
+    baseUrl: config.talvernUrl,
+    tokenStore: createTokenStore(join(userDataDir, 'talvern-token.bin'), shell.safeStorage),
+    getCookie,
+    getTenantId,
+    deviceName: 'desktop',
+  })
+  const context = createKnowledgeContext({
+    hub,
+    hookInstalled: () => knowledgeHookInstalled(join(homedir(), '.claude', 'settings.json')),
+    log: recordUrgent,
+  })
+
+  async function follow({ previous, key }: IdentityStep) {
+    if (key === null) return hub.forgetIdentity()
+    if (previous === key) return
+    if (previous === undefined) return hub.connect()
+    const [before, now] = [previous, key].map((entry) => entry?.split(':', 1)[0])
+    if (before === now) return hub.syncShop()
+    await hub.forgetIdentity()
+    await hub.connect()
+  }
+
+  return {
+    /** The web app's user or shop may be another one now. */
+    follow(step: IdentityStep) {
+      follow(step).catch((error) => console.warn('[hub] 신원 따라가기 실패:', error.message))
+    },
+    /** What stands before a request; empty when there is nothing to tell. */
+    forTurn: (session: { userCancelled: boolean }, turn: Omit<KnowledgeTurn, 'tenantId' | 'isPrivate'>) =>
+      knowledgeForTurn(context, session, { ...turn, tenantId: getTenantId() ?? '', isPrivate: false }),
+    dispose: hub.dispose,
+  }
+}
+
+export type ShopKnowledge = ReturnType<typeof createShopKnowledge>

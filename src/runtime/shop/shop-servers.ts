@@ -1,0 +1,32 @@
+import { profiledUrl } from '../../product/search-profile.js'
+import type { McpServerEntry } from '../../shared/sessions.js'
+import type { TaskContext } from '../task-context.js'
+import type { TaskShop } from './task-shop.js'
+
+/** The name of the server that brings the shop's tools. */
+export const WRENFIELD = 'wrenfield'
+export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
+
+/** Gets the shop's tools for a new session. Without them the agent starts all the same; `isAway`: they may come back. */
+export async function openShopServers(
+  { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
+  { state, notice }: Pick<TaskContext, 'state' | 'notice'>,
+): Promise<{ servers: McpServerEntry[]; isAway: boolean }> {
+  const { vendor } = state.get()
+  try {
+    // They must know for which shop they work.
+    const [early, isOther] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
+    // The first token may be the one of the login before.
+    const found = isOther ? await link.servers() : early
+    if (!found) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    const servers = (found ?? []).map((server) =>
+      'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
+    )
+    return { servers, isAway: false }
+  } catch (error) {
+    const { message } = error as Error
+    notice(`렌필드 연결 실패: ${message}`)
+    state.set({ wrenfield: { ...NO_TOOLS, error: message } })
+    return { servers: [], isAway: true }
+  }
+}

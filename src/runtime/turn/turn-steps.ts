@@ -1,0 +1,72 @@
+import type { TurnOutcome } from '../features/task-features.js'
+import { runStep } from '../run-step.js'
+import type { TaskContext } from '../task-context.js'
+
+/** The order in which features take part in the begin, the end and the stop of a turn. */
+export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd(): void }) {
+  const { activity, state, features } = task
+
+  /** Shows everywhere that the agent works, and lets it use its tools. */
+  function open() {
+    activity.begin()
+    state.set({ turn: { running: true, unseen: false } })
+    void runStep('browser', () => features().browser?.begin())
+  }
+
+  async function close(failed: boolean) {
+    if (task.closed) return
+    const { browser, screen } = features()
+    activity.finish(failed)
+    state.set({ turn: { running: false, unseen: !task.isVisible() } })
+    await runStep('browser', () => browser?.cancel())
+    onTurnEnd()
+    await runStep('screen', () => screen?.endTurn())
+  }
+
+  return {
+    /** Why no text may go to the agent now; null when it may. Throws when the task's worktree is unusable. */
+    async refusal(): Promise<string | null> {
+      const { ade } = features()
+      const refusal = ade?.turnRefusal()
+      if (refusal) return refusal
+      await ade?.checkWorktree()
+      // The panel may have begun something meanwhile.
+      return ade?.turnRefusal() ?? null
+    },
+
+    begin(turn: { text: string; attachments: unknown }) {
+      const { setup, diagnostics, review } = features()
+      void runStep('setup', () => setup?.beginTurn(turn))
+      void runStep('diagnostics', () => diagnostics?.beginTurn(turn))
+      void runStep('review', () => review?.beginTurn(turn))
+      open()
+    },
+
+    fail(error: unknown) {
+      void runStep('diagnostics', () => features().diagnostics?.recordError(error))
+    },
+
+    async end(outcome: TurnOutcome) {
+      const { review, diagnostics } = features()
+      void runStep('review', () => review?.endTurn(outcome))
+      await close(outcome.failed)
+      void runStep('diagnostics', () => diagnostics?.endTurn(outcome))
+    },
+
+    /** A turn that the agent opens for a steering text is in no ledger and no diagnostics. */
+    beginSteered: open,
+    endSteered: close,
+
+    /** The tools lose their permission before the agent is waited for. */
+    async stop(cancelAgent: () => Promise<void> | undefined) {
+      const { diagnostics, computer, video, browser } = features()
+      void runStep('diagnostics', () => diagnostics?.record('turn.cancel'))
+      activity.cancel()
+      void runStep('computer', () => computer?.cancelPending())
+      void runStep('video', () => video?.cancelAll())
+      await Promise.all([runStep('browser', () => browser?.cancel()), cancelAgent()])
+    },
+  }
+}
+
+export type TurnSteps = ReturnType<typeof createTurnSteps>

@@ -1,0 +1,55 @@
+import { requestOnce } from '../../base/request-once.js'
+import { isAllowedWebUrl } from '../../shared/web-rules.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+
+/** A navigation that another one has replaced. */
+export const ABORTED = -3
+const ASK_AGAIN_MS = 3_000
+const ANSWER_MS = 10_000
+
+/** Whether a server stands there again; its own trouble keeps the page away too. */
+const isReachable = (url: string) =>
+  requestOnce(new URL(url), { method: 'HEAD', headers: {}, signal: AbortSignal.timeout(ANSWER_MS) }).then(
+    ({ status }) => status < 500,
+    () => false,
+  )
+
+/**
+ * Shows a page of the app's own where the web app can't be reached, and brings the web app back as soon as it answers:
+ * an outage beyond this computer's own line gives the page no sign.
+ */
+export function connectOfflinePage(
+  page: ShellWebContents,
+  { wrenfieldUrl, offlineFile }: { wrenfieldUrl: string; offlineFile: string },
+  answers: (url: string) => Promise<boolean> = isReachable,
+) {
+  let timer: NodeJS.Timeout | undefined
+  let disposed = false
+
+  function waitFor(target: string) {
+    clearTimeout(timer)
+    if (disposed) return
+    timer = setTimeout(async () => {
+      const isBack = await answers(target)
+      // The user may have gone on meanwhile.
+      if (disposed || page.isDestroyed() || !page.getURL().startsWith('file:')) return
+      if (isBack) page.loadURL(target).catch(() => {})
+      else waitFor(target)
+    }, ASK_AGAIN_MS)
+    timer.unref()
+  }
+
+  page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
+    const target = isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
+    page
+      .loadFile(offlineFile, { hash: encodeURIComponent(target) })
+      .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
+    waitFor(target)
+  })
+
+  return () => {
+    disposed = true
+    clearTimeout(timer)
+  }
+}

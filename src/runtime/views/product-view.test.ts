@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFakeShell, FakePage, isPrevented } from '../../../test/fake-shell.js'
+import { WRENFIELD_URL } from '../../shared/settings.js'
+import { createPageBridge } from '../../shell/page-bridge.js'
+import type { ShellWebContents, ShellWindow } from '../../shell/shell.js'
+import type { Services } from '../services.js'
+import { connectOfflinePage } from './offline-page.js'
+import { createProductView } from './product-view.js'
+
+const SHOP = 'http://shop.test'
+const START = `https://login.test/authorize?client_id=a&redirect_uri=${encodeURIComponent(`${SHOP}/callback`)}`
+
+let page: FakePage
+let desktop: ReturnType<typeof createFakeShell>
+let product: ReturnType<typeof createProductView>
+let records: unknown[][]
+beforeEach(() => {
+  records = []
+  desktop = createFakeShell({ userDataDir: '' })
+  const app = {
+    shell: desktop.shell,
+    bridge: createPageBridge(desktop.shell.ipcMain),
+    config: { wrenfieldUrl: SHOP },
+    getTheme: () => ({ wrenfieldResolved: 'light' }),
+    preloadFile: String,
+    pageFile: (name: string) => `/${name}.html`,
+    window: {} as ShellWindow,
+    recordUrgent: (...record: unknown[]) => void records.push(record),
+  } as unknown as Services
+  product = createProductView(app, { taskId: 'a-1' })
+  page = product.view.webContents as ShellWebContents & FakePage
+  page.mainFrame.url = `${SHOP}/coupons`
+})
+
+test('the view stays on the web app and on the way through a login', () => {
+  const steps = [
+    { url: 'https://news.test/', stays: false, opened: ['https://news.test/'] },
+    { url: `${SHOP}/reports`, stays: true },
+    { url: 'mailto:help@shop.test', stays: false },
+    { url: 'https://embed.test/', isMainFrame: false, stays: false },
+    { url: START, stays: true },
+    { url: 'https://login.test/password', stays: true },
+    { url: `${SHOP}/callback`, stays: true },
+    { url: 'https://login.test/password', stays: false, opened: ['https://login.test/password'] },
+  ]
+  for (const { url, isMainFrame = true, stays, opened = [] } of steps) {
+    desktop.opened.length = 0
+    const prevented = isPrevented(page, 'will-redirect', { url, isMainFrame })
+    expect({ url, stays: !prevented, opened: [...desktop.opened] }).toEqual({ url, stays, opened })
+  }
+  expect(page.openWindow({ url: 'https://help.test/' })).toEqual({ action: 'deny' })
+  page.openWindow({ url: 'file:///etc/passwd' })
+  expect(desktop.opened).toEqual(['https://login.test/password', 'https://help.test/'])
+
+  // The offline page leads back to the web app, wherever that is.
+  page.mainFrame.url = 'file:///offline.html'
+  expect(isPrevented(page, 'will-navigate', { url: WRENFIELD_URL, isMainFrame: true })).toBe(true)
+  expect([page.getURL(), desktop.opened.length]).toEqual([SHOP, 2])
+})
+
+test.each([
+  {
+    code: -106,
+    url: `${SHOP}/coupons?id=3`,
+    shown: `file:///offline.html#${encodeURIComponent(`${SHOP}/coupons?id=3`)}`,
+    recorded: `${SHOP}/coupons`,
+  },
+  {
+    code: -106,
+    url: 'https://login.test/',
+    shown: `file:///offline.html#${encodeURIComponent(SHOP)}`,
+    recorded: null,
+  },
+  { code: -3, url: SHOP, shown: `${SHOP}/coupons` },
+  { code: -6, url: 'file:///offline.html', shown: `${SHOP}/coupons` },
+  { code: -106, url: SHOP, isMainFrame: false, shown: `${SHOP}/coupons` },
+])('a load of $url that fails with $code', ({ code, url, isMainFrame = true, shown, recorded }) => {
+  page.emit('did-fail-load', {}, code, 'OFFLINE', url, isMainFrame)
+  expect(page.getURL()).toBe(shown)
+  const record = ['web.load-failed', { code, description: 'OFFLINE', url: recorded }]
+  expect(records).toEqual(recorded === undefined ? [] : [record])
+})
+
+test('a first page that neither comes nor fails is written down', () => {
+  vi.useFakeTimers()
+  void product.load()
+  vi.advanceTimersByTime(60_000)
+  expect(records).toEqual([['web.load-timeout', { url: `${SHOP}/`, loading: true }]])
+  void product.load()
+  page.emit('did-finish-load')
+  vi.advanceTimersByTime(60_000)
+  expect(records).toHaveLength(1)
+  vi.useRealTimers()
+})
+
+test('a prompt learns the path of the web app, and of no other page', () => {
+  const report = (path: string) =>
+    product.reportPath({ sender: product.page, senderFrame: page.mainFrame, role: 'product' }, { path })
+  const pathAt = (url: string) => {
+    page.mainFrame.url = url
+    return product.getScreenPath()
+  }
+  expect(pathAt(`${SHOP}/coupons`)).toBeNull()
+  report('/coupons')
+  const pages = [`${SHOP}/reports?id=3`, 'https://login.test/authorize', 'file:///home/kim/offline.html']
+  expect(pages.map(pathAt)).toEqual(['/reports', '/', '/'])
+  report('/<b>')
+  expect(pathAt(`${SHOP}/coupons`)).toBeNull()
+})
+
+test('the web app comes back by itself once its server answers, unless the user has gone on', async () => {
+  vi.useFakeTimers()
+  const page = new FakePage()
+  let isBack = false
+  const dispose = connectOfflinePage(
+    page as unknown as ShellWebContents,
+    { wrenfieldUrl: SHOP, offlineFile: '/offline.html' },
+    async () => isBack,
+  )
+  const shownAfter = async (seconds: number) => {
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    return page.getURL()
+  }
+  const fail = () => page.emit('did-fail-load', {}, -102, '', `${SHOP}/reports`, true)
+  fail()
+  expect(await shownAfter(30)).toContain('/offline.html')
+  isBack = true
+  expect(await shownAfter(3)).toBe(`${SHOP}/reports`)
+  fail()
+  page.mainFrame.url = `${SHOP}/coupons`
+  expect(await shownAfter(30)).toBe(`${SHOP}/coupons`)
+  fail()
+  dispose()
+  expect(await shownAfter(30)).toContain('/offline.html')
+  vi.useRealTimers()
+})
+
+test('only a reload of the user asks before it throws unsaved work away', async () => {
+  const { reloadWeb } = product
+  const staysOnUnload = () => !isPrevented(page, 'will-prevent-unload')
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 0])
+
+  for (const _press of ['first', 'second']) {
+    reloadWeb()
+    expect(staysOnUnload()).toBe(true)
+  }
+  expect(desktop.questions.map(({ message }) => message)).toEqual(['저장하지 않은 내용이 있어요'])
+  desktop.questions[0]!.answer(0)
+  await vi.waitUntil(() => page.reloads === 3)
+  expect(staysOnUnload()).toBe(false)
+  page.emit('did-start-navigation', {})
+
+  reloadWeb()
+  page.emit('did-start-navigation', {})
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 1])
+})

@@ -1,0 +1,100 @@
+import { themeColors } from '../../shared/theme.js'
+import {
+  createLoginJourney,
+  isAllowedWebUrl,
+  isWebAddress,
+  sanitizeWebContext,
+  WEB_PRELOAD_TAG,
+  type WebContext,
+} from '../../shared/web-rules.js'
+import type { PageEvent } from '../../shell/page-bridge.js'
+import type { Services } from '../services.js'
+import { connectOfflinePage } from './offline-page.js'
+import { guardWebNavigation } from './product-guard.js'
+import { createUserReload } from './user-reload.js'
+import { recordCrashes, recordLoads } from './view-troubles.js'
+
+/** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
+export function createProductView(
+  services: Pick<
+    Services,
+    'shell' | 'window' | 'bridge' | 'config' | 'pageFile' | 'preloadFile' | 'getTheme' | 'recordUrgent'
+  >,
+  { taskId }: { taskId: string },
+) {
+  const { shell, bridge, config } = services
+  const { wrenfieldUrl } = config
+  const view = new shell.WebContentsView({
+    webPreferences: {
+      preload: services.preloadFile('product'),
+      partition: `persist:task-${taskId}`,
+      backgroundThrottling: false,
+    },
+  })
+  const page = view.webContents
+  bridge.registerPage(page, 'product')
+  view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
+  /** Where the user is in the web app; null while the page doesn't say so in a usable way. */
+  let webContext: WebContext | null = null
+
+  const openExternal = (url: string) => void shell.shell.openExternal(url)
+  const load = () => page.loadURL(wrenfieldUrl).catch(() => {})
+  const allowNavigation = createLoginJourney(wrenfieldUrl)
+  page.on('will-redirect', (details) =>
+    guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal }),
+  )
+  page.on('will-navigate', (details) => {
+    const fromUrl = page.getURL()
+    // The offline page knows the product's own addresses, but not another one that the app was started with.
+    const leave = fromUrl.startsWith('file:') ? load : openExternal
+    guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
+  })
+  page.setWindowOpenHandler(({ url }) => {
+    if (isWebAddress(url)) openExternal(url)
+    return { action: 'deny' }
+  })
+
+  const leaveOffline = connectOfflinePage(page, { wrenfieldUrl, offlineFile: services.pageFile('offline') })
+  const loads = recordLoads(page, wrenfieldUrl, services.recordUrgent)
+  recordCrashes(page, 'web', services.recordUrgent)
+  page.on('console-message', ({ message }) => {
+    if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
+  })
+
+  const senderUrl = (event: PageEvent) => event.senderFrame?.url ?? event.sender.getURL()
+
+  return {
+    view,
+    page,
+    dispose() {
+      loads.dispose()
+      leaveOffline()
+    },
+    reloadWeb: createUserReload(page, services.window, shell.dialog),
+    /** Resolves when the web app stands there, or can't be had: then the offline page shows up. */
+    load() {
+      loads.begin()
+      return load()
+    },
+    /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
+    getScreenPath() {
+      if (!webContext) return null
+      // A login provider's page and the offline page say nothing themselves, and their paths are nobody's business.
+      const url = page.getURL()
+      return isAllowedWebUrl(url, wrenfieldUrl) ? new URL(url).pathname : '/'
+    },
+    reportPath(event: PageEvent, context: unknown) {
+      webContext = sanitizeWebContext({
+        senderId: event.sender.id,
+        expectedSenderId: page.id,
+        senderUrl: senderUrl(event),
+        wrenfieldOrigin: wrenfieldUrl,
+        context,
+      })
+    },
+    /** The message comes from the web app itself, not from a page on the way through a login. */
+    isFromProduct: (event: PageEvent) => event.sender.id === page.id && isAllowedWebUrl(senderUrl(event), wrenfieldUrl),
+  }
+}
+
+export type ProductView = ReturnType<typeof createProductView>

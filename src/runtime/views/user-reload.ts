@@ -1,0 +1,48 @@
+import { singleFlight } from '../../base/single-flight.js'
+import type { ShellDialog, ShellWebContents, ShellWindow } from '../../shell/shell.js'
+
+/**
+ * Reloads the web app for the user. A page with unsaved work may ask to stay: then, and only then, the user is asked.
+ * Whatever else wants to leave such a page is kept back without a question.
+ */
+export function createUserReload(
+  page: ShellWebContents,
+  window: ShellWindow,
+  dialog: Pick<ShellDialog, 'showMessageBox'>,
+) {
+  let userReload = false
+  let leaving = false
+
+  // Whoever presses twice is asked once.
+  const ask = singleFlight(async () => {
+    const { response } = await dialog.showMessageBox(window, {
+      type: 'warning',
+      message: '저장하지 않은 내용이 있어요',
+      detail: '새로고침하면 작성 중인 내용이 사라질 수 있어요.',
+      buttons: ['새로고침', '취소'],
+      defaultId: 1,
+      cancelId: 1,
+    })
+    if (response !== 0 || page.isDestroyed()) return
+    leaving = true
+    page.reload()
+  })
+
+  // The question comes before the navigation that it belongs to, so this is always the next one.
+  page.on('did-start-navigation', () => {
+    userReload = false
+    leaving = false
+  })
+  page.on('will-prevent-unload', (event) => {
+    const [asked, answered] = [userReload, leaving]
+    userReload = false
+    leaving = false
+    if (answered) event.preventDefault()
+    else if (asked) ask().catch((error) => console.warn('[webview] 새로고침을 묻지 못했어요:', error.message))
+  })
+
+  return function reloadWeb() {
+    userReload = true
+    page.reload()
+  }
+}

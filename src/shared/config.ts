@@ -1,0 +1,11 @@
+/** The deployment settings. */
+export interface Config {
+  wrenfieldUrl: string
+  mcpUrl: string
+  /** A fixed token for the shop's tools; it goes before the web login. */
+  mcpToken: string | null
+  talvernUrl: string
+  /** The last fallback of a task's choice; nothing here says that such an agent exists. */
+  vendor: string
+  updateFeedUrl: string | null
+}
