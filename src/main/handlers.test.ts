@@ -7,11 +7,114 @@ import { createScriptedAgent } from '../../test/scripted-agent.js'
 import type { Operation } from '../shared/bridge/operations.js'
 import { BRIDGE } from '../shared/bridge/tables.js'
 import { createPageBridge } from '../shell/page-bridge.js'
+import type { ShellWebContents } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 const NOT_BUILT_YET: string[] = [
-  //LIST
+  // Work browser
+  'agent.browserAction',
+  'agent.browserContext',
+  'agent.openBrowser',
+  'agent.selectBrowser',
+  'agent.toggleBrowser',
+  'browser.act',
+  'browser.getState',
+
+  // Change panel and terminal
+  'agent.adeBranch',
+  'agent.adeCancel',
+  'agent.adeCommit',
+  'agent.adeDiff',
+  'agent.adePr',
+  'agent.adeRun',
+  'agent.adeStatus',
+  'agent.termInput',
+  'agent.termKill',
+  'agent.termOpen',
+  'agent.termResize',
+
+  // Review
+  'agent.requestReview',
+  'setup.autoReview',
+
+  // Computer tools
+  'setup.computerUse',
+
+  // Accounts
+  'agent.accountActivate',
+  'setup.accountAdd',
+  'setup.accountRemove',
+  'setup.claudeKeySave',
+  'setup.opencodeSave',
+  'setup.openrouterModels',
+  'setup.openrouterSave',
+  'setup.refreshAccountUsage',
+
+  // Logins
+  'agent.cancelFigmaLogin',
+  'agent.cancelLogin',
+  'agent.claudeLogin',
+  'agent.figmaLogin',
+  'agent.figmaStatus',
+  'agent.submitLoginCode',
+  'setup.figmaLogin',
+  'setup.figmaStatus',
+  'setup.login',
+  'setup.logout',
+
+  // Setup window
+  'agent.openSettings',
+  'agent.openTools',
+  'setup.checkAgent',
+  'setup.close',
+  'setup.complete',
+  'setup.installCommand',
+  'setup.listModels',
+  'setup.openUserData',
+  'setup.quorlixConsent',
+  'setup.resetOnboarding',
+  'setup.selfHealPrompt',
+  'setup.setTheme',
+  'setup.testHandshake',
+  'setup.wrenfieldCheck',
+  'setup.wrenfieldCloseLogin',
+  'setup.wrenfieldOpenLogin',
+  'setup.wrenfieldTools',
+
+  // Task cards and the companion
+  'agent.getTaskCardVisibility',
+  'agent.getTaskCards',
+  'agent.queueTaskCardEvent',
+  'hub.fromVexly',
+  'hub.login',
+  'hub.status',
+  'hub.toVexly',
+  'hub.vexlyList',
+
+  // Video
+  'agent.cancelVideoJob',
+  'wrenfieldDesktop.cancel',
+  'wrenfieldDesktop.compose',
+  'wrenfieldDesktop.getProject',
+  'wrenfieldDesktop.listJobs',
+  'wrenfieldDesktop.listProjects',
+  'wrenfieldDesktop.readRender',
+  'wrenfieldDesktop.render',
+
+  // Voice
+  'voice.cancelDownload',
+  'voice.download',
+  'voice.micAccess',
+  'voice.remove',
+  'voice.setSettings',
+  'voice.speak',
+  'voice.status',
+  'voice.transcribe',
+
+  // Updates
+  'agent.checkUpdate',
+  'agent.installUpdate',
 ]
 
 test('every request and notice of the bridge has a handler', async () => {
@@ -35,8 +138,11 @@ test('every request and notice of the bridge has a handler', async () => {
 test('an operation without a handler is logged, and gets the answer that its table gives for a refusal', async () => {
   const { shell, ask, tell } = createFakeShell({ userDataDir: '' })
   const lines: string[] = []
-  createPageBridge(shell.ipcMain, { log: (line) => lines.push(line) })
   const page = new FakePage()
+  createPageBridge(shell.ipcMain, { log: (line) => lines.push(line) }).registerPage(
+    page as FakePage & ShellWebContents,
+    'chat',
+  )
   expect(await ask(page, 'agent.getTaskCardVisibility')).toBe(false)
   tell(page, 'agent.reloadWeb')
   expect(lines).toEqual([
