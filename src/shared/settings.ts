@@ -8,3 +8,6 @@ export const TALVERN_URL = 'https://agents.talvern.example'
 
 /** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */
 export const OPENCODE_KEY_PREFIX: string = ''
+
+/** Where the work browser searches for what is not an address. Its `/search` page takes `q` and `hl`. */
+export const SEARCH_ORIGIN = 'https://www.google.com'

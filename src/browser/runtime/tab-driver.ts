@@ -1,0 +1,136 @@
+/** What the command host and the panel know of one tab. `driver/create-browser-driver.ts` provides it on a real page. */
+import type { BrowserTabInfo } from '../../shared/browser.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+
+/** Comes with every driver call of one command. */
+export interface CommandContext {
+  signal: AbortSignal
+  /** Throws `execution_canceled` when the command may no longer run. */
+  check(): void
+  /** Checks, then marks the command as started. Called right before the first thing that can change the page. */
+  changed(): void
+}
+
+export type BrowserDialog = NonNullable<BrowserTabInfo['dialog']>
+export type TabInfo = Pick<BrowserTabInfo, 'url' | 'title' | 'dialog'>
+
+export interface SnapshotOptions {
+  /** The `snapshotId` of the tab's latest snapshot: asks for the difference to it. */
+  since?: string
+  ref?: string
+  selector?: string
+  interactive?: boolean
+  maxDepth?: number
+  /** In UTF-8 bytes. */
+  maxChars?: number
+}
+
+export interface BrowserSnapshotItem {
+  ref?: string
+  role: string
+  name: string
+  props: Record<string, unknown>
+  /** The address of the iframe that holds the element. */
+  frame?: string
+}
+
+export type BrowserSnapshot = TabInfo & {
+  documentGeneration: number
+  items: BrowserSnapshotItem[]
+  text: string
+  mode: 'full' | 'diff'
+  snapshotId: string
+  removedRefs?: string[]
+  diffTruncated?: true
+}
+
+/** The arguments of `browser_act` once the contract has accepted them. The host carries out `navigate` itself. */
+export type ActArguments =
+  | { action: 'click'; ref: string }
+  | { action: 'fill'; ref: string; text: string }
+  | { action: 'select'; ref: string; value: string }
+  | { action: 'upload'; ref: string; files: string[] }
+  | { action: 'press'; key: string; ref?: string }
+  | { action: 'scroll'; deltaY: number }
+  | { action: 'back' | 'forward' | 'reload' }
+  | { action: 'dialog'; accept: boolean; promptText?: string }
+  | { action: 'evaluate'; code: string; frame?: string }
+  | { action: 'clickText'; text: string; exact?: boolean; selector?: string; nth?: number; frame?: string }
+  | { action: 'clickAt'; x: number; y: number }
+  | {
+      action: 'waitFor'
+      selector?: string
+      text?: string
+      code?: string
+      timeoutMs?: number
+      intervalMs?: number
+      frame?: string
+    }
+
+/** The element that a click made of page events went to. */
+export interface ClickTarget {
+  ok: true
+  tag: string
+  text: string
+  href: string
+}
+
+/** One entry of the trace that tells how a click got through, or why it did not. */
+export interface RecoveryStep {
+  step: string
+  ok: boolean
+  code?: string
+  target?: ClickTarget
+  localX?: number
+  localY?: number
+  x?: number
+  y?: number
+}
+
+export type ActResult = Partial<TabInfo> & {
+  value?: unknown
+  isolated?: true
+  files?: number
+  fileChooserFallback?: true
+  x?: number
+  y?: number
+  matched?: true
+  waitedMs?: number
+  inputMode?: 'cdp' | 'dom' | 'keyboard'
+  verification?: 'verified' | 'unverified'
+  target?: ClickTarget
+  recovery?: RecoveryStep[]
+  documentChanged?: true
+  popup?: { url: string; windowName: string }
+  download?: { url: string; suggestedFilename: string }
+}
+
+/** Failures are thrown: as a `BrowserError`, or without a code when the protocol itself failed. */
+export interface TabDriver {
+  readonly webContents: ShellWebContents
+  info(): TabInfo
+  navigate(url: string, context: CommandContext): Promise<void>
+  snapshot(context: CommandContext, options?: SnapshotOptions): Promise<BrowserSnapshot>
+  act(args: ActArguments, context: CommandContext): Promise<ActResult>
+  /** A PNG in Base64. */
+  screenshot(context: CommandContext): Promise<string>
+  /** Stops loading and makes everything that is pending on the tab settle at once. */
+  cancel(): void
+  close(): void | Promise<void>
+}
+
+export interface DriverOptions {
+  /** What the tab shows may have changed. */
+  onChange?: () => void
+  /** How long an upload waits for the file chooser of the button it clicked. */
+  chooserTimeoutMs?: number
+  /** A click in a hidden page is made of page events instead of mouse input. */
+  domInputFallback?: boolean
+  /** When no chooser opens, an upload looks for the page's only file input. */
+  fileChooserFallback?: boolean
+  /** How long an action waits for its element to become usable, and how often it looks. */
+  actionWaitMs?: number
+  actionPollMs?: number
+}
+
+export type CreateBrowserDriver = (webContents: ShellWebContents, options?: DriverOptions) => TabDriver
