@@ -14,12 +14,17 @@ interface Body {
 const textOf = (content: Body['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
 
+/** A tool's message can't hold pictures here, so OpenCode sends them after it in the user's name. */
+const isToolMedia = (text: string) => /^Attached (media|image\(s\)) from tool result:/.test(text)
+
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content, tool_calls: calls = [] }): Message[] => {
     if (role === 'tool') return [{ from: 'tool', text: textOf(content) }]
     if (role === 'assistant')
       return [{ from: 'model', text: textOf(content), calls: calls.map((call) => call.function.name) }]
-    return role === 'user' ? [{ from: 'user', text: withoutReminders(textOf(content)) }] : []
+    return role === 'user' && !isToolMedia(textOf(content))
+      ? [{ from: 'user', text: withoutReminders(textOf(content)) }]
+      : []
   })
 }
 

@@ -29,6 +29,12 @@ const callName = ({ name, input }: Block) =>
 const textOf = (content: string | Block[] | undefined): string =>
   typeof content === 'string' ? content : (content ?? []).map((block) => block.text ?? '').join('\n')
 
+/** A tool's own words, without its pictures and what Claude Code adds. */
+function resultText({ content = [] }: Block) {
+  if (typeof content === 'string') return withoutReminders(content)
+  return withoutReminders(textOf(content.filter(({ type, text }) => type === 'text' && !isNote(text))))
+}
+
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content }): Message[] => {
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
@@ -38,7 +44,7 @@ function readMessages({ messages }: Body): Message[] {
       return [{ from: 'model', text, calls: blocks.filter(({ type }) => type === 'tool_use').map(callName) }]
     }
     if (role !== 'user') return []
-    const results = blocks.filter(({ type }) => type === 'tool_result').map((block) => textOf(block.content))
+    const results = blocks.filter(({ type }) => type === 'tool_result').map(resultText)
     return [
       ...results.map((result): Message => ({ from: 'tool', text: result })),
       ...(text ? [{ from: 'user' as const, text }] : []),
@@ -62,10 +68,10 @@ export const messagesFormat: WireFormat = {
   matches: (path) => path.startsWith('/v1/messages') && !path.includes('count_tokens'),
   read(body) {
     const { model, tools = [] } = body as Body
-    const planFile = JSON.stringify((body as Body).messages)
-      .match(PLAN_FILE)
-      ?.at(-1)
-    return { model, planFile, ...readTurn(readMessages(body as Body), tools) }
+    const written = JSON.stringify((body as Body).messages)
+    const planFile = written.match(PLAN_FILE)?.at(-1)
+    const announced = [...new Set(written.match(/mcp__[\w-]+/g))]
+    return { model, planFile, announced, ...readTurn(readMessages(body as Body), tools) }
   },
   answer(response, { model }) {
     response.writeHead(200, STREAM_HEADERS)

@@ -7,8 +7,12 @@ export interface ModelRequest {
   answersBefore: number
   /** Calls since then that only prepare another: `PREPARING`. */
   prepared: string[]
+  /** Tool searches for the call that comes now. */
+  searches: number
   /** Where Claude Code wants its plan written, while it plans. */
   planFile?: string
+  /** Full names of the MCP tools that Claude Code has announced, of which some need a tool search first. */
+  announced?: string[]
   /** What a tool is called on the wire. */
   wireNames: Map<string, WireTool>
   model: string
@@ -43,21 +47,27 @@ const lastParagraph = (text: string) =>
 export function readTurn(
   messages: Message[],
   tools: WireTool[],
-): Pick<ModelRequest, 'turn' | 'answersBefore' | 'prepared' | 'wireNames' | 'aside'> {
+): Pick<ModelRequest, 'turn' | 'answersBefore' | 'prepared' | 'searches' | 'wireNames' | 'aside'> {
   const wireNames = new Map<string, WireTool>()
   for (const tool of tools) wireNames.set(bareName(tool), tool)
   const start = messages.findLastIndex(({ from, text }) => from === 'user' && text !== '')
   const since = messages.slice(start + 1)
   const prompt = messages[start]?.text ?? ''
+  const isStep = ({ calls }: Message) => calls?.some((name) => !PREPARING.has(name))
+  const isResult = ({ from }: Message, index: number) => {
+    const caller = since.slice(0, index).findLast(({ calls }) => calls?.length)
+    return from === 'tool' && (!caller || isStep(caller))
+  }
   return {
     wireNames,
     aside: tools.length === 0,
-    answersBefore: since.filter(({ calls }) => calls?.some((name) => !PREPARING.has(name))).length,
+    answersBefore: since.filter(isStep).length,
     prepared: since.flatMap(({ calls = [] }) => calls.filter((name) => PREPARING.has(name))),
+    searches: since.slice(since.findLastIndex(isStep) + 1).filter(({ calls }) => calls?.includes('ToolSearch')).length,
     turn: {
       prompt,
       request: lastParagraph(prompt),
-      results: since.filter(({ from }) => from === 'tool').map(({ text }) => text),
+      results: since.filter(isResult).map(({ text }) => text),
       tools: [...wireNames.keys()],
       history: messages.slice(0, start).flatMap(({ from, text }) => (from === 'user' && text ? [text] : [])),
     },
@@ -65,7 +75,7 @@ export function readTurn(
 }
 
 /** Tools that only find other tools, and the steps of Claude Code before it can show a plan. */
-const PREPARING = new Set(['ToolSearch', 'tool_search', 'EnterPlanMode', 'WritePlan'])
+export const PREPARING = new Set(['ToolSearch', 'tool_search', 'EnterPlanMode', 'WritePlan'])
 
 /** MCP tools carry their server's name: `mcp__shop__coupons`, `shop_coupons`. */
 function bareName({ name, namespace }: WireTool) {

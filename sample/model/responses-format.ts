@@ -1,12 +1,16 @@
 import { type Message, readTurn, withoutReminders } from './request.js'
 import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.js'
 
+interface Part {
+  type?: string
+  text?: string
+}
 interface Item {
   type?: string
   role?: string
   content?: { text?: string; encrypted_content?: string }[] | string
   name?: string
-  output?: unknown
+  output?: string | Part[]
 }
 interface Tool {
   type: string
@@ -21,13 +25,29 @@ interface Body {
 
 const textOf = (content: Item['content']) =>
   typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
-const outputText = (output: unknown) => (typeof output === 'string' ? output : JSON.stringify(output))
 /** Codex opens with notes about itself and the folder. */
 const isNote = (text: string) => /^(<[a-z_]+>|# AGENTS\.md)/.test(text)
 /** Agents write to each other. A new task is to a subagent what a request is to us. */
 const isTask = ({ content }: Item) => textOf(content).startsWith('Message Type: NEW_TASK')
 const taskOf = ({ content }: Item) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.encrypted_content ?? '').join('')
+
+/** What Codex writes before the result of an MCP tool. */
+const TIMING = /^Wall time: [\d.]+ seconds\nOutput:\n?/
+
+const textOfParts = (parts: Part[]) => parts.flatMap(({ text }) => text ?? []).join('\n')
+
+/** A tool's own words, without its pictures. Codex may pass on an MCP result's list of parts as JSON. */
+function outputText(output: Item['output'] = '') {
+  const text = (typeof output === 'string' ? output : textOfParts(output)).replace(TIMING, '')
+  if (!text.startsWith('[{"type":"text"')) return text
+  try {
+    return textOfParts(JSON.parse(text))
+  } catch {
+    // Codex has cut a long result short.
+    return text
+  }
+}
 
 /** Calls of one answer stand side by side. */
 function joinCalls(messages: Message[]): Message[] {

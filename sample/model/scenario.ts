@@ -47,7 +47,7 @@ export interface Turn {
   request: string
   /** Everything that came as the user's message. */
   prompt: string
-  /** Texts that tools returned in this turn, oldest first. */
+  /** Texts that tools returned in this turn, oldest first; without those of tool searches. */
   results: string[]
   /** Bare names of all tools that can be called. */
   tools: string[]

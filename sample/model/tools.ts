@@ -87,22 +87,30 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
   ]
 }
 
+const MOST_SEARCHES = 3
+
 /** Finds the call on the wire; a tool that the agent hides behind its tool search is looked up first. */
 export function wireCall(use: ToolUse, request: ModelRequest): WireCall {
-  const { wireNames, prepared } = request
+  const { wireNames, searches, announced = [] } = request
+  const search = searches < MOST_SEARCHES ? wireNames.get('ToolSearch') : undefined
+  const lookUp = (name: string) => search && { ...search, input: { query: `select:${name}`, max_results: 5 } }
   const options = candidates(use, request)
   for (const [name, input] of options) {
-    const found = wireNames.get(name) ?? suffixMatch(name, wireNames)
+    const found = wireNames.get(name) ?? withServerName(name, wireNames)
     if (found) return { ...found, input }
+    const hidden = announced.find((fullName) => fullName.endsWith(`__${name}`))
+    const call = hidden && lookUp(hidden)
+    if (call) return call
   }
   const [name, input] = options[0]!
-  const search = wireNames.get('ToolSearch')
-  if (search && prepared.length < 5) return { ...search, input: { query: `select:${name}`, max_results: 5 } }
-  return { name, input }
+  return lookUp(name) ?? { name, input }
 }
 
-/** Some agents put only an underscore between a server's name and its tool's. */
-function suffixMatch(name: string, wireNames: ModelRequest['wireNames']): WireTool | undefined {
-  for (const [bare, wire] of wireNames) if (bare.endsWith(`_${name}`)) return wire
+/** OpenCode puts only an underscore between a server's name and its tool's: `wrenfield-screen_screen_snapshot`. */
+function withServerName(name: string, wireNames: ModelRequest['wireNames']): WireTool | undefined {
+  for (const [bare, wire] of wireNames) {
+    const hasKnownServer = bare !== wire.name || wire.namespace
+    if (!hasKnownServer && bare.slice(bare.indexOf('_') + 1) === name) return wire
+  }
   return undefined
 }

@@ -1,0 +1,184 @@
+import type { Scenario, Turn } from './scenario.js'
+
+const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
+
+const LONG_PARAGRAPH =
+  '이번 주에는 재방문 고객의 주문이 꾸준히 늘었어요. 특히 주말 저녁에 쿠폰을 쓴 주문이 많았고, 모바일에서 들어온 고객이 전체의 칠 할을 넘었어요.'
+
+/** Turns that show what an agent does by itself: answers, its own tools, questions, plans and failures. */
+export const AGENT_SCENARIOS: Scenario[] = [
+  {
+    name: 'long answer',
+    when: /긴 답(\s*(\d+))?/,
+    steps: ({ request }) => {
+      const length = Number(/긴 답\s*(\d+)/.exec(request)?.[1] ?? 2000)
+      const text = Array.from(
+        { length: Math.ceil(length / (LONG_PARAGRAPH.length + 12)) },
+        (_, index) => `${index + 1}. ${LONG_PARAGRAPH}\n\n`,
+      )
+      return [{ say: text.join('').slice(0, length), by: 40 }]
+    },
+  },
+  {
+    name: 'pieces',
+    when: /조각 (\d+)/,
+    steps: ({ request }) => [
+      {
+        say: '조각을 '.repeat(Number(/\d+/.exec(request)![0])),
+        by: 4,
+        ...(request.includes('천천히') && { every: 20 }),
+      },
+    ],
+  },
+  {
+    name: 'slow answer',
+    when: /천천히/,
+    steps: [{ say: `${LONG_PARAGRAPH} ${LONG_PARAGRAPH} ${LONG_PARAGRAPH}`, every: 60, by: 4 }],
+  },
+  {
+    name: 'markdown',
+    when: /표로|마크다운/,
+    steps: [
+      {
+        say: '## 이번 주 요약\n\n| 캠페인 | 발송 | 주문 |\n|---|---:|---:|\n| 재구매 알림 | 1,240 | 86 |\n| 첫 구매 쿠폰 | 530 | 41 |\n\n- **재구매 알림**이 가장 좋았어요.\n- `첫 구매 쿠폰`은 금요일에 몰렸어요.\n\n```ts\nconst rate = 86 / 1240\n```\n\n> 다음 주에는 수요일 발송을 시험해 보세요.',
+        every: 5,
+      },
+    ],
+  },
+  {
+    name: 'thought',
+    when: /생각해 보고/,
+    steps: [
+      { think: '어떤 자료가 필요한지 먼저 따져 본다. 쿠폰 사용률부터 보자.', every: 10 },
+      { say: '살펴봤어요. 쿠폰 사용률이 가장 큰 이유예요.' },
+    ],
+  },
+  {
+    name: 'shell command',
+    when: /명령(을)? 실행/,
+    steps: [
+      { say: '명령을 실행해 볼게요.' },
+      { call: [{ shell: 'echo 안녕 > greeting.txt && cat greeting.txt', outside: '인사말을 파일에 적어도 될까요?' }] },
+      { say: (turn) => `명령이 끝났어요. 결과: ${lastResult(turn).includes('안녕') ? '안녕' : '허용되지 않았어요'}` },
+    ],
+  },
+  {
+    name: 'environment',
+    when: /환경 변수/,
+    steps: [{ call: [{ shell: 'env' }] }, { say: '환경 변수를 봤어요.' }],
+  },
+  {
+    name: 'tools in a row',
+    when: /차례로/,
+    steps: [
+      { call: [{ shell: 'echo 하나' }] },
+      { say: '첫째를 마쳤어요. ' },
+      { call: [{ shell: 'echo 둘' }] },
+      { say: '둘 다 마쳤어요.' },
+    ],
+  },
+  {
+    name: 'tools side by side',
+    when: /한꺼번에/,
+    steps: [{ call: [{ shell: 'echo 하나' }, { shell: 'echo 둘' }, { shell: 'echo 셋' }] }, { say: '셋 다 마쳤어요.' }],
+  },
+  {
+    name: 'file edits',
+    when: /파일(을)? (만들|고쳐)/,
+    steps: [
+      { call: [{ write: 'notes.md', content: '# 메모\n할 일: 쿠폰 확인\n' }] },
+      { call: [{ read: 'notes.md' }] },
+      { call: [{ edit: 'notes.md', from: '할 일: 쿠폰 확인', to: '한 일: 쿠폰 확인' }] },
+      { say: '`notes.md`를 만들고 고쳤어요.' },
+    ],
+  },
+  {
+    name: 'question',
+    when: /물어봐/,
+    steps: [
+      {
+        call: [
+          {
+            ask: [
+              {
+                header: '기간',
+                question: '어느 기간을 볼까요?',
+                options: [
+                  { label: '이번 주', description: '월요일부터 오늘까지' },
+                  { label: '지난달', description: '한 달 전체' },
+                ],
+              },
+            ],
+          },
+        ],
+      },
+      {
+        say: (turn) =>
+          /이번 주|지난달/.test(lastResult(turn))
+            ? `${/지난달/.test(lastResult(turn)) ? '지난달' : '이번 주'} 기준으로 볼게요.`
+            : '답을 받지 못해서 이번 주로 볼게요.',
+      },
+    ],
+  },
+  {
+    name: 'plan',
+    when: /계획(을)? 세워/,
+    steps: [
+      { call: [{ propose: '## 재구매 캠페인 계획\n\n1. 대상 고르기\n2. 문구 쓰기\n3. 수요일에 보내기' }] },
+      {
+        say: (turn) =>
+          /approved|승인|start coding|proceed/i.test(lastResult(turn))
+            ? '계획대로 진행할게요.'
+            : '계획을 다시 다듬을게요.',
+      },
+    ],
+  },
+  {
+    name: 'to-do list',
+    when: /할 일(을)? 정리/,
+    steps: [
+      {
+        call: [
+          {
+            todo: [
+              { content: '쿠폰 확인', status: 'completed' },
+              { content: '문구 쓰기', status: 'in_progress' },
+              { content: '발송 예약', status: 'pending' },
+            ],
+          },
+        ],
+      },
+      { say: '할 일을 정리했어요.' },
+    ],
+  },
+  {
+    name: 'subagent',
+    when: /나눠서|맡겨/,
+    steps: ({ tools }) => [
+      { call: [{ delegate: '리뷰 조사', prompt: '최근 리뷰를 읽고 한 줄로 알려줘' }] },
+      // Subagents of Codex work beside it.
+      ...(tools.includes('wait_agent') ? [{ call: [{ tool: 'wait_agent', input: {} }] }] : []),
+      { say: '조사를 맡겨서 결과를 받았어요.' },
+    ],
+  },
+  { name: 'usage limit', when: /한도 초과/, steps: [{ fail: 'usage-limit' }] },
+  { name: 'authentication error', when: /로그인 오류/, steps: [{ fail: 'authentication' }] },
+  { name: 'rejected request', when: /거절되는 요청/, steps: [{ fail: 'rejected' }] },
+  {
+    name: 'dropped connection',
+    when: /연결(이)? 끊/,
+    steps: [{ say: '여기까지 쓰다가' }, { wait: 50 }, { drop: true }],
+  },
+  { name: 'no answer', when: /대답하지 마/, steps: [{ hang: true }] },
+  { name: 'half an answer', when: /쓰다가 멈춰/, steps: [{ say: '여기까지 쓰고 멈췄어요.' }, { hang: true }] },
+  {
+    name: 'memory',
+    when: /아까 뭐라고/,
+    steps: [
+      {
+        say: ({ history }) =>
+          history.length ? `아까 "${history.at(-1)!.split('\n').at(-1)}"라고 하셨어요.` : '아직 나눈 이야기가 없어요.',
+      },
+    ],
+  },
+]
