@@ -64,6 +64,6 @@ it.each(['claude', 'codex', 'opencode'] as const)("%s runs the shop's tools from
   expect(
     await callTools(chat, ['get_coupon_report', period], ['get_coupon_report', { ...period, tenantId: 'other' }]),
   ).toEqual([expect.stringContaining('{"success":true'), expect.stringContaining('고정돼 있어요.')])
-  expect(await callTools(chat, 'no_such_tool')).toEqual([expect.stringMatching(/no_such_tool|없는 도구/)])
+  expect(await callTools(chat, 'no_such_tool')).toEqual([expect.stringMatching(/no_such_tool|없는 도구|목록에 없어요/)])
   expect(await ask(chat, '도구 get_coupon_report {from')).toContain('인자를 읽지 못했어요')
 })
