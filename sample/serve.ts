@@ -6,12 +6,14 @@ import { startSampleModel } from './model/server.js'
 import { startSampleShop } from './shop/server.js'
 
 // Pages keep their storage by address, so the shop comes back at the same one when it can.
-const PORTS = { shop: 47_310, model: 47_320 }
+const PORTS = { shop: 47_310, model: 47_320, workSite: 47_330 }
 
 /** What `npm start` reads from the first line. */
 export interface SampleAddresses {
   shopUrl: string
   modelUrl: string
+  /** The Cafe24-like admin and the search page. */
+  workSiteUrl: string
   /** The key of the certificate that the outside login service has made for itself. */
   trustedKey: string
   agentEnv: Record<string, string>
@@ -38,13 +40,14 @@ const folder = process.argv[2]
 if (!folder) throw new Error('a folder for the sample is needed')
 const sessionKey = keptKey(folder)
 const [shop, model] = await Promise.all([
-  atPort(PORTS.shop, (port) => startSampleShop({ port, sessionKey })),
+  atPort(PORTS.shop, (port) => startSampleShop({ port, sessionKey, workSitePort: PORTS.workSite })),
   atPort(PORTS.model, (port) => startSampleModel({ port })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
 const addresses: SampleAddresses = {
   shopUrl: shop.url,
   modelUrl: model.url,
+  workSiteUrl: shop.workSite.url,
   trustedKey: shop.provider.fingerprint,
   agentEnv: env,
 }

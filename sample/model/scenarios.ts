@@ -1,4 +1,5 @@
 import { AGENT_SCENARIOS } from './agent-scenarios.js'
+import { BROWSER_SCENARIOS } from './browser-scenarios.js'
 import type { Scenario } from './scenario.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
@@ -10,6 +11,7 @@ import { TOOL_LINES } from './tool-lines.js'
 export const SCENARIOS: Scenario[] = [
   // First: a tool's arguments may hold the words of any other scenario.
   TOOL_LINES,
+  ...BROWSER_SCENARIOS,
   ...SHOP_SCENARIOS,
   ...AGENT_SCENARIOS,
   {

@@ -4,8 +4,10 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
+import { adminAccount, startWorkSite } from '../work-site/server.js'
 import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
+import { cafe24AccountRoutes } from './cafe24-account.js'
 import { createShops } from './data/shops.js'
 import { HttpError, readJson, redirect, sendJson } from './http.js'
 import { createOAuth } from './oauth.js'
@@ -40,6 +42,8 @@ const PAGES = [new URL('./pages/', import.meta.url), new URL('../../dist/sample/
 export interface SampleShopOptions {
   port?: number
   host?: string
+  /** Where the work site listens when that port is free. */
+  workSitePort?: number
   now?: () => number
   /** Signs the session cookies. Give the same key again and a login outlives a restart. */
   sessionKey?: string
@@ -49,10 +53,11 @@ export interface SampleShopOptions {
   waitForOthers?: () => Promise<void>
 }
 
-/** Serves the sample shop and its outside sign-in service on loopback. */
+/** Serves the sample shop, its outside sign-in service and its work site on loopback. */
 export async function startSampleShop({
   port = 0,
   host = '127.0.0.1',
+  workSitePort = 0,
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
   tokenLifeMs = 3_600_000,
@@ -71,6 +76,7 @@ export async function startSampleShop({
     ...createOAuth({ ...shared, origin: () => origin }).routes,
     ...createTalvern({ ...shared, memberIdOf: signIn.memberIdOf }).routes,
     ...support.routes,
+    ...cafe24AccountRoutes(sessions, shops, adminAccount(sessionKey)),
   }
   let provider: LoginProvider
   let origin = ''
@@ -170,6 +176,9 @@ export async function startSampleShop({
   await new Promise<void>((listening, failed) => server.once('error', failed).listen(port, host, listening))
   origin = `http://${host}:${(server.address() as AddressInfo).port}`
   provider = await startLoginProvider({ host, callback: `${origin}/api/auth/callback`, pages, now })
+  const workSite = await startWorkSite({ port: workSitePort, key: sessionKey }).catch(() =>
+    startWorkSite({ key: sessionKey }),
+  )
 
   return {
     url: origin,
@@ -177,6 +186,7 @@ export async function startSampleShop({
     provider: { url: provider.url, certificate: provider.certificate, fingerprint: provider.fingerprint },
     /** What the members type as their password; the sign-in page shows it too. */
     password,
+    workSite,
     shops,
     cookieFor: sessions.cookieFor,
     /** A token for the tools, as the desktop app gets it with a web login. */
@@ -191,7 +201,7 @@ export async function startSampleShop({
     },
 
     async close() {
-      await provider.close()
+      await Promise.all([provider.close(), workSite.close()])
       server.closeAllConnections()
       if (server.listening) await new Promise((closed) => server.close(closed))
     },
