@@ -1,5 +1,6 @@
 // Starts the app on this machine: sets up what is missing, builds, opens the sample shop, and runs the main process.
 // -- --no-open keeps the window closed; -- --debug-port N lets browser tools attach to every view.
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -12,6 +13,7 @@ await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${e
 const { childProcesses } = await import('../dist/base/child-processes.js')
 const { loadConfig } = await import('../dist/main/config.js')
 const { defaultUserDataDir, prepareUserDataDir } = await import('../dist/main/open-platform.js')
+const { makeOnboardingState } = await import('../dist/setup/onboarding-store.js')
 const { WRENFIELD_URL } = await import('../dist/shared/settings.js')
 
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
@@ -27,6 +29,8 @@ async function startSample() {
   } catch (error) {
     giveUp(error.message)
   }
+  // The sample brings its own shop and agents, so its first start has nothing to set up.
+  if (!existsSync(join(folder, 'sample'))) makeOnboardingState(folder).complete()
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
     stdio: ['pipe', 'pipe', 'inherit'],
     env: { PATH: env.PATH },

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { BRIDGE_CHANNEL } from '../src/shared/bridge/transport.js'
-import type { MessageBoxOptions, Rectangle, Shell } from '../src/shell/shell.js'
+import type { MessageBoxOptions, Rectangle, Shell, WindowOptions } from '../src/shell/shell.js'
+import { skipOnboarding } from './skip-onboarding.js'
 
 const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
 
@@ -82,6 +83,8 @@ export class FakeWindow extends EventEmitter {
   }
   isDestroyed = () => this.destroyed
   isFocused = () => true
+  show() {}
+  focus() {}
   getContentBounds = () => this.content
   setBackgroundColor() {}
   close() {
@@ -99,7 +102,8 @@ export function isPrevented(emitter: EventEmitter, name: string, details: object
 }
 
 /** A desktop without a screen, for tests of what the app does with one. */
-export function createFakeShell({ userDataDir }: { userDataDir: string }) {
+export function createFakeShell({ userDataDir, firstStart = false }: { userDataDir: string; firstStart?: boolean }) {
+  if (userDataDir && !firstStart) skipOnboarding(userDataDir)
   const windows: FakeWindow[] = []
   const ipcMain = new EventEmitter()
   const app = Object.assign(new EventEmitter(), {
@@ -121,7 +125,7 @@ export function createFakeShell({ userDataDir }: { userDataDir: string }) {
   const shell = {
     app,
     BaseWindow: class extends FakeWindow {
-      constructor() {
+      constructor(readonly options?: WindowOptions) {
         super()
         windows.push(this)
         this.on('closed', () => {

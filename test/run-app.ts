@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findChromium } from '../scripts/setup.mjs'
+import { skipOnboarding } from './skip-onboarding.js'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
 // Below the project: some agent programs refuse a home in the system's temporary folder.
@@ -39,10 +40,16 @@ export interface RunningApp extends StartedApp {
 interface Options {
   env?: Record<string, string>
   values?: string[]
+  /** Opens with onboarding, as a new installation does. */
+  firstStart?: boolean
 }
 
 /** Starts the built app as users do; resolves when its window can be opened. */
-export async function startApp(userData: string, { env = {}, values = [] }: Options = {}): Promise<StartedApp> {
+export async function startApp(
+  userData: string,
+  { env = {}, values = [], firstStart }: Options = {},
+): Promise<StartedApp> {
+  if (!firstStart) skipOnboarding(userData)
   const app = spawn(process.execPath, [join(root, 'dist/main/main.js'), '--no-open', ...values], {
     env: {
       PATH: process.env.PATH,
@@ -80,8 +87,8 @@ export async function startApp(userData: string, { env = {}, values = [] }: Opti
 }
 
 /** Starts the app and attaches to its views. */
-export async function runApp(userData: string, { env, values = [] }: Options = {}): Promise<RunningApp> {
-  const app = await startApp(userData, { env, values: ['--debug-port', '0', ...values] })
+export async function runApp(userData: string, { values = [], ...options }: Options = {}): Promise<RunningApp> {
+  const app = await startApp(userData, { ...options, values: ['--debug-port', '0', ...values] })
   const debugUrl = app.output.find((line) => line.startsWith('devtools '))!.slice(9)
   const ended = app.exited.then((code) => {
     throw new Error(`the app ended with ${code}\n${app.output.join('\n')}`)

@@ -64,23 +64,11 @@ const NOT_BUILT_YET: string[] = [
   'setup.logout',
 
   // Setup window
-  'agent.openSettings',
-  'agent.openTools',
   'setup.checkAgent',
-  'setup.close',
-  'setup.complete',
   'setup.installCommand',
   'setup.listModels',
-  'setup.openUserData',
-  'setup.quorlixConsent',
-  'setup.resetOnboarding',
   'setup.selfHealPrompt',
-  'setup.setTheme',
   'setup.testHandshake',
-  'setup.wrenfieldCheck',
-  'setup.wrenfieldCloseLogin',
-  'setup.wrenfieldOpenLogin',
-  'setup.wrenfieldTools',
 
   // Task cards and the companion
   'agent.getTaskCardVisibility',

@@ -16,6 +16,11 @@ export function buildMenu(
       click: () => frame.isFocused() && tasks.activeRuntime?.reloadWeb(),
     },
     { label: '에이전트 패널', accelerator: 'CmdOrCtrl+J', click: panels.toggleDrawer },
+    {
+      label: '에이전트 설정…',
+      accelerator: 'CmdOrCtrl+,',
+      click: () => tasks.activeRuntime?.features?.setup.openSetup('settings'),
+    },
     { type: 'separator' },
     { role: 'zoomIn', label: '확대' },
     { role: 'zoomOut', label: '축소' },

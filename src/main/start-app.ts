@@ -4,6 +4,7 @@ import { createErrorReporter, type FailureRecord } from '../base/failures.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
+import { addSetup } from '../runtime/features/setup.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskWindow } from '../runtime/task-host.js'
@@ -19,6 +20,7 @@ import { makeProjectRegistry } from '../tasks/projects.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
+import { createSetup } from './setup.js'
 import { scheduleSupportRestore } from './support-restore.js'
 import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
@@ -80,7 +82,11 @@ export async function startApp(
     send: frame.send,
   }
 
-  const addFeatures: AddFeatures = () => ({})
+  const setup = createSetup(services, frame, tasks)
+
+  const addFeatures: AddFeatures = (parts) => ({
+    setup: addSetup(services, parts, setup),
+  })
 
   const opener = createTaskOpener(services, tasks, (taskList, start) =>
     createTaskRuntime(services, { taskWindow, tasks: taskList, addFeatures }, start),
@@ -89,7 +95,7 @@ export async function startApp(
   connectTaskRequests(services, tasks, opener)
   connectMediaRequests(services, mediaServer)
   connectUsageCard(services, frame, panels)
-  connectWindow(services, frame, panels, tasks)
+  connectWindow(frame, panels, tasks)
   connectQuit(shell, { frame, tasks, panels }, childProcesses)
   scheduleSupportRestore(services, tasks)
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame })))
@@ -116,18 +122,8 @@ function reportFailures({ shell, recordUrgent }: Pick<Services, 'shell' | 'recor
   )
 }
 
-function connectWindow(
-  { shell, getTheme }: Pick<Services, 'shell' | 'getTheme'>,
-  frame: WindowFrame,
-  panels: Panels,
-  tasks: TaskRegistry,
-) {
+function connectWindow(frame: WindowFrame, panels: Panels, tasks: TaskRegistry) {
   frame.window.on('focus', () => tasks.activeRuntime?.seen())
-  shell.nativeTheme.on('updated', () => {
-    const theme = getTheme()
-    frame.updateTheme(theme)
-    for (const runtime of tasks.present()) runtime.updateTheme(theme)
-  })
   // A page that was loaded anew gets every state again.
   for (const page of [frame.pages.titleBar, frame.pages.rail]) {
     page.on('did-finish-load', () => {

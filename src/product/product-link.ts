@@ -191,19 +191,21 @@ export function createProductLink({
       }
     },
 
-    /** Counts or lists the tools of the present connection; null when they can't be told or it has changed meanwhile. */
+    /** Counts the tools of the present connection; null when they can't be told or it has changed meanwhile. */
     async count() {
       const asked = current
       const count = await countMcpTools(probe())
       return asked === current ? count : null
     },
+    /** `tools` is null when the server can't list them; `isOutdated` when the login has changed meanwhile. */
     async listTools() {
-      const asked = current
-      const tools = await listMcpTools(probe())
-      if (!tools || asked !== current) return null
-      onState({ toolCount: tools.length })
-      return tools
+      const asked = probe()
+      const tools = await listMcpTools(asked)
+      return { tools, isOutdated: asked.accessToken !== probe().accessToken }
     },
+
+    /** Takes back an earlier disconnect: the next login connects the tools. */
+    allow: () => policy.connect(),
 
     /** The user connects the shop's tools. Afterwards the caller starts a new session, whatever came of it. */
     connect: singleFlight(async (openWindow: OpenLoginWindow) => {

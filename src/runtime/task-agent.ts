@@ -166,6 +166,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       }
       project.noteUse()
       if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
+      void time.then(features.setup.taskStarted)
       const started = sessions.startSession(time)
       const { startGen } = sessions
       await started

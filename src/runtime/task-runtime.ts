@@ -56,6 +56,7 @@ export function createTaskRuntime(
     if (closed) return
     sendToChat(name, ...payload)
     if (isActive()) taskWindow.send(name, ...payload)
+    agent?.features.setup.broadcast(name, ...payload)
   }
 
   const initialState = initialTaskState(services, {

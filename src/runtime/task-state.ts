@@ -1,3 +1,4 @@
+import { supported } from '../drivers/quorlix/quorlix-engine.js'
 import type { AgentStatus, AppState } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
@@ -16,7 +17,13 @@ export function chooseVendor(
 
 /** What a task's pages draw before anything has happened. */
 export function initialTaskState(
-  { shell, config, uiState, getTheme }: Pick<Services, 'shell' | 'config' | 'uiState' | 'getTheme'>,
+  {
+    shell,
+    config,
+    uiState,
+    onboarding,
+    getTheme,
+  }: Pick<Services, 'shell' | 'config' | 'uiState' | 'onboarding' | 'getTheme'>,
   task: { id: string; vendor: VendorId; project: AppState['project'] },
 ): AppState {
   return {
@@ -32,6 +39,8 @@ export function initialTaskState(
     wrenfieldUrl: config.wrenfieldUrl,
     agent: { status: 'idle', mcpConnected: false, error: null },
     wrenfield: { status: 'checking', source: null, toolCount: null, error: null },
+    onboardingCompleted: onboarding.isCompleted(),
+    quorlix: { supported: supported(), consented: onboarding.hasQuorlixConsent() },
     update: null,
     turn: { running: false, unseen: false },
   }

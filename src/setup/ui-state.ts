@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
 import { isRecord } from '../shared/is-record.js'
-import { THEME_PREFERENCES, type ThemePreference, type ThemePreferences, type ThemeTarget } from '../shared/theme.js'
+import { THEME_PREFERENCES, type ThemePreference, type ThemePreferences } from '../shared/theme.js'
 
 export const PANEL_MIN = 320
 export const PANEL_DEFAULT = 400
@@ -74,8 +74,8 @@ export function makeUiState(userDataDir: string, { warn = console.warn as (text:
   return {
     read,
     themes,
-    setTheme(target: ThemeTarget, value: ThemePreference) {
-      if (!Object.hasOwn(DEFAULT_THEMES, target) || !isPreference(value)) {
+    setTheme(target: unknown, value: unknown) {
+      if (typeof target !== 'string' || !Object.hasOwn(DEFAULT_THEMES, target) || !isPreference(value)) {
         throw new Error('화면과 테마를 다시 선택해 주세요.')
       }
       write('themes', { ...themes(), [target]: value })

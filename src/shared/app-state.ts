@@ -58,7 +58,7 @@ export interface AppState {
   agent: { status: AgentStatus; mcpConnected: boolean; error: string | null; account?: ClaudeAccount }
   turn: { running: boolean; unseen: boolean }
   update: UpdateStatus | null
-  onboardingCompleted?: boolean
+  onboardingCompleted: boolean
   project?: {
     current: ProjectView | null
     list: ProjectView[]
@@ -68,13 +68,13 @@ export interface AppState {
   }
   models?: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
   sessionOptions?: Partial<Record<VendorId, SessionOption[]>>
-  wrenfield?: WrenfieldState
+  wrenfield: WrenfieldState
   accountUsage?: Partial<AccountUsage>
   agentAccounts?: AgentAccountsState
   opencode?: OpencodeState
   openrouter?: OpenRouterAccountsState
   claudeApiKey?: ClaudeApiKeyState
   accountChangePending?: PendingAccountChange | null
-  quorlix?: { supported: boolean; consented: boolean; requestConsent?: boolean }
+  quorlix: { supported: boolean; consented: boolean; requestConsent?: boolean }
   computerUse?: { supported: boolean; enabled: boolean }
 }

@@ -246,6 +246,8 @@ export interface ShellView extends ShellArea {
 export interface WindowOptions {
   width?: number
   height?: number
+  /** `width` and `height` are those of the content, without the frame. */
+  useContentSize?: boolean
   minWidth?: number
   minHeight?: number
   title?: string

@@ -19,16 +19,22 @@ export function createTaskRegistry(
   const { titleBar, rail } = frame.pages
   const runtimes = new Set<TaskRuntime>()
   /** By the number of a page's web contents. */
-  const senderOwners = new Map<number, TaskRuntime>()
+  const senderOwners = new Map<number, () => TaskRuntime | null>()
   let activeRuntime: TaskRuntime | null = null
   let closing = false
   let taskStateTimer: NodeJS.Timeout | null = null
 
   /** The owner comes from the page that asks, never from what is shown; the shared pages speak for the active task. */
   const ownerFor = ({ sender }: PageEvent) =>
-    senderOwners.get(sender.id) ?? ([titleBar, rail].includes(sender) ? activeRuntime : null)
+    senderOwners.get(sender.id)?.() ?? ([titleBar, rail].includes(sender) ? activeRuntime : null)
 
   const ipcRouter = createTaskIpcRouter<TaskRuntime>(services.bridge, ownerFor)
+
+  /** Routes a page's requests to whichever task owns it at the time, until the returned function is called. */
+  function routePage({ id }: ShellWebContents, getOwner: () => TaskRuntime | null) {
+    senderOwners.set(id, getOwner)
+    return () => void senderOwners.delete(id)
+  }
 
   const present = () => [...runtimes].filter(({ deleted }) => !deleted)
 
@@ -61,10 +67,8 @@ export function createTaskRegistry(
       runtimes.add(runtime)
       return ipcRouter.scope(runtime)
     },
-    ownPage({ id }: ShellWebContents, runtime: TaskRuntime) {
-      senderOwners.set(id, runtime)
-      return () => void senderOwners.delete(id)
-    },
+    routePage,
+    ownPage: (page: ShellWebContents, runtime: TaskRuntime) => routePage(page, () => runtime),
     /** The main window closes or the app quits: nothing new begins. */
     get closing() {
       return closing

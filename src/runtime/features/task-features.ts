@@ -1,7 +1,9 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
 import type { HttpServerEntry } from '../../sessions/session-servers.js'
-import type { AgentStatus } from '../../shared/app-state.js'
+import type { AgentStatus, AppState } from '../../shared/app-state.js'
+import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
+import type { SendEvent } from '../../shared/bridge/tables.js'
 import type { BrowserContext } from '../../shared/browser.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 
@@ -26,7 +28,7 @@ export interface TaskFeatures {
 
   accounts?: AccountsFeature
 
-  setup?: SetupFeature
+  setup: SetupFeature
 }
 
 /** Why no session may start. Without a status the start just ends: something else will ask for the next one. */
@@ -122,8 +124,22 @@ export interface AccountsFeature {
   sessionStarted(session: AgentSessionBase, init: SessionInit): void
 }
 
+export type ConsentAnswer = { ok: true } | { ok: false; error?: string; consentRequired?: true }
+
 /** Onboarding, the settings window and the agents' programs. */
 export interface SetupFeature {
+  openSetup(mode: SetupMode, section?: SetupSection): void
+  appState(): AppState
+  /** To the setup window, while the task owns it. */
+  broadcast: SendEvent
+  /** Opens onboarding when it is still to be done. */
+  taskStarted(): void
+  /** The completion or the consent has changed in the store. */
+  followOnboarding(): void
+  /** Opens the setup window when the consent to the free engine is missing. */
+  requestQuorlixConsent(): ConsentAnswer
+  /** Somebody is signed in to the task's web app. */
+  signedIn(): void
   startRefusal(): StartRefusal | null
   /** Sets a downloaded program aside that failed to start; true when another start is worth a try. */
   quarantine(session: AgentSessionBase, error: unknown): boolean

@@ -1,4 +1,3 @@
-import { supported, UNSUPPORTED_COMPUTER } from '../../drivers/quorlix/quorlix-engine.js'
 import type { ProductLink } from '../../product/product-link.js'
 import { refuse } from '../../shared/result.js'
 import { isVendorId, VENDORS } from '../../shared/sessions.js'
@@ -31,15 +30,17 @@ export function handleAgentRequests(
     if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
     const { vendor, turn } = state.get()
     if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
-    if (next === 'quorlix' && !supported()) return refuse(UNSUPPORTED_COMPUTER)
-    if (next === 'quorlix' && !services.onboarding.hasQuorlixConsent()) {
-      return { ...refuse('설정 화면에서 데이터 활용 안내를 확인해 주세요.'), consentRequired: true }
+    if (next === 'quorlix') {
+      const consent = task.features().setup.requestQuorlixConsent()
+      if (!consent.ok) return consent
     }
     if (next === vendor && sessions.current) return { ok: true, vendor }
     // Agents can't read each other's sessions.
     conversation.handOver()
     const vendorLabel = VENDORS[next].label
     state.set({ vendor: next, vendorLabel })
+    // Onboarding stores its choice when it completes.
+    if (!services.onboarding.isCompleted()) return { ok: true, vendor: next }
     try {
       services.onboarding.setVendor(next)
     } catch (error) {

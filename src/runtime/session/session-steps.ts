@@ -58,7 +58,7 @@ export function createSessionSteps(
       } catch (error) {
         return { status: 'failed', error: messageOf(error) }
       }
-      return accounts?.startRefusal(vendor) ?? setup?.startRefusal() ?? consentRefusal()
+      return accounts?.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
     },
 
     /** Gathers what a session starts with; null when another start has taken over. The last session is closed by now. */
@@ -95,8 +95,7 @@ export function createSessionSteps(
     },
 
     /** True when the program that failed was set aside, and another start is worth a try. */
-    shouldStartAgain: (session: AgentSessionBase, error: unknown) =>
-      features().setup?.quarantine(session, error) ?? false,
+    shouldStartAgain: (session: AgentSessionBase, error: unknown) => features().setup.quarantine(session, error),
 
     failed() {
       const { vendor, agent } = state.get()

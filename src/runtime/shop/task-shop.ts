@@ -25,7 +25,7 @@ function shopOf(answer: IdentityAnswer | null): NamedShop | null {
 /** Connects a task with the shop in its web app: the shop's tools, and whose they are. */
 export function createTaskShop(
   services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir' | 'recordUrgent'>,
-  { id, state, notice }: TaskContext,
+  { id, state, notice, features }: TaskContext,
   {
     product,
     conversation,
@@ -83,6 +83,7 @@ export function createTaskShop(
       conversation.workFor(shown)
       writeProxyShopFile()
       knowledge.follow(step)
+      if (step.key) features().setup.signedIn()
       const other = otherShop()
       if (other && step.previous !== step.key) {
         notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)

@@ -8,6 +8,9 @@ import { type AccountAnswer, agentChat } from './agent-chat.js'
 import { agentFrame } from './agent-frame.js'
 import { event, request, same, taskRequest } from './operations.js'
 
+export type SetupMode = 'onboarding' | 'settings'
+export type SetupSection = 'voice' | 'wrenfield-tools'
+
 const setupWindow = ['setup'] as const
 const CHANGE_IN_SETTINGS = '설정 창에서 변경해 주세요.'
 const change = <Values extends unknown[], Data = object>() =>
@@ -83,8 +86,8 @@ export const setup = {
   }),
 
   onState: same('agent.onState', agentFrame.onState),
-  onMode: event<'onboarding' | 'settings'>(),
-  onSection: event<'voice' | 'wrenfield-tools'>(),
+  onMode: event<SetupMode>(),
+  onSection: event<SetupSection>(),
   onLoginProgress: same('agent.onLoginProgress', agentChat.onLoginProgress),
   onFigmaLoginProgress: event<FigmaLoginProgress>(),
 }

@@ -1,0 +1,19 @@
+import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
+import type { SendEvent } from '../../shared/bridge/tables.js'
+import type { TaskRuntime } from '../task-host.js'
+
+/** What a task asks of the setup window. */
+export interface SetupWindow {
+  /** Opens or reuses the window, and makes the task its owner. Shows onboarding until that is completed. */
+  open(task: TaskRuntime, mode: SetupMode, section?: SetupSection): void
+  /** Shows onboarding from its first step. */
+  restartOnboarding(task: TaskRuntime): void
+  close(): void
+  isOpen(): boolean
+  isOwner(task: TaskRuntime): boolean
+  send: SendEvent
+  /** Shows the shop's login page inside the window, on the cookies of the task's web app. */
+  openWrenfieldLoginEmbed(task: TaskRuntime): void
+  closeWrenfieldLoginEmbed(): void
+  hasLoginEmbed(task: TaskRuntime): boolean
+}

@@ -1,0 +1,59 @@
+import { refuse } from '../../shared/result.js'
+import type { TaskParts } from '../features/task-parts.js'
+import type { SetupWindow } from './setup-host.js'
+
+/** Handles the setup window's requests about the shop: its login view, the connection check and the tool list. */
+export function createShopConnection(
+  parts: Pick<TaskParts, 'task' | 'runtime' | 'requests' | 'cleanUp' | 'shop' | 'sessions' | 'product'>,
+  window: SetupWindow,
+) {
+  const { task, runtime, requests, sessions, product } = parts
+  const { link } = parts.shop
+  const isConnected = () => link.canConnect() && task.state.get().wrenfield.status === 'connected'
+
+  requests.handle('setup.wrenfieldCheck', async () => {
+    await link.check()
+    return task.state.get().wrenfield
+  })
+
+  requests.handle('setup.wrenfieldTools', async () => {
+    if (!isConnected()) return refuse('렌필드를 먼저 연결해 주세요.')
+    const { startGen } = sessions
+    const { tools, isOutdated } = await link.listTools()
+    if (isOutdated || startGen !== sessions.startGen || !isConnected()) {
+      return refuse('연결이 바뀌었어요. 도구 목록을 다시 조회해 주세요.')
+    }
+    if (!tools) return refuse('도구 목록을 불러오지 못했어요. 새로고침해 주세요.')
+    task.state.set({ wrenfield: { toolCount: tools.length } })
+    return { ok: true, tools }
+  })
+
+  requests.handle('setup.wrenfieldOpenLogin', () => {
+    const wasDisconnected = !link.canConnect()
+    link.allow()
+    window.openWrenfieldLoginEmbed(runtime)
+    // Whoever only switched the tools off is still signed in, and no cookie will change.
+    if (wasDisconnected) void link.check().then(() => isConnected() && closeLogin())
+    return { ok: true }
+  })
+
+  requests.handle('setup.wrenfieldCloseLogin', () => {
+    window.closeWrenfieldLoginEmbed()
+    return { ok: true }
+  })
+
+  function closeLogin() {
+    if (window.hasLoginEmbed(runtime)) window.closeWrenfieldLoginEmbed()
+  }
+  parts.cleanUp.push(closeLogin)
+
+  return {
+    signedIn() {
+      if (!window.hasLoginEmbed(runtime)) return
+      // First: the home page renews the cookie, which would bring us here again.
+      closeLogin()
+      void product.load()
+      void link.check()
+    },
+  }
+}
