@@ -58,6 +58,8 @@ const finished = (chat: Page) => chat.getByRole('button', { name: '보내기' })
 it('answers, and goes on with the conversation after a restart', async () => {
   const first = await start()
   const chat = await first.view('chat')
+  // A navigation that is refused must not make the page deaf.
+  await chat.evaluate(`location.href = '${shop.url}'`)
   await write(chat, '안녕하세요')
   await log(chat).getByText('말씀이시군요').waitFor()
   await finished(chat)

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isWebAddress } from '../shared/web-rules.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { openPlatform, type Platform, readStartOptions } from './open-platform.js'
@@ -34,6 +35,11 @@ function giveUp(error: Error) {
 async function start({ shell, windowUrl }: Platform, startApp: typeof import('./start-app.js').startApp) {
   await shell.app.whenReady()
   const config = loadConfig(shell.app.getPath('userData'))
+  if (!isWebAddress(config.wrenfieldUrl)) {
+    throw new Error(
+      `쇼핑몰 주소는 https://로 시작해야 해요. WRENFIELD_URL 또는 config.json의 wrenfieldUrl을 고쳐 주세요: ${config.wrenfieldUrl}`,
+    )
+  }
   if (windowUrl) console.log(`window ${windowUrl}`)
   if (endAsked) shell.app.exit()
   else await startApp(shell, { config, builtFolder })

@@ -44,6 +44,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   // … and this is what a session is made of.
   const conversation = createTaskConversation(services.conversations, task, record)
   const options = createAgentOptions(task, services.onboarding, record)
+  // The picker must work also when no session ever starts.
+  options.refreshOptions()
   /** The next session is for another account. */
   let isForOthers = false
   const shop = createTaskShop(services, task, {
@@ -89,7 +91,16 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     answerTracker,
     getScreenPath: product.getScreenPath,
   })
-  handleChatRequests(services, task, requests, { shop, sessions, options, askBroker, turnSteps, turnWatch, runPrompt })
+  handleChatRequests(services, task, requests, {
+    shop,
+    sessions,
+    options,
+    askBroker,
+    turnSteps,
+    turnWatch,
+    answerTracker,
+    runPrompt,
+  })
   handleAgentRequests(services, task, requests, {
     sessions,
     conversation,

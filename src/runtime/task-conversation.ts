@@ -27,6 +27,22 @@ export function createTaskConversation(
   /** A request has gone out: when no shop was known then, the next one that is known counts. */
   let hasAsked = false
 
+  /** The project that this task has last stored. */
+  let savedProjectId = record?.projectId ?? null
+
+  /** Leaves out what would undo a stored value: another running copy, or the rail, may have changed it. */
+  function changedFacts(facts: Facts): Facts {
+    if (!stored) return facts
+    const { pinned: _, projectId = null, projectPath, ...rest } = facts
+    // A session that is still opening has not told its model yet.
+    const keepsModel = !facts.model && facts.vendor === stored.vendor
+    return {
+      ...rest,
+      ...(keepsModel && { model: stored.model, modelName: stored.modelName }),
+      ...(projectId !== savedProjectId && { projectId, projectPath }),
+    }
+  }
+
   /** A conversation stays with the shop of its first request. */
   const pinnedShop = (): NamedShop | null =>
     stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : firstShop
@@ -57,10 +73,11 @@ export function createTaskConversation(
         // Never the shop that was last seen: a message may be saved while a change of the shop is still looked at.
         const pin = stored?.tenantId ? null : firstShop
         const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
-        const answer = store.save({ id, ...facts, ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
+        const answer = store.save({ id, ...changedFacts(facts), ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
         failed = false
         if (!answer.saved) return { saved: false }
         stored = answer.record
+        savedProjectId = facts.projectId ?? null
         return { saved: true, count: items.length, title: stored.title }
       } catch (error) {
         console.warn('[conversations] 저장하지 못했어요:', (error as Error).message)

@@ -1,4 +1,5 @@
 import type { AgentUpdate, SessionUpdate } from '../shared/sessions.js'
+import { isParagraphOver } from '../shared/transcript/paragraph-end.js'
 
 /**
  * Keeps the text of the answer bubble that the chat page shows last. It cuts where the chat page opens a new bubble, and
@@ -10,9 +11,11 @@ export function createAnswerTracker({
   const tools = new Set<string>()
   let text = ''
   let planShown = false
+  let isInterrupted = false
 
   const cut = () => {
     text = ''
+    isInterrupted = false
   }
 
   return {
@@ -28,6 +31,7 @@ export function createAnswerTracker({
       switch (update.sessionUpdate) {
         case 'agent_message_chunk':
           if (update.content?.type === 'text' && typeof update.content.text === 'string') {
+            if (isInterrupted && (update.startsMessage || isParagraphOver(text, update.content.text))) cut()
             text += text ? update.content.text : splitNotice(update.content.text).body
           }
           break
@@ -56,6 +60,11 @@ export function createAnswerTracker({
 
     /** A question card stands below the answer now. */
     cut,
+
+    /** A message of the user stands below the answer now, which may still end its paragraph above it. */
+    interrupt() {
+      isInterrupted = text !== ''
+    },
 
     /** A new turn begins. */
     reset() {

@@ -79,7 +79,8 @@ export interface SubagentRecord {
 }
 
 export type AgentUpdate =
-  | { sessionUpdate: 'agent_message_chunk'; content: TextContent; messageId?: string }
+  /** `startsMessage`: the agent's last message is over, whole or not, and this text begins the next one. */
+  | { sessionUpdate: 'agent_message_chunk'; content: TextContent; messageId?: string; startsMessage?: true }
   | { sessionUpdate: 'agent_thought_chunk'; content: TextContent }
   | ToolCallStart
   | ToolCallChange

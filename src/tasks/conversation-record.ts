@@ -13,6 +13,7 @@ export interface ConversationChange {
   vendor?: ConversationRecord['vendor']
   model?: string | null
   modelName?: string | null
+  /** With its path, kept when left out. */
   projectId?: string | null
   projectPath?: string | null
   /** Kept when left out or empty: a session that is still opening has no identifier yet. */
@@ -48,7 +49,6 @@ export function makeTitle(text: unknown): string {
 const isUserItem = (item: unknown): item is { kind: 'user'; id?: unknown; text?: unknown } =>
   typeof item === 'object' && item !== null && (item as { kind?: unknown }).kind === 'user'
 export const hasUserItem = (items: unknown): items is TranscriptItem[] => Array.isArray(items) && items.some(isUserItem)
-export const lastUserItem = (items: unknown[]) => items.findLast(isUserItem)
 
 function titleFromItems(items: unknown): string {
   const first = Array.isArray(items) ? items.find(isUserItem) : undefined
@@ -76,6 +76,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
 
   const worktreePath = textOr(change.worktreePath, stored?.worktreePath)
   const worktreeBranch = textOr(change.worktreeBranch, stored?.worktreeBranch)
+  const project = change.projectId === undefined ? stored : change
   const customTitle = stored?.customTitle
   return {
     id,
@@ -83,8 +84,8 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     model: change.model ?? null,
     modelName: change.modelName ?? null,
     sessionId: change.sessionId || stored?.sessionId || null,
-    projectId: textOr(change.projectId, null),
-    projectPath: textOr(change.projectPath, null),
+    projectId: textOr(project?.projectId, null),
+    projectPath: textOr(project?.projectPath, null),
     ...(isolated && {
       isolated: true,
       ...(worktreePath !== undefined && { worktreePath }),

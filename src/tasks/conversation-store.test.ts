@@ -53,7 +53,7 @@ test('a later save keeps what its caller does not know', () => {
     model: null,
     modelName: null,
     sessionId: 's1',
-    projectId: null,
+    projectId: 'p',
     projectPath: null,
     pinned: true,
     tenantId: '7',
@@ -220,4 +220,22 @@ test('an unchanged list of 3,000 conversations is not read again', () => {
   expect(times.sort((a, b) => a - b)[4]).toBeLessThan(5)
   writeFileSync(file('new'), text)
   expect(store.list().some((meta) => meta.id === 'new')).toBe(true)
+})
+
+test('an answer that another running copy has finished is kept when this one goes on from its first half', () => {
+  const { store, open } = setUp()
+  const other = open()
+  other.save({ id: 'a', items: [said('질문'), answered('앞')] })
+  const { items } = store.load('a')!
+  other.save({ id: 'a', items: [said('질문'), answered('앞과 뒤')] })
+  store.save({ id: 'a', items: [...items, said('다음')] })
+  const answers = store.list().map(({ id }) => store.load(id)!.items[1])
+  expect(answers).toEqual(expect.arrayContaining([answered('앞'), answered('앞과 뒤')]))
+})
+
+test('a pinned conversation is listed however many newer ones there are', () => {
+  const { store, file } = setUp({ listLimit: 1 })
+  for (const id of ['pinned', 'old', 'new']) store.save({ id, pinned: id === 'pinned', items: [said(id)] })
+  for (const id of ['pinned', 'old']) utimesSync(file(id), 1, 1)
+  expect(store.list(['old', 'pinned', 'gone']).map(({ id }) => id)).toEqual(['new', 'pinned'])
 })

@@ -109,7 +109,7 @@ export function makeConversationStore(
       const head = files.head(name)
       if (head.state === 'read') return matches(head.meta)
       if (head.state === 'missing' && files.kindOf(name) === 'nothing') return false
-      throw new Error(unsure)
+      throw new Error(`${unsure} 읽을 수 없는 파일을 고치거나 옮겨 주세요: ${files.pathOf(name)}`)
     })
   }
   const PROJECT_UNSURE = '저장된 작업을 확인하지 못해 프로젝트를 목록에서 뺄 수 없어요.'
@@ -140,14 +140,19 @@ export function makeConversationStore(
 
     save,
 
-    /** The conversations written last, without their transcripts; the newest activity first. */
-    list(): ConversationMeta[] {
+    /** The conversations written last, without their transcripts; the newest activity first. Pinned ones stay however old. */
+    list(pinOrder: readonly string[] = []): ConversationMeta[] {
       const found: ConversationMeta[] = []
       for (const name of newestNames()) {
         if (found.length === listLimit) break
         const head = files.head(name)
         if (head.state === 'read') found.push({ ...head.meta })
         else if (head.state === 'damaged') report(`${name} 을 읽지 못해 건너뛰어요: ${head.reason}`)
+      }
+      const listed = new Set(found.map(({ id }) => id))
+      for (const id of pinOrder) {
+        const meta = isTaskId(id) && !listed.has(id) ? storedHead(nameOf(id)) : null
+        if (meta?.pinned) found.push({ ...meta })
       }
       return found.sort((a, b) => (b.updatedAt || 0) - (a.updatedAt || 0))
     },

@@ -1,7 +1,6 @@
 import { changeFile } from '../base/change-file.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import { type ConversationFiles, conversationText, transcriptMark } from './conversation-files.js'
-import { lastUserItem } from './conversation-record.js'
 
 type Items = ConversationRecord['items']
 
@@ -46,8 +45,8 @@ export function createTranscriptGuard(files: ConversationFiles, newId: () => str
       if (!theirs || !Array.isArray(theirs.items)) return { items }
       // This page has nothing new: it must not bring back its old transcript.
       if (transcriptMark(items) === last) return { items: theirs.items }
-      const question = JSON.stringify(lastUserItem(theirs.items))
-      if (!question || items.some((item) => JSON.stringify(item) === question)) return { items }
+      const held = new Set(items.map((item) => JSON.stringify(item)))
+      if (theirs.items.every((item) => held.has(JSON.stringify(item)))) return { items }
       return { items, keep: () => keep(name, theirs) }
     },
   }

@@ -37,9 +37,10 @@ export function createFrameUpdates(
   function say(words: string) {
     // Two messages in a row are two paragraphs.
     const text = isNextMessage ? `\n\n${words}` : words
+    const boundary = isNextMessage && { startsMessage: true as const }
     isNextMessage = false
     spoke = true
-    emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+    emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text }, ...boundary })
   }
 
   /** Says what the chat doesn't have yet of a whole text. Most have come in pieces before. */

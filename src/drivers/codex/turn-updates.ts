@@ -20,9 +20,14 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
 
   function say(messageId: string, words: string) {
     // Two messages in a row are two paragraphs.
-    const text = speaking !== null && speaking !== messageId ? `\n\n${words}` : words
+    const isNext = speaking !== null && speaking !== messageId
+    const text = isNext ? `\n\n${words}` : words
     speaking = messageId
-    emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+    emit({
+      sessionUpdate: 'agent_message_chunk',
+      content: { type: 'text', text },
+      ...(isNext && { startsMessage: true }),
+    })
   }
   const think = ({ delta: text }: NotificationFields) => {
     if (text) emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text } })

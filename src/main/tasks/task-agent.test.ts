@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -326,6 +326,31 @@ test('an agent that does not start tells why, and another one can take its place
   agents.script.start = undefined
   expect(await ask('agent.setVendor', 'codex')).toEqual({ ok: true, vendor: 'codex' })
   expect(state().agent.status).toBe('ready')
+})
+
+test('a text that follows a request at once waits until that has reached the agent', async () => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  session().steeringSupported = false
+  void ask('agent.send', '하나')
+  expect(await ask('agent.steer', '둘')).toEqual({ outcome: 'promptRequired' })
+  await prompted(session)
+  expect(await ask('agent.steer', '셋')).toEqual({ outcome: 'unsupported' })
+})
+
+test('a copied conversation is saved under its own name, and a save undoes neither model, pin nor project', async () => {
+  const record = store({ model: 'old-model', modelName: 'Old' })!
+  copyFileSync(join(userDataDir, 'conversations/past-1.json'), join(userDataDir, 'conversations/copy.json'))
+  const { ask, chat, state } = await open({ stored: { ...record, id: 'copy' }, start: () => new Promise(() => {}) })
+  expect(state().models?.codex).toEqual({ current: null, options: [] })
+  const otherCopy = makeConversationStore(userDataDir)
+  otherCopy.setPinned('copy', true)
+  otherCopy.setProject('copy', 'p1', '/shop')
+
+  const [{ id }] = chat.heard('agent.onRestoreConversation') as [ConversationRecord]
+  await ask('agent.saveConversation', { id, items: [...said, { id: '3', kind: 'user', text: '더' }] })
+  const kept = { model: 'old-model', modelName: 'Old', pinned: true, projectId: 'p1', items: { length: 3 } }
+  expect(otherCopy.load('copy')).toMatchObject(kept)
 })
 
 test('an agent that goes round in circles is told so, and stopped in the end', async () => {

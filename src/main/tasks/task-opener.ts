@@ -93,7 +93,10 @@ export function createTaskOpener(
     const runtime = tasks.runtimeById(id)
     if (!runtime) {
       const record = conversations.load(id)
-      return record ? addTask({ id, record, projectId: record.projectId ?? null }) : refuse(NOT_FOUND)
+      // The file's name decides: a copied file still holds the id of its original.
+      return record
+        ? addTask({ id, record: { ...record, id }, projectId: record.projectId ?? null })
+        : refuse(NOT_FOUND)
     }
     if (runtime.closed) return refuse('이 작업을 준비하지 못했어요. 새 작업을 열어 주세요.')
     tasks.activateRuntime(runtime)

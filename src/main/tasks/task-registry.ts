@@ -44,7 +44,7 @@ export function createTaskRegistry(
 
   const taskState = (): TaskView =>
     buildTaskView({
-      conversations: services.conversations.list(),
+      conversations: services.conversations.list(services.uiState.pinOrder()),
       projects: services.projects.list(),
       activeConversationId: activeRuntime?.id ?? null,
       runtimeStates: present().map((runtime) => runtime.state()),

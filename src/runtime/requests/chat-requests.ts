@@ -25,7 +25,8 @@ interface Parts {
   askBroker: ReturnType<typeof createAskBroker>
   turnSteps: TurnSteps
   turnWatch: TurnWatch
-  runPrompt(request: PromptRequest): Promise<TurnAnswer>
+  answerTracker: { interrupt(): void }
+  runPrompt(request: PromptRequest, onSent: () => void): Promise<TurnAnswer>
 }
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
@@ -35,9 +36,11 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: Parts,
 ) {
-  const { shop, sessions, options, askBroker, turnSteps, turnWatch, runPrompt } = parts
+  const { shop, sessions, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
+  /** Requests that have arrived and not yet reached the agent. */
+  const unsent = new Set<PromptRequest>()
 
   function inTurn<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = promptChain.then(run)
@@ -51,10 +54,13 @@ export function handleChatRequests(
     if (refusal) return { error: refusal }
     // Another shop or account may have called for another session just now.
     await sessions.settled()
-    return stops === before ? runPrompt(request) : { stopReason: 'cancelled' }
+    return stops === before ? runPrompt(request, () => unsent.delete(request)) : { stopReason: 'cancelled' }
   }
 
   async function steer(text: string): Promise<SteerResult> {
+    answerTracker.interrupt()
+    // There is no turn to steer or stop yet: the text would overtake the request, or cancel it unsent.
+    if (unsent.size > 0) return { outcome: 'promptRequired' }
     const session = sessions.current
     if (!session) return { outcome: 'failed', error: NOT_READY }
     const refusal = await turnSteps.refusal()
@@ -85,7 +91,8 @@ export function handleChatRequests(
         screen: screen === true,
         browserContext,
       }
-      return inTurn(() => send(request))
+      unsent.add(request)
+      return inTurn(() => send(request)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }
     }

@@ -30,7 +30,7 @@ export function handleConversationRequests(
     if (title !== undefined) titled(title)
     return answer
   })
-  requests.handle('agent.listConversations', conversations.list)
+  requests.handle('agent.listConversations', () => conversations.list())
   requests.handle('agent.loadConversation', (_event, id) => conversations.load(String(id)))
   requests.handle('agent.newConversation', () => tasks.addTask({ projectId: projectId() }))
   requests.handle('agent.resumeConversation', (_event, id) => tasks.openTask(id))

@@ -2,14 +2,21 @@ import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { davevCliMissing } from '../../sessions/davev-mcp.js'
 import { describeStartFailure } from '../../setup/start-failures.js'
+import type { ReadyMessage } from '../../shared/bridge/agent-chat.js'
 import { optionLabel } from '../../shared/option-words.js'
 import type { TaskContext } from '../task-context.js'
 
 /** Tells the user how the start of a session went, where that isn't as wished. */
-export function createStartReport({ state, notice }: Pick<TaskContext, 'state' | 'notice'>) {
+export function createStartReport({ state, notice, sendToChat }: Pick<TaskContext, 'state' | 'notice' | 'sendToChat'>) {
   let davevHintShown = false
 
+  function ready(message: Omit<ReadyMessage, 'vendor' | 'vendorLabel'>) {
+    const { vendor, vendorLabel } = state.get()
+    sendToChat('agent.onReady', { vendor, vendorLabel, ...message })
+  }
+
   return {
+    ready,
     started({ modelFallback, optionErrors, configOptions }: AgentSessionBase, { lacksShopTools = false }) {
       if (lacksShopTools) {
         notice(
@@ -37,6 +44,7 @@ export function createStartReport({ state, notice }: Pick<TaskContext, 'state' |
         vendor === 'quorlix'
           ? { code: 'handshake_failed', message: describeQuorlixError(error) }
           : describeStartFailure(error, vendorLabel)
+      ready({ mcpConnected: false, failed: true })
       notice(message)
       const status = code === 'login_required' ? 'login_required' : 'failed'
       state.set({ agent: { status, mcpConnected: false, error: message } })

@@ -99,6 +99,12 @@ export function createTaskSessions(
       agent: { status: 'ready', mcpConnected: connected, error: null },
       wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : NO_TOOLS,
     })
+    report.ready({
+      mcpConnected: connected,
+      agentCapabilities: init.agentCapabilities,
+      steering: session.steeringSupported,
+      account: state.get().agent.account,
+    })
     report.started(session, { lacksShopTools: outcome === 'degraded' })
     if (isAway) shopReturn.wait()
     if (hasTools) void countTools(isNewest)
@@ -202,6 +208,7 @@ export function createTaskSessions(
       nextGeneration()
       steps.leave()
       end()
+      report.ready({ mcpConnected: false, refreshing: true })
       state.set({ agent: { status: 'refreshing', mcpConnected: false } })
     },
 

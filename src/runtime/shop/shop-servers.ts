@@ -10,7 +10,7 @@ export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null 
 /** Gets the shop's tools for a new session. Without them the agent starts all the same; `isAway`: they may come back. */
 export async function openShopServers(
   { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
-  { state, notice }: Pick<TaskContext, 'state' | 'notice'>,
+  { state, notice, sendToChat }: Pick<TaskContext, 'state' | 'notice' | 'sendToChat'>,
 ): Promise<{ servers: McpServerEntry[]; isAway: boolean }> {
   const { vendor } = state.get()
   try {
@@ -18,7 +18,10 @@ export async function openShopServers(
     const [early, isOther] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
     // The first token may be the one of the login before.
     const found = isOther ? await link.servers() : early
-    if (!found) state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    if (!found) {
+      sendToChat('agent.onAuthRequired', {})
+      state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    }
     const servers = (found ?? []).map((server) =>
       'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
     )

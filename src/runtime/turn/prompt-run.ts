@@ -82,7 +82,7 @@ export function createPromptRun(
     })
   }
 
-  return async function runPrompt(request: PromptRequest): Promise<TurnAnswer> {
+  return async function runPrompt(request: PromptRequest, onSent: () => void): Promise<TurnAnswer> {
     const { text } = request
     const noConsent = sessions.consentRefusal()
     if (noConsent) return { error: noConsent.error }
@@ -130,6 +130,7 @@ export function createPromptRun(
         outcome = { failed: false, stopReason: 'cancelled' }
         return { stopReason: 'cancelled' }
       }
+      onSent()
       const { stopReason } = await send(session, prompt, isCurrent)
       if (turnWatch.steered) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {

@@ -27,24 +27,41 @@ export function createChatView(
   page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) missed ??= []
   })
-  page.on('did-finish-load', () => {
+  /** A whole document stands on the page. */
+  let isLoaded = false
+  let newestState = () => {}
+  function sendMissed(first: () => void) {
     const waiting = missed ?? []
     missed = null
-    greet()
-    for (const tell of waiting) tell()
+    first()
+    for (const sendNow of waiting) sendNow()
+  }
+  page.on('did-navigate', () => {
+    isLoaded = false
+  })
+  page.on('did-finish-load', () => {
+    isLoaded = true
+    sendMissed(greet)
+  })
+  // A navigation that was refused has left the old document standing.
+  page.on('did-stop-loading', () => {
+    if (isLoaded && missed) sendMissed(newestState)
   })
   recordCrashes(page, 'chat', services.recordUrgent)
   // The conversation goes on behind a crash.
   page.on('render-process-gone', () => {
+    isLoaded = false
     missed ??= []
   })
   reloadAfterCrash(page)
 
   /** To this task's chat page, in order; dropped when the page has gone. */
   function send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
-    if (!missed) bridge.send(page, name, ...payload)
-    // The newest state comes with the greeting.
-    else if (name !== 'agent.onState') missed.push(() => bridge.send(page, name, ...payload))
+    const sendNow = () => bridge.send(page, name, ...payload)
+    // Only the newest state counts, and a new document gets it with the greeting.
+    if (name === 'agent.onState') newestState = sendNow
+    else missed?.push(sendNow)
+    if (!missed) sendNow()
   }
 
   const setChatVisible = (next: boolean) => {

@@ -30,7 +30,8 @@ export function connectOfflinePage(
     clearTimeout(timer)
     if (disposed) return
     timer = setTimeout(async () => {
-      const isBack = await answers(target)
+      // Not the target itself: it may be an address that works only once.
+      const isBack = await answers(new URL('/', target).href)
       // The user may have gone on meanwhile.
       if (disposed || page.isDestroyed() || !page.getURL().startsWith('file:')) return
       if (isBack) page.loadURL(target).catch(() => {})

@@ -188,6 +188,26 @@ it('ends a paragraph above the message that came in between, and answers below i
   expect(brief(transcript)).toEqual(['| 쿠폰 | 사용 |\n|---|---|\n| 첫 구매 | 41 |', 'user', '\n\nSure.'])
 })
 
+it('answers below the message that came in between, also when a code block was left open', () => {
+  const { transcript, fold } = createFolding()
+  const tracker = createAnswerTracker()
+  const open = say('```js\nconst a')
+  const reply = { ...say('\n\n알겠어요.'), startsMessage: true }
+  for (const update of [open, reply]) {
+    fold(update)
+    tracker.observe(update as never)
+    if (update !== open) continue
+    transcript.addUser('그만', '끼어들기')
+    tracker.interrupt()
+  }
+  expect(brief(transcript)).toEqual(['```js\nconst a', 'user', '\n\n알겠어요.'])
+  expect(tracker.text).toBe('\n\n알겠어요.')
+})
+
+it('repairs a stored answer without text', () => {
+  expect(createTranscript([{ id: 'i3', kind: 'agent' }]).items).toEqual([{ id: 'i3', kind: 'agent', markdown: '' }])
+})
+
 it('cuts answers where the main process does, which has to name the last one exactly', () => {
   const updates = [
     say('가'),

@@ -15,6 +15,7 @@ import type {
 } from '../transcript.js'
 import { WAITING } from '../transcript.js'
 import { browserReference } from './browser-reference.js'
+import { isParagraphOver } from './paragraph-end.js'
 import { artifactPathsOf, mergeKeys, mergePaths, registeredKeys } from './result-facts.js'
 import { splitSystemNotice } from './system-notice.js'
 import { browserToolOf, humanizeToolTitle, toolNameOf } from './tool-titles.js'
@@ -30,6 +31,7 @@ interface UpdateFields {
   type?: string
   content?: unknown
   original?: string
+  startsMessage?: boolean
   toolCallId?: string
   title?: string | null
   name?: string | null
@@ -55,16 +57,11 @@ function textOf(content: unknown): string {
   return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
 }
 
-/** Whether a text may be cut here: not in a word, a list, a table or code. */
-function isParagraphOver(before: string, after: string): boolean {
-  const fences = before.match(/^ {0,3}(?:```|~~~)/gm) ?? []
-  return fences.length % 2 === 0 && (/\n\s*\n$/.test(before) || /^\s*\n\s*\n/.test(after))
-}
-
 /** Stored lists come from files that older versions or other programs have written. */
 function readSeed(seed: unknown): TranscriptItem[] {
   const items = Array.isArray(seed) ? (seed as TranscriptItem[]).filter(isObject) : []
   for (const item of items) {
+    if (item.kind === 'agent' && typeof item.markdown !== 'string') item.markdown = ''
     if (item.kind === 'tools') item.calls = Array.isArray(item.calls) ? item.calls.filter(isObject) : []
     // Nobody waits for these answers any more.
     if (item.kind === 'ask' && item.status === 'pending') item.status = 'cancelled'
@@ -211,6 +208,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     const text = textOf(update.content)
     switch (update.sessionUpdate ?? update.type) {
       case 'agent_message_chunk':
+        if (update.startsMessage) interrupted = null
         return text ? addAnswerText(text) : null
       case 'agent_thought_chunk':
         return text ? addThoughtText(text) : null

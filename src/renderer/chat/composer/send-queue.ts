@@ -9,6 +9,8 @@ interface WaitingMessage {
   text: string
   content: MessageContent
   item: UserItem
+  /** It was meant for the running turn, and goes before those that were not. */
+  wasSteer?: true
 }
 
 /** Marks of a message that has no turn of its own. They are stored with the conversation. */
@@ -125,7 +127,7 @@ export function createSendQueue(
     // After a stop nothing goes out that was written before it.
     if (stops !== stopsBefore || !ready) return setTag(item, DROPPED)
     setTag(item, WAITING)
-    queue.unshift({ text, content, item })
+    queue.splice(queue.findLastIndex(({ wasSteer }) => wasSteer) + 1, 0, { text, content, item, wasSteer: true })
     if (!conversation.busy) return drainQueue()
     if (answer.outcome !== 'unsupported') return
     suppressCancelNotice = true

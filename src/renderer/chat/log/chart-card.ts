@@ -62,9 +62,12 @@ const widest = (texts: readonly string[], font: number) => Math.max(...texts.map
 
 function clipped(text: string, room: number): string {
   if (widthOf(text, FONT) <= room) return text
-  const characters = [...text]
-  while (characters.length > 1 && widthOf(`${characters.join('')}…`, FONT) > room) characters.pop()
-  return `${characters.join('')}…`
+  let kept = ''
+  for (const character of text) {
+    if (kept && widthOf(`${kept}${character}…`, FONT) > room) break
+    kept += character
+  }
+  return `${kept}…`
 }
 
 const written = (kind: string, x: number, y: number, text: string, anchor?: 'middle' | 'end') =>
