@@ -1,0 +1,126 @@
+/** A node as `Accessibility.getFullAXTree` gives it. The work browser adds the tag of its frame. */
+export interface AxNode {
+  nodeId: string
+  parentId?: string
+  childIds?: string[]
+  ignored?: boolean
+  role?: { value?: unknown }
+  name?: { value?: unknown }
+  value?: { value?: unknown }
+  properties?: { name: string; value?: { value?: unknown } }[]
+  backendDOMNodeId?: number
+  frame?: string
+}
+
+export type AxProps = Record<string, unknown>
+
+export interface AxItem {
+  /** Provisional: callers replace it with a reference of their own. */
+  ref: string
+  role: string
+  name: string
+  props: AxProps
+  backendDOMNodeId?: number
+  frame?: string
+}
+
+export interface CompactOptions {
+  maxItems?: number
+  interactiveOnly?: boolean
+  maxDepth?: number
+  rootNodeId?: string
+  /** Looks for a letter or digit in a text's whole name, not only in the part that is shown. */
+  wholeText?: boolean
+}
+
+const MAX_NAME = 80
+const MAX_VALUE = 120
+const roles = (list: string): ReadonlySet<string> => new Set(list.split(' '))
+
+export const PASSIVE_ROLES = roles('StaticText cell heading img')
+export const INTERACTIVE_ROLES = roles(
+  'button link textbox searchbox checkbox radio combobox listbox option menuitem tab switch slider columnheader ' +
+    'spinbutton Date DateTime InputTime ColorWell gridcell',
+)
+export const KEEP_ROLES: ReadonlySet<string> = new Set([...INTERACTIVE_ROLES, ...PASSIVE_ROLES])
+/** What is inside these cannot be operated alone, and shows as their value. */
+const VALUE_HOST_ROLES = roles('textbox searchbox spinbutton Date DateTime InputTime')
+/** A text child of these repeats their name. */
+const NAME_PARENT_ROLES = roles('link button heading cell columnheader option tab menuitem gridcell')
+const TABLE_ROLES = roles('table grid treegrid')
+const NO_FALLBACK_ROLES = roles('RootWebArea Iframe IframePresentational')
+const PROP_KEYS = roles('checked selected expanded disabled focused level pressed required')
+
+export const axRole = (node?: AxNode) => String(node?.role?.value ?? '')
+
+const wholeName = (node: AxNode) =>
+  String(node.name?.value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+export const axName = (node: AxNode) => wholeName(node).slice(0, MAX_NAME)
+
+export function readProps(node: AxNode): AxProps {
+  const props: AxProps = {}
+  for (const property of node.properties ?? []) {
+    const value = property.value?.value
+    if (!PROP_KEYS.has(property.name) || value == null || value === false || value === 'false') continue
+    props[property.name] = value === 'true' ? true : value
+  }
+  const value = node.value?.value
+  if (value != null && value !== '') props.value = String(value).slice(0, MAX_VALUE)
+  return props
+}
+
+const isFocusable = (node: AxNode) =>
+  node.properties?.some(({ name, value }) => name === 'focusable' && value?.value === true) ?? false
+
+/** Reduces an accessibility tree to what can be read and operated. When it must cut, table contents go first. */
+export function compactAxTree(
+  nodes: readonly AxNode[],
+  { maxItems = 300, interactiveOnly = false, maxDepth = Infinity, rootNodeId, wholeText = false }: CompactOptions = {},
+): { items: AxItem[]; truncatedCount: number } {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]))
+  const parentOf = ({ parentId }: AxNode) => (parentId === undefined ? undefined : byId.get(parentId))
+
+  /** 0 outside tables, 1 for a control in a table, 2 for its contents; null when the node is not listed. */
+  function tierOf(node: AxNode) {
+    if (node.ignored) return null
+    const role = axRole(node)
+    const isNamedStop = isFocusable(node) && wholeName(node) !== ''
+    if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return null
+    if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return null
+    if (role === 'StaticText') {
+      if (NAME_PARENT_ROLES.has(axRole(parentOf(node)))) return null
+      if (!/[\p{L}\p{N}]/u.test(wholeText ? wholeName(node) : axName(node))) return null
+    }
+    let steps = 0
+    let depth = node.nodeId === rootNodeId ? 0 : undefined
+    let inTable = false
+    for (let above = parentOf(node); above; above = parentOf(above)) {
+      steps += 1
+      if (VALUE_HOST_ROLES.has(axRole(above))) return null
+      inTable ||= TABLE_ROLES.has(axRole(above))
+      if (above.nodeId === rootNodeId) depth = steps
+    }
+    if (rootNodeId === undefined) depth = steps
+    if (depth === undefined || depth > maxDepth) return null
+    if (!inTable) return 0
+    return PASSIVE_ROLES.has(role) ? 2 : 1
+  }
+
+  const tiers = nodes.map(tierOf)
+  const candidates = [0, 1, 2].flatMap((tier) => nodes.filter((_, index) => tiers[index] === tier))
+  const kept = new Set(candidates.slice(0, maxItems))
+  const items = nodes
+    .filter((node) => kept.has(node))
+    .map((node, index) => ({
+      ref: `ref_${index + 1}`,
+      role: axRole(node),
+      name: axName(node),
+      props: readProps(node),
+      backendDOMNodeId: node.backendDOMNodeId,
+      ...(node.frame !== undefined && { frame: node.frame }),
+    }))
+  return { items, truncatedCount: candidates.length - items.length }
+}

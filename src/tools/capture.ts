@@ -1,0 +1,32 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ShellImage, ShellWebContents } from '../shell/shell.js'
+
+const RETRY_MS = 200
+const UNAVAILABLE =
+  '창이 가려졌거나 화면이 아직 그려지지 않아 찍지 못했어요. snapshot으로 확인하거나 잠시 뒤 다시 시도해 주세요.'
+
+/**
+ * Takes a picture of a view. A hidden view may have no painted frame yet, and each attempt makes it paint one, so a
+ * failure is retried. An attempt that hangs is given up at the deadline. Rejects with the code `capture_unavailable`.
+ */
+export async function capturePage(page: Pick<ShellWebContents, 'capturePage'>, timeoutMs = 10_000) {
+  const deadline = Date.now() + timeoutMs
+  const attempt = async () => page.capturePage()
+  for (;;) {
+    let timer: NodeJS.Timeout | undefined
+    const stalled = new Promise<'stalled'>((resolve) => {
+      timer = setTimeout(resolve, Math.max(0, deadline - Date.now()), 'stalled')
+    })
+    const image = await Promise.race([attempt().catch(() => null), stalled])
+    clearTimeout(timer)
+    if (image && image !== 'stalled' && !image.isEmpty()) return image
+    if (image === 'stalled' || Date.now() + RETRY_MS >= deadline) {
+      throw Object.assign(new Error(UNAVAILABLE), { code: 'capture_unavailable' })
+    }
+    await pause(RETRY_MS)
+  }
+}
+
+/** Scales a picture down to the width that agents are given. */
+export const fitToWidth = (image: ShellImage, width = 1280) =>
+  image.getSize().width > width ? image.resize({ width }) : image

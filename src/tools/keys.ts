@@ -1,0 +1,40 @@
+/** The fields that a key's `Input.dispatchKeyEvent` commands carry. */
+export interface KeyFields {
+  key: string
+  code: string
+  windowsVirtualKeyCode: number
+  nativeVirtualKeyCode: number
+  text?: string
+}
+
+const named = (key: string, virtualKey: number): KeyFields => ({
+  key,
+  code: key,
+  windowsVirtualKeyCode: virtualKey,
+  nativeVirtualKeyCode: virtualKey,
+})
+
+/** The keys that an agent may press. */
+export const KEYS = {
+  Enter: { ...named('Enter', 13), text: '\r' },
+  Escape: named('Escape', 27),
+  Tab: named('Tab', 9),
+  Backspace: named('Backspace', 8),
+  ArrowUp: named('ArrowUp', 38),
+  ArrowDown: named('ArrowDown', 40),
+  ArrowLeft: named('ArrowLeft', 37),
+  ArrowRight: named('ArrowRight', 39),
+} satisfies Record<string, KeyFields>
+
+export type KeyName = keyof typeof KEYS
+
+export const isKeyName = (name: unknown): name is KeyName => typeof name === 'string' && Object.hasOwn(KEYS, name)
+
+/** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
+export function keyEvents(name: KeyName) {
+  const fields: KeyFields = KEYS[name]
+  return [
+    { type: fields.text ? 'keyDown' : 'rawKeyDown', ...fields },
+    { type: 'keyUp', ...fields },
+  ] as const
+}
