@@ -170,6 +170,7 @@ export interface ShellWebContents {
   isFocused(): boolean
   send(channel: string, ...values: unknown[]): void
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>
+  /** Of a hidden view the picture may be empty, or the call may fail. */
   capturePage(area?: Rectangle): Promise<ShellImage>
   insertText(text: string): Promise<void>
   setZoomLevel(level: number): void
@@ -227,6 +228,7 @@ export interface WebPreferences {
   sandbox?: boolean
   contextIsolation?: boolean
   nodeIntegration?: boolean
+  /** False keeps the page of a hidden view "visible", with its animation frames and timers. */
   backgroundThrottling?: boolean
 }
 

@@ -39,7 +39,6 @@ const FLAGS = [
   '--disable-breakpad',
   // Error pages would try again by themselves, over and over.
   '--disable-auto-reload',
-  '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   // The app itself answers every window that a page wants to open.

@@ -1,3 +1,4 @@
+import { createBrowserWindows } from './browser-windows.js'
 import type { DevToolsConnection, DevToolsSession } from './devtools-connection.js'
 import type { Popup } from './popups.js'
 
@@ -79,6 +80,7 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
   return {
     call: browser.call,
     on: browser.on,
+    windows: createBrowserWindows(browser.call),
     async createContext() {
       const { browserContextId } = await browser.call<{ browserContextId: string }>('Target.createBrowserContext')
       ownContexts.add(browserContextId)

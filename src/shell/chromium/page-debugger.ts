@@ -6,7 +6,11 @@ import type { PageTarget } from './page-target.js'
 import { shellEvent } from './shell-event.js'
 
 /** A DevTools line to a page for the app's tools, apart from the one by which the view itself is run. */
-export function createPageDebugger(page: PageTarget, targets: BrowserTargets): ShellDebugger {
+export function createPageDebugger(
+  page: PageTarget,
+  targets: BrowserTargets,
+  settled: () => Promise<void>,
+): ShellDebugger {
   const events = new EventEmitter().setMaxListeners(0)
   let line: Promise<DevToolsSession> | null = null
 
@@ -43,6 +47,7 @@ export function createPageDebugger(page: PageTarget, targets: BrowserTargets): S
       const attached = line
       if (!attached) throw new Error('No target available')
       const session = await attached
+      await settled()
       if (line !== attached) throw new Error('target closed while handling command')
       if (sessionId) return targets.child(sessionId).call(method, parameters as object)
       return session.call(method, page.scaled(method, parameters as object))

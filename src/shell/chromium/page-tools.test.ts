@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openServer, openShell, temporaryFolder } from '../../../test/open-shell.js'
+import type { ShellView } from '../shell.js'
 
 test('a debugger works beside the view, reaches frames of other sites and ends at once', async () => {
   const site = await openServer(({ url, headers }, response) => {
@@ -93,4 +94,61 @@ test('questions, permissions and downloads of a page end at the app and its user
   await page.executeJavaScript('document.links[0].click()')
   expect(await written).toMatch(/매출\.csv$/)
   await expect.poll(() => readFileSync(saved, 'utf8')).toBe('a,b')
+}, 60_000)
+
+test('the page of a hidden view is hidden and throttled unless it opts out, and needs a second try for a picture', async () => {
+  const site = await openServer((_request, response) => response.writeHead(200, { 'content-type': 'text/html' }).end())
+  const { shell } = await openShell()
+  // A hidden page gets its third timer a second or more after the first, and no frame meanwhile.
+  const probe = `new Promise(async (resolve) => {
+    requestAnimationFrame(() => resolve([document.visibilityState, 'paints']))
+    if (!document.hidden) return
+    const start = Date.now()
+    for (let count = 0; count < 3; count++) await new Promise((next) => setTimeout(next, 50))
+    resolve([document.visibilityState, Date.now() - start > 900 ? 'throttled' : 'at full speed'])
+  })`
+  const look = async ({ webContents: page }: ShellView) => [
+    await page.executeJavaScript(probe),
+    await page.capturePage().then(
+      () => 'at once',
+      async () => (await page.capturePage()).getSize().width,
+    ),
+  ]
+  const [tab, shop] = [true, false].map((backgroundThrottling) => {
+    const view = new shell.WebContentsView({ webPreferences: { backgroundThrottling } })
+    view.setBounds({ x: 0, y: 0, width: 400, height: 300 })
+    view.setVisible(false)
+    return view
+  }) as [ShellView, ShellView]
+  await Promise.all([tab.webContents.loadURL(site), shop.webContents.loadURL(site)])
+  const [hidden, shown] = [
+    [['hidden', 'throttled'], 400],
+    [['visible', 'paints'], 'at once'],
+  ]
+  expect(await look(tab)).toEqual(hidden)
+  expect(await look(shop)).toEqual([['visible', 'paints'], 400])
+  tab.setVisible(true)
+  expect(await look(tab)).toEqual(shown)
+
+  const popup = await new Promise<ShellView>((resolve) => {
+    tab.webContents.setWindowOpenHandler(() => ({
+      action: 'allow',
+      outlivesOpener: true,
+      createWindow({ webContents }) {
+        const view = new shell.WebContentsView({ webContents })
+        view.setBounds(tab.getBounds())
+        view.webContents.on('did-finish-load', () => resolve(view))
+        return view.webContents
+      },
+    }))
+    void tab.webContents.executeJavaScript('void open("/popup")')
+  })
+  for (const [front, back] of [
+    [popup, tab],
+    [tab, popup],
+  ] as const) {
+    front.setVisible(true)
+    back.setVisible(false)
+    expect([await look(back), await look(front)]).toEqual([hidden, shown])
+  }
 }, 60_000)

@@ -14,6 +14,7 @@ import { createPageMessages } from './page-messages.js'
 import { observePage } from './page-observer.js'
 import { createPageRequests } from './page-requests.js'
 import { createPageTarget, type PageLook } from './page-target.js'
+import { createPageVisibility } from './page-visibility.js'
 import type { Partition } from './partition.js'
 import type { Popup } from './popups.js'
 import { shellEvent } from './shell-event.js'
@@ -40,7 +41,8 @@ const TIDY_MS = 5_000
 let lastId = 0
 
 /** One page of the app, with Electron's names on a page of the browser. */
-export function createWebContents(parts: WebContentsParts, { preload }: WebPreferences, popup?: Popup) {
+export function createWebContents(parts: WebContentsParts, preferences: WebPreferences, popup?: Popup) {
+  const { preload, backgroundThrottling = true } = preferences
   const { targets, partition, ipc, look } = parts
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
@@ -56,6 +58,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   let destroyed = false
   let askWindow: WindowOpenHandler = () => ({ action: 'deny' })
 
+  const visibility = createPageVisibility(page, targets.windows, backgroundThrottling)
   const storage = partition.follow(page)
   const messages =
     preload === undefined
@@ -69,7 +72,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
       page.open()
       const permitted = partition.permit(contents, url)
       await opened
-      await Promise.all([messages?.ready(), storage?.beforeLoad(url), permitted])
+      await Promise.all([messages?.ready(), storage?.beforeLoad(url), permitted, visibility.settled()])
     },
     async beforeDocument(url) {
       await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
@@ -126,7 +129,6 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
   const opened = page.opened.then(async ({ targetId }) => {
     targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
     for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
-    page.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     page.applyColours()
     observePage(page, {
       title(latest) {
@@ -164,7 +166,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     id,
     session: partition.session,
     mainFrame,
-    debugger: createPageDebugger(page, targets),
+    debugger: createPageDebugger(page, targets, visibility.settled),
     isDestroyed: () => destroyed,
     close() {
       if (destroyed) return
@@ -188,12 +190,15 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
     async executeJavaScript(code, userGesture = false) {
       page.open()
       await opened
+      await visibility.settled()
       return evaluate(code, userGesture)
     },
     async capturePage(area) {
       page.open()
       const clip = area && { ...area, scale: 1 }
-      const { data } = await page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip })
+      const { data } = await visibility.whilePainting(() =>
+        page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip }),
+      )
       return createImage(Buffer.from(data, 'base64'))
     },
     async insertText(text) {
@@ -225,6 +230,7 @@ export function createWebContents(parts: WebContentsParts, { preload }: WebPrefe
       return health.watch(method, page.call<Result>(method, parameters))
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
+    setShown: visibility.setShown,
     partition,
     askWindow: (details: { url: string }) => askWindow(details),
   }

@@ -92,6 +92,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       getBounds: () => ({ ...bounds }),
       setVisible(next) {
         visible = next
+        page.setShown(next)
         draw()
       },
       getVisible: () => visible,
