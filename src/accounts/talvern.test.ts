@@ -132,3 +132,10 @@ test("the sample's agent server knows a shop by its web login", async () => {
   await expect(client.knowledgeContext({ query: '쿠폰', tenantId: 'damsol' })).rejects.toMatchObject({ code: 400 })
   await shop.close()
 })
+
+test('a login that is answered after the sign-out is not kept', async () => {
+  const { client, tokenStore } = start({ 'login/desktop': [{ token: 'late', member: customer }] })
+  const connecting = client.connect()
+  await client.forgetIdentity()
+  expect([(await connecting).state, tokenStore.read()]).toEqual(['off', null])
+})

@@ -59,6 +59,8 @@ export function createTalvern({
   /** Whose token was used last. Another task may have stored another person's. */
   let login: { token: string; member: TalvernMember | null } | null = null
   let lastShop: string | null = null
+  /** Raised by a sign-out: a login that began before it stores nothing. */
+  let generation = 0
 
   function push(change: Partial<HubStatus>): HubStatus {
     status = { ...status, ...change }
@@ -142,6 +144,7 @@ export function createTalvern({
 
   async function run(retried: boolean): Promise<HubStatus> {
     if (disposed) return { ...status }
+    const started = generation
     let own = readLogin()
     push({ state: 'connecting', shopMatched: false, role: roleOf() })
     try {
@@ -153,22 +156,25 @@ export function createTalvern({
           push({ state: 'off', shopMatched: false, role: null })
           throw failure(textOr(error.body?.message, '다시 로그인해 주세요'))
         })
+        if (started !== generation) return { ...status }
         if (!reply.token) return askForPassword()
         own = keepLogin(reply)
       }
       await matchShop(own)
     } catch (error) {
+      if (started !== generation) return { ...status }
       const { code } = error as TalvernError
       if (code === 'unreachable') return push({ state: 'unreachable' })
       if (code !== 401 || retried || !own) throw error
       drop(own.token)
       return run(true)
     }
-    return disposed ? { ...status } : push({ state: 'ready', role: roleOf() })
+    return disposed || started !== generation ? { ...status } : push({ state: 'ready', role: roleOf() })
   }
 
   /** Each login makes the server tell the member of a new device, so callers share one run. */
-  const connect = singleFlight(() => run(false))
+  let sharedRun = singleFlight(run)
+  const connect = () => sharedRun(false)
 
   /** A request that never makes the user log in. A refused token is renewed once. */
   async function inBackground<Reply>(
@@ -196,6 +202,7 @@ export function createTalvern({
 
     /** The one login with a password that a new device needs. */
     async login(email: string, password: string): Promise<HubStatus> {
+      const started = generation
       push({ state: 'connecting', shopMatched: false, role: roleOf() })
       const body = { email, password, deviceName, platform: 'desktop' }
       const reply = await send<LoginReply>('POST', '/app/v1/login', { body }).catch((error: TalvernError) => {
@@ -203,6 +210,7 @@ export function createTalvern({
         if (error.code !== 401) throw error
         throw failure(textOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
+      if (started !== generation) return { ...status }
       if (!reply.token) throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
       await matchShop(keepLogin(reply))
       return push({ state: 'ready', role: roleOf() })
@@ -247,6 +255,8 @@ export function createTalvern({
 
     /** The user has logged out of the web app. */
     async forgetIdentity(): Promise<HubStatus> {
+      generation += 1
+      sharedRun = singleFlight(run)
       tokenStore.clear()
       login = null
       lastShop = null

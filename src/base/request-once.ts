@@ -17,7 +17,12 @@ export function requestOnce(
       answer.on('error', reject)
       answer.on('end', () => {
         const body = Buffer.concat(parts)
-        resolve(new Response(body.length > 0 ? body : null, { status: answer.statusCode }))
+        try {
+          resolve(new Response(body.length > 0 ? body : null, { status: answer.statusCode }))
+        } catch (error) {
+          // A status that HTTP doesn't have.
+          reject(error)
+        }
       })
     })
     sent.on('error', reject)

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { buildCookieHeader } from '../product/desktop-token.js'
+import { asHeaderValue, buildCookieHeader } from '../product/desktop-token.js'
 import type { Services } from '../runtime/services.js'
 import { restoreConversations } from '../tasks/conversation-restore.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
@@ -28,7 +28,7 @@ export function scheduleSupportRestore(
   async function getCookie() {
     const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
     const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
-    return buildCookieHeader(await cookies.get({ url: wrenfieldUrl }))
+    return asHeaderValue(buildCookieHeader(await cookies.get({ url: wrenfieldUrl })))
   }
 
   async function attempt() {

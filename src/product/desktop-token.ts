@@ -22,6 +22,9 @@ export const buildCookieHeader = (
   cookies: readonly (Partial<Pick<ShellCookie, 'name' | 'value'>> | null)[] | null = [],
 ) => (cookies ?? []).flatMap((cookie) => (cookie?.name ? `${cookie.name}=${cookie.value ?? ''}` : [])).join('; ')
 
+/** As a browser sends it: Node takes a header as bytes, and refuses other letters. */
+export const asHeaderValue = (text: string) => Buffer.from(text).toString('latin1')
+
 /** Null: this login gives no token, and another way may. A refusal for another reason is thrown. */
 export async function readDesktopTokenResponse(
   response: Pick<Response, 'status' | 'ok' | 'json'>,

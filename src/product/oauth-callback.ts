@@ -25,11 +25,12 @@ export async function openCallback(state: string, signal?: AbortSignal) {
     if (address?.pathname !== '/callback') return response.writeHead(404).end()
     const { searchParams } = address
     const [error, given] = [searchParams.get('error'), searchParams.get('code')]
-    const problem = error
-      ? `인증 거부: ${error}`
-      : searchParams.get('state') !== state
+    const problem =
+      searchParams.get('state') !== state
         ? 'state 불일치'
-        : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
+        : error
+          ? `인증 거부: ${error}`
+          : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
     response.writeHead(problem ? 400 : 200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
     response.end(
       page(

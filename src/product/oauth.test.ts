@@ -20,7 +20,8 @@ const comeBack = (query: (state: string) => object, path?: string) => async (url
 }
 
 test.each([
-  ['인증 거부: access_denied', () => ({ error: 'access_denied' })],
+  ['인증 거부: access_denied', (state: string) => ({ state, error: 'access_denied' })],
+  ['state 불일치', () => ({ error: 'words of a stranger' })],
   ['state 불일치', () => ({ state: 'guessed', code: 'x' })],
   ['인증 코드를 보내지 않았어요', (state: string) => ({ state })],
   ['HTTP 400: {"error":"invalid_grant"}', (state: string) => ({ state, code: 'x' })],

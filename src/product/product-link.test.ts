@@ -172,3 +172,17 @@ test('a server that is away is told in a sentence', async () => {
   expect(states.at(-1)).toMatchObject({ status: 'disconnected', error: expect.stringMatching('연결하지 못했어요') })
   expect(await link.servers()).toEqual([entry])
 })
+
+test('a cookie with Korean text is sent, and a request gets back a token file that has gone', async () => {
+  const folder = join(userDataDir, 'task-runtime', 'korean')
+  const cookies = { get: async () => [{ name: 'recent', value: '새봄결' } as ShellCookie] }
+  const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: 'fixed' }
+  const proxy = { start: async () => entry, stop: async () => {}, forgetReadings() {} }
+  const link = createProductLink({ config, login, folder, cookies, proxy })
+  links.push(link)
+  expect((await link.request('/api/session/accounts/me')).status).toBe(401)
+  await link.servers()
+  rmSync(join(folder, TOKEN_FILE))
+  await link.prepareTurn()
+  expect(readFileSync(join(folder, TOKEN_FILE), 'utf8')).toBe('fixed')
+})

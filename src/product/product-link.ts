@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { requestOnce } from '../base/request-once.js'
@@ -6,7 +6,7 @@ import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookies } from '../shell/shell.js'
-import { buildCookieHeader, createWebTokenMint, fetchDesktopToken } from './desktop-token.js'
+import { asHeaderValue, buildCookieHeader, createWebTokenMint, fetchDesktopToken } from './desktop-token.js'
 import { createMcpConnectionPolicy } from './mcp-connection-policy.js'
 import { countMcpTools, listMcpTools } from './mcp-probe.js'
 import { authorize } from './oauth.js'
@@ -35,6 +35,8 @@ interface Token {
   source: TokenSource
   /** When to get the next one. */
   renewAt: number
+  /** After a renewal that failed, the timer waits until then. */
+  retryAt?: number
 }
 
 const REQUEST_MS = 15_000
@@ -55,10 +57,14 @@ export function createProductLink({
   const { wrenfieldUrl, mcpUrl, mcpToken } = config
   const tokenFile = join(folder, TOKEN_FILE)
   const files = { tokenFile, shopFile: shopPinFile(folder), logFile: login.logFile }
-  const proxy = options.proxy ?? createProxyProcess({ mcpUrl, ...files })
+  const proxy = options.proxy ?? createProxyProcess({ mcpUrl, ...files, onTokenRefused })
   const closed = new AbortController()
   let current: Token | null = null
   let newestCheck = 0
+
+  function onTokenRefused() {
+    if (current && current.source !== 'config') current.renewAt = 0
+  }
 
   const policy = createMcpConnectionPolicy({
     disabled: login.preference.isDisabled(),
@@ -70,7 +76,7 @@ export function createProductLink({
   async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
     const cookie = buildCookieHeader(await cookies.get({ url: wrenfieldUrl }))
     const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
-    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) }
+    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie: asHeaderValue(cookie) }) }
     try {
       return await requestOnce(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
     } catch (cause) {
@@ -139,12 +145,13 @@ export function createProductLink({
   const renew = singleFlight(async () => {
     const ending = current
     if (!ending || Date.now() < ending.renewAt || !canConnect()) return
-    ending.renewAt = Date.now() + RETRY_MS
+    ending.retryAt = Date.now() + RETRY_MS
     if (ending.source === 'web') mint.invalidate()
     const token = ending.source === 'web' ? await webToken() : await storedToken()
     if (token && current === ending && canConnect()) handOver(token)
   })
   const timer = setInterval(() => {
+    if (Date.now() < (current?.retryAt ?? 0)) return
     renew().catch((error) => console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message))
   }, checkMs)
   timer.unref()
@@ -235,7 +242,16 @@ export function createProductLink({
     /** Before a request to the agent: the web app may hold other data by now, and the token may have ended in a sleep. */
     prepareTurn() {
       proxy.forgetReadings()
+      // Another running copy may have taken the file for a forgotten one.
+      if (current && !existsSync(tokenFile)) handOver(current)
       return renew()
+    },
+
+    /** The member has left the web app: a session that still runs loses the tools. */
+    dropWebToken() {
+      if (current?.source !== 'web') return
+      current = null
+      rmSync(tokenFile, { force: true })
     },
 
     /** Another login may stand behind the web app's view now. */

@@ -10,6 +10,9 @@ const SHORTEST_LIFE_MS = 300
 /** The first line that the proxy writes: its port. */
 const LISTENING = /^PROXY_LISTENING (\d+)\n/m
 
+/** Each successor numbers its stored results from further on: a running session still holds the old handles. */
+const HANDLES_PER_PROCESS = 100_000
+
 export interface ProxyFiles {
   mcpUrl: string
   tokenFile: string
@@ -17,6 +20,8 @@ export interface ProxyFiles {
   logFile: string
   /** The built program. */
   script?: string
+  /** The shop's server has refused the token. */
+  onTokenRefused?: () => void
 }
 
 /**
@@ -29,6 +34,7 @@ export function createProxyProcess(
     tokenFile,
     shopFile,
     logFile,
+    onTokenRefused,
     script = fileURLToPath(new URL('./proxy/mcp-proxy.js', import.meta.url)),
   }: ProxyFiles,
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
@@ -37,7 +43,7 @@ export function createProxyProcess(
   /** Where running sessions look for it, and what they show there. */
   let place: { port: string; secret: string } | null = null
 
-  function launch() {
+  function launch(predecessors = 0) {
     const startedAt = performance.now()
     let isListening = false
     const { port, secret } = place ?? { port: '0', secret: randomBytes(24).toString('hex') }
@@ -53,6 +59,7 @@ export function createProxyProcess(
         WRENFIELD_PROXY_LOG: logFile,
         WRENFIELD_PROXY_HTTP_PORT: port,
         WRENFIELD_PROXY_SECRET: secret,
+        WRENFIELD_PROXY_LAST_HANDLE: String(predecessors * HANDLES_PER_PROCESS),
       },
     })
     // It may end while it is told something.
@@ -63,6 +70,8 @@ export function createProxyProcess(
       let output = ''
       const timer = setTimeout(() => reject(new Error('렌필드 프록시가 5초 안에 뜨지 않았어요.')), START_MS)
       child.stdout!.on('data', (text) => {
+        if (String(text).includes('TOKEN_REFUSED')) onTokenRefused?.()
+        if (isListening) return
         output = (output + text).slice(0, 1_000)
         const found = LISTENING.exec(output)?.[1]
         if (!found) return
@@ -85,7 +94,7 @@ export function createProxyProcess(
       const goesOn = isListening && performance.now() - startedAt > SHORTEST_LIFE_MS
       // Somebody else may have its port by now, so the next start looks for another one.
       if (!goesOn) place = null
-      running = goesOn ? launch() : null
+      running = goesOn ? launch(predecessors + 1) : null
     })
     entry.catch(() => {
       if (running === started) running = place = null

@@ -21,11 +21,8 @@ export function createTaskConversation(
   /** Goes before the next prompt, once. */
   let resumeContext = ''
   let failed = false
-  let shop: NamedShop | null = null
   /** Of the first request; it is stored a little later. */
   let firstShop: NamedShop | null = null
-  /** A request has gone out: when no shop was known then, the next one that is known counts. */
-  let hasAsked = false
 
   /** The project that this task has last stored. */
   let savedProjectId = record?.projectId ?? null
@@ -49,14 +46,7 @@ export function createTaskConversation(
 
   return {
     pinnedShop,
-    /** The user has opened this shop. */
-    workFor(next: NamedShop | null) {
-      shop = next
-      if (hasAsked) firstShop ??= next
-    },
-    /** A request goes to the agent. */
-    keepShop() {
-      hasAsked = true
+    pinShop(shop: NamedShop) {
       firstShop ??= shop
     },
 
@@ -70,7 +60,6 @@ export function createTaskConversation(
       if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
       items = [...items.slice(0, from as number), ...changed]
       try {
-        // Never the shop that was last seen: a message may be saved while a change of the shop is still looked at.
         const pin = stored?.tenantId ? null : firstShop
         const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
         const answer = store.save({ id, ...changedFacts(facts), ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })

@@ -310,10 +310,13 @@ test("a first request doesn't go to the shop before while the server can't say w
   await answer
   expect(await save()).toBe('8')
 
-  // From now on the conversation has its shop, whatever the web app shows.
+  // Somebody else may have signed in: a conversation that has its shop waits for the server too.
   changeShop(503)
+  expect(await ask('agent.send', '하나 더')).toHaveProperty('error')
+  account = { memberId: 1, tenant: { tenantId: 9 } }
   void ask('agent.send', '하나 더')
-  await vi.waitUntil(() => promptOf(session()) === '하나 더', 3_000)
+  await prompted(session)
+  expect([promptOf(session()), await save()]).toEqual([expect.stringContaining('"쇼핑몰 8"'), '8'])
 })
 
 test('an agent that does not start tells why, and another one can take its place', async () => {

@@ -11,13 +11,13 @@ import { createToolCatalog, IDENTITY_CHANGED } from './tool-catalog.js'
 import { byteSize, fieldsOf, localToolError, localToolResult, type ToolResult } from './tool-result.js'
 import { createUpstream, type RpcReply } from './upstream.js'
 
-const refuse = (message: string) => ({ result: localToolError(message) })
+const toolError = (message: string) => ({ result: localToolError(message) })
 
 function answerLocally(read: () => ToolResult): RpcReply {
   try {
     return { result: read() }
   } catch (error) {
-    return refuse((error as Error).message)
+    return toolError((error as Error).message)
   }
 }
 
@@ -29,6 +29,9 @@ interface Message {
   params?: unknown
 }
 
+/** An agent answers nothing before this server has. */
+const INITIALIZE_MS = 4_000
+
 const STORE_RULE =
   '로컬 보관 규칙: 큰 표는 앞 5행 미리보기와 핸들(wf:res:N)로 옵니다. 전체 데이터는 잘리지 않고 보관돼 있으니 wrenfield_result_query(정렬·필터)나 wrenfield_result_rows(페이지)로 핸들을 조회해 전체를 기준으로 답하세요.'
 const SHOP_RULE =
@@ -38,8 +41,12 @@ const SHOP_RULE =
  * Stands between one agent and the shop's MCP server. Token and shop are read anew at every call, so that a renewed login
  * reaches a running agent session; a change of either drops everything that was learnt before it.
  */
-export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = process.env) {
-  const call = createUpstream(settings.upstreamUrl)
+export function createProxy(
+  settings: ProxySettings,
+  env: NodeJS.ProcessEnv = process.env,
+  onTokenRefused?: () => void,
+) {
+  const call = createUpstream(settings.upstreamUrl, onTokenRefused)
   const store = createResultStore(settings)
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => now().token, identity: syncIdentity })
@@ -102,7 +109,11 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
   }
 
   async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
-    const reply = await call({ method: 'initialize', params, id, token: now().token })
+    const signal = AbortSignal.timeout(INITIALIZE_MS)
+    const reply = await call({ method: 'initialize', params, id, token: now().token, signal }).catch((error) => {
+      if (!signal.aborted) throw error
+      return { result: {} }
+    })
     const answered = 'result' in reply ? fieldsOf(reply.result) : {}
     const base = 'protocolVersion' in answered ? answered : { protocolVersion: '2025-06-18', ...answered }
     const { version = '0' } = fieldsOf(base.serverInfo)
@@ -140,7 +151,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     const inner = values as { name?: unknown; arguments?: unknown }
     const wanted = tools.find(({ name }) => name === inner.name)
     const problem = validateCall(EXECUTE_TOOL, values) ?? validateCall(wanted, inner.arguments)
-    return problem ? refuse(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
+    return problem ? toolError(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
   }
 
   /** Runs a call that may run: answers a repeated reading by itself, and keeps large tables here. */
@@ -171,7 +182,7 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
       return reply
     }
     if (syncIdentity() !== owner) {
-      return refuse('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
+      return toolError('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
     }
     const received = fieldsOf(reply.result) as ToolResult
     const { result, handle } = store.compact(tool, received)
@@ -191,17 +202,17 @@ export function createProxy(settings: ProxySettings, env: NodeJS.ProcessEnv = pr
     if (name === ROWS_TOOL.name || name === QUERY_TOOL.name) return answerLocally(() => readStoredRows(name, values))
 
     const tools = await catalog.load()
-    if (syncIdentity() !== owner) return refuse(IDENTITY_CHANGED)
+    if (syncIdentity() !== owner) return toolError(IDENTITY_CHANGED)
     if (profile === 'vint' && (name === SEARCH_TOOL.name || name === EXECUTE_TOOL.name)) {
       return callBySearch(id, name, values, tools)
     }
     const tool = tools.find((entry) => entry.name === name)
-    if (!tool) return refuse('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
+    if (!tool) return toolError('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
 
     const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
     const judged = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
     if (evaluation && isForbiddenToolCall(judged)) {
-      return refuse('평가에서 허용하지 않은 쓰기·발송 호출을 실행 전에 차단했어요.')
+      return toolError('평가에서 허용하지 않은 쓰기·발송 호출을 실행 전에 차단했어요.')
     }
 
     const gate = applyShopGate({ name, args: values, currentShop: now().shop, scoped: catalog.scoped })

@@ -4,7 +4,10 @@ import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
 
 const settings = readProxySettings(process.env)
-const proxy = createProxy(settings)
+const proxy = createProxy(settings, process.env, () => {
+  // Over HTTP the standard output is the line to the app.
+  if (settings.port !== null) process.stdout.write('TOKEN_REFUSED\n')
+})
 process.stdin.once('end', () => process.exit(0))
 
 async function answerLine(line: string) {

@@ -8,6 +8,8 @@ export interface ResultStoreLimits {
   /** The same for tools that list things: there the list itself is the answer. */
   listArrayBytes: number
   storeBytes: number
+  /** Handles are numbered from behind this one. */
+  lastHandle?: number
 }
 
 interface StoredResult {
@@ -31,15 +33,15 @@ const stubOf = (path: string, rows: Row[]) => ({
   preview: rows.slice(0, PREVIEW_ROWS),
 })
 
-function messageOf(content: readonly ContentBlock[]) {
+function leadingTextOf(content: readonly ContentBlock[]) {
   const text = content.find(({ type }) => type === 'text')?.text ?? ''
   return text.split(TEXT_MARKER, 1)[0]!
 }
 
 /** Keeps large tables out of the agent's context: it gets a preview and a handle that answers for the whole table. */
-export function createResultStore({ arrayBytes, listArrayBytes, storeBytes }: ResultStoreLimits) {
+export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, lastHandle = 0 }: ResultStoreLimits) {
   const stored = new Map<string, StoredResult>()
-  let lastNumber = 0
+  let lastNumber = lastHandle
 
   /** Puts a stub in the place of each large table, and the table into `tables`. */
   function compactData(value: unknown, path: string, depth: number, threshold: number, found: StoredResult): unknown {
@@ -102,7 +104,7 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes }: Re
         `핸들 "${handle}" 로 먼저 wrenfield_result_query(sortBy·order·where·fields·limit)를 써서 전체를 기준으로 ` +
         '상위/하위·조건에 맞는 행만 받으세요. 전부 훑어야 할 때만 wrenfield_result_rows 로 페이지를 넘기세요' +
         `(한 번에 최대 ${MAX_ROWS_PER_CALL}행).`
-      const text = `${messageOf(content)}${TEXT_MARKER}${JSON.stringify(compacted)}\n\n${note}`
+      const text = `${leadingTextOf(content)}${TEXT_MARKER}${JSON.stringify(compacted)}\n\n${note}`
       const others = content.filter(({ type }) => type !== 'text')
       return {
         result: { ...result, content: [{ type: 'text', text }, ...others], structuredContent: compacted },

@@ -27,6 +27,7 @@ export function readProxySettings(env: NodeJS.ProcessEnv): ProxySettings {
     secret: env.WRENFIELD_PROXY_SECRET || null,
     arrayBytes: bytes('ARRAY_BYTES', 6_000),
     listArrayBytes: bytes('LIST_ARRAY_BYTES', 64_000),
+    lastHandle: Number(env.WRENFIELD_PROXY_LAST_HANDLE) || 0,
     storeBytes: bytes('STORE_BYTES', 32 * 1024 * 1024),
   }
 }

@@ -52,11 +52,15 @@ export function applyShopGate(call: {
   const isGiven = tenantId !== undefined && tenantId !== null
   const tenant = isGiven ? isScalar(tenantId) && String(tenantId).trim() : ''
   if (name === '' && tenant === '') {
-    if (!call.scoped.has(call.name)) return { args }
+    if (!call.scoped.has(call.name) && !('tenantId' in args)) return { args }
     // A name can belong to several shops of one company.
     return { args: { ...args, ...(pin.tenantId ? { tenantId: pin.tenantId } : { targetShopName: pin.shopName }) } }
   }
-  if ((tenant === '' || tenant === pin.tenantId) && (name === '' || name === pin.shopName)) return { args }
+  if ((tenant === '' || tenant === pin.tenantId) && (name === '' || name === pin.shopName)) {
+    // The server takes an empty one for the shop of the token.
+    const isEmpty = tenant === '' && 'tenantId' in args
+    return { args: isEmpty ? { ...args, tenantId: pin.tenantId ?? undefined } : args }
+  }
   const text = `이 대화는 '${pin.shopName}'(tenantId ${pin.tenantId})에 고정돼 있어요. 다른 몰 작업은 이 대화에서 실행하지 마세요.`
   return { error: localToolError(text) }
 }

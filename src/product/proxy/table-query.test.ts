@@ -59,3 +59,15 @@ test('pages put together are the whole table in order, however long it is', () =
   const sorted = table.toSorted((one, other) => other.key - one.key)
   expect(read).toEqual(sorted.map(({ place }) => ({ place })))
 })
+
+test('pages of a column with numbers and texts hold every row once, and a condition that is no list is refused', () => {
+  const table = Array.from({ length: 5_000 }, (_, id) => {
+    const price = (id * 7_919) % 5_000
+    return { id, price: id % 10 ? price : String(price) }
+  })
+  const pages = Array.from({ length: 25 }, (_, page) =>
+    queryTable(table, { sortBy: 'price', offset: page * 200, limit: 200 }),
+  )
+  expect(new Set(pages.flatMap(({ rows }) => rows.map(({ id }) => id))).size).toBe(5_000)
+  expect(() => queryTable(table, { where: { field: 'id', op: 'eq', value: 1 } })).toThrow('where')
+})

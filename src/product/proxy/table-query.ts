@@ -62,11 +62,23 @@ function firstInOrder(rows: readonly Row[], count: number, compare: (one: Row, o
   return best.sort(compare).slice(0, count)
 }
 
+/** At least the first `count` rows, sorted by one column. */
+function sortRows(rows: readonly Row[], column: string, direction: number, count: number) {
+  const compare = (one: Row, other: Row) => direction * compareValues(one[column], other[column])
+  const isNumber = (row: Row) => typeof row[column] === 'number'
+  // Numbers among texts have no consistent order: only the same whole sort gives pages that fit together.
+  const isMixed = rows.some(isNumber) && rows.some((row) => !isNumber(row) && !isMissing(row[column]))
+  return isMixed ? rows.toSorted(compare) : firstInOrder(rows, count, compare)
+}
+
 const project = (row: Row, fields: readonly string[]): Row =>
   Object.fromEntries(fields.filter((field) => Object.hasOwn(row, field)).map((field) => [field, row[field]]))
 
 /** Filters, sorts and pages a whole table, and cuts its rows to the wanted columns. */
 export function queryTable(table: readonly Row[], query: TableQuery) {
+  if (!isMissing(query.where) && !Array.isArray(query.where)) {
+    throw new Error('where는 조건의 배열이어야 해요: [{"field":"…","op":"eq","value":…}]')
+  }
   const where = Array.isArray(query.where) ? (query.where as RowCondition[]) : []
   const kept = where.length > 0 ? table.filter((row) => where.every((condition) => matches(row, condition))) : table
   const offset = Math.max(0, Math.trunc(Number(query.offset)) || 0)
@@ -74,10 +86,7 @@ export function queryTable(table: readonly Row[], query: TableQuery) {
 
   const { sortBy } = query
   const direction = query.order === 'desc' ? -1 : 1
-  const sorted =
-    typeof sortBy === 'string' && sortBy !== ''
-      ? firstInOrder(kept, offset + limit, (one, other) => direction * compareValues(one[sortBy], other[sortBy]))
-      : kept
+  const sorted = typeof sortBy === 'string' && sortBy !== '' ? sortRows(kept, sortBy, direction, offset + limit) : kept
   const page = sorted.slice(offset, offset + limit)
   const fields = Array.isArray(query.fields) ? query.fields.map(String) : []
   return {

@@ -12,7 +12,13 @@ function validatorOf(tool: CatalogTool) {
   const known = validators.get(tool)
   if (known) return known
   // An instance keeps every schema that it has compiled, so each definition gets its own.
-  const ajv = new Ajv({ strict: false, validateFormats: false, validateSchema: false, logger: false })
+  const ajv = new Ajv({
+    strict: false,
+    validateFormats: false,
+    validateSchema: false,
+    unicodeRegExp: false,
+    logger: false,
+  })
   const validate = ajv.compile(tool.inputSchema ?? {})
   validators.set(tool, validate)
   return validate
@@ -31,8 +37,8 @@ export function validateCall(tool: CatalogTool | undefined, values: unknown): st
   }
 }
 
-function scoreOf({ name, title = '', description = '' }: CatalogTool, terms: readonly string[]) {
-  const [inName, inTitle, inDescription] = [name, title, description].map((text) => text.toLowerCase())
+function scoreOf({ name, title, description }: CatalogTool, terms: readonly string[]) {
+  const [inName, inTitle, inDescription] = [name, title, description].map((text) => String(text ?? '').toLowerCase())
   return terms.reduce((sum, term) => {
     if (inName === term) return sum + 20
     if (inName!.includes(term)) return sum + 6

@@ -31,7 +31,7 @@ function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: Up
 }
 
 /** Calls the shop's MCP server, which answers each request by itself: there is no session to open. */
-export function createUpstream(url: string) {
+export function createUpstream(url: string, onTokenRefused = () => {}) {
   const target = new URL(url)
   const { Agent, request } = target.protocol === 'https:' ? https : http
   const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
@@ -59,6 +59,7 @@ export function createUpstream(url: string) {
   return async function callUpstream(asked: UpstreamCall): Promise<RpcReply> {
     const { method, params = {}, id } = asked
     const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), asked)
+    if (status === 401) onTokenRefused()
     let reply: Record<string, unknown>
     try {
       reply = fieldsOf(JSON.parse(text))

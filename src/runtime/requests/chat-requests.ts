@@ -50,10 +50,8 @@ export function handleChatRequests(
 
   async function send(request: PromptRequest): Promise<TurnAnswer> {
     const before = stops
-    const refusal = await shop.prepareTurn()
+    const refusal = await shop.prepareTurn(sessions.settled)
     if (refusal) return { error: refusal }
-    // Another shop or account may have called for another session just now.
-    await sessions.settled()
     return stops === before ? runPrompt(request, () => unsent.delete(request)) : { stopReason: 'cancelled' }
   }
 

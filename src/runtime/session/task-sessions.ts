@@ -167,6 +167,8 @@ export function createTaskSessions(
         end()
         if (failed && steps.shouldStartAgain(failed, error)) return void startSession()
         report.failed(error)
+        const { source } = shop.link
+        state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
         steps.failed()
       }
     })

@@ -9,12 +9,16 @@ import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js
 
 /** A renewed login arrives as a removal and a new cookie. */
 const SETTLE_MS = 500
+const FIRST_RETRY_MS = 1_000
+const LONGEST_RETRY_MS = 60_000
 
 /** Who was signed in, and who is now: member and shop. Undefined before the first answer, null for nobody. */
 export interface IdentityStep {
   previous: string | null | undefined
   key: string | null
 }
+
+export const memberOf = (key: string | null | undefined) => key?.split(':', 1)[0]
 
 /** Watches who is signed in to the task's web app, and for which shop. */
 export function createIdentityWatch({
@@ -45,6 +49,9 @@ export function createIdentityWatch({
   let signedOut = false
   /** The login has changed since the server last said whose it is. */
   let isOutdated = false
+  let changes = 0
+  let retryTimer: NodeJS.Timeout | undefined
+  let retryMs = FIRST_RETRY_MS
   let isChecking = false
   let again = false
   let disposed = false
@@ -68,7 +75,7 @@ export function createIdentityWatch({
     const isOther = shouldRestartForIdentity(step.previous, step.key)
     // The cookie may be told later than the server knows of it.
     if (isOther) onCookie()
-    const nextMember = step.key?.split(':', 1)[0] ?? member
+    const nextMember = memberOf(step.key) ?? member
     const isOtherMember = member !== null && nextMember !== member
     key = step.key
     member = nextMember
@@ -87,6 +94,7 @@ export function createIdentityWatch({
       return
     }
     isChecking = true
+    clearTimeout(retryTimer)
     do {
       again = false
       const answer = signedOut ? null : await fetchAccountsMeJson()
@@ -98,7 +106,11 @@ export function createIdentityWatch({
       if (isOther) onChange({ isOtherMember })
     } while (again)
     isChecking = false
-    if (!timer) settle()
+    if (timer) return
+    settle()
+    if (!isOutdated || disposed) return
+    retryTimer = setTimeout(checkIdentityChange, retryMs).unref()
+    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
   }
 
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
@@ -106,6 +118,9 @@ export function createIdentityWatch({
     onCookie()
     signedOut = removed
     isOutdated = true
+    changes += 1
+    retryMs = FIRST_RETRY_MS
+    clearTimeout(retryTimer)
     clearTimeout(timer)
     timer = setTimeout(() => {
       timer = undefined
@@ -132,10 +147,14 @@ export function createIdentityWatch({
     },
     /** The last answer may be that of another member or shop. */
     isOutdated: () => isOutdated,
+    hasAnswer: () => key !== undefined,
+    /** How often the login cookie has changed. */
+    changes: () => changes,
     /** Resolves when no change of the login waits to be looked at. */
     settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
     dispose() {
       disposed = true
+      clearTimeout(retryTimer)
       clearTimeout(timer)
       timer = undefined
       cookies.removeListener('changed', onChanged)

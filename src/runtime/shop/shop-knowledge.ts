@@ -9,7 +9,7 @@ import {
   knowledgeHookInstalled,
 } from '../../product/knowledge-context.js'
 import type { Services } from '../services.js'
-import type { IdentityStep } from './identity-watch.js'
+import { type IdentityStep, memberOf } from './identity-watch.js'
 
 /** Brings what the agent server knows about the task's shop into its prompts, logged in as the web app's user. */
 export function createShopKnowledge(
@@ -33,8 +33,7 @@ export function createShopKnowledge(
     if (key === null) return hub.forgetIdentity()
     if (previous === key) return
     if (previous === undefined) return hub.connect()
-    const [before, now] = [previous, key].map((entry) => entry?.split(':', 1)[0])
-    if (before === now) return hub.syncShop()
+    if (memberOf(previous) === memberOf(key)) return hub.syncShop()
     await hub.forgetIdentity()
     await hub.connect()
   }

@@ -3,13 +3,14 @@ import { join } from 'node:path'
 import { withTimeout } from '../../base/with-timeout.js'
 import { buildCookieHeader } from '../../product/desktop-token.js'
 import { createProductLink } from '../../product/product-link.js'
-import { type NamedShop, type ShopPin, writeShopPin } from '../../product/shop-pin.js'
+import type { NamedShop } from '../../product/shop-pin.js'
 import { type IdentityAnswer, tenantLabel } from '../../sessions/identity-restart.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import type { ProductView } from '../views/product-view.js'
-import { createIdentityWatch } from './identity-watch.js'
+import { createConversationShop } from './conversation-shop.js'
+import { createIdentityWatch, memberOf } from './identity-watch.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
 /** A request of the user doesn't wait any longer for a shop that doesn't answer. */
@@ -41,25 +42,7 @@ export function createTaskShop(
   const { cookies } = product.page.session
   const folder = join(userDataDir, 'task-runtime', id)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  /** What the web app shows now, and what the agent's tools work for. */
-  let shown: NamedShop | null = null
-  let pin: ShopPin | null = null
-
-  function writeProxyShopFile() {
-    try {
-      pin = writeShopPin(folder, { pinned: conversation.pinnedShop(), answer: shown })
-    } catch (error) {
-      console.warn('[cookie] 현재 몰 파일 갱신 실패:', (error as Error).message)
-    }
-  }
-  // The tools must not run for any shop while the server can't say who is signed in.
-  if (conversation.pinnedShop()) writeProxyShopFile()
-
-  /** The names of two shops when the web app shows another one than the conversation's. */
-  function otherShop() {
-    if (!shown || !pin?.shopName || pin.tenantId === shown.tenantId) return null
-    return { own: pin.shopName, shown: shown.name ?? `쇼핑몰 ${shown.tenantId}` }
-  }
+  const conversationShop = createConversationShop(folder, conversation, notice)
 
   const link = createProductLink({
     config,
@@ -70,7 +53,7 @@ export function createTaskShop(
   })
   const knowledge = createShopKnowledge(services, {
     getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
-    getTenantId: () => (conversation.pinnedShop() ?? shown)?.tenantId ?? null,
+    getTenantId: () => conversationShop.current()?.tenantId ?? null,
   })
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
@@ -78,42 +61,52 @@ export function createTaskShop(
     request: link.request,
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
-      const before = otherShop()
-      shown = shopOf(answer)
-      conversation.workFor(shown)
-      writeProxyShopFile()
+      conversationShop.show(shopOf(answer), step.previous !== step.key)
+      // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
+      if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       knowledge.follow(step)
       if (step.key) features().setup.signedIn()
-      const other = otherShop()
-      if (other && step.previous !== step.key) {
-        notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
-      } else if (before && shown && !other) {
-        notice('이 대화의 쇼핑몰이 다시 열렸어요.')
-      }
     },
     onChange,
   })
+
+  /** False when it can't be told who was signed in, and for which shop, at the moment of this call. */
+  async function confirmLogin() {
+    const isFirst = !conversation.pinnedShop()
+    // Reading the cookies reports the changes that have not been reported yet.
+    if (isFirst) await cookies.get({ url: config.wrenfieldUrl }).catch(() => {})
+    const sent = { shop: conversationShop.current(), isKnown: !identity.isOutdated(), changes: identity.changes() }
+    if (isFirst || !sent.isKnown) identity.look()
+    const ready = link.prepareTurn().finally(identity.settled)
+    await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
+      console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
+    )
+    if (identity.isOutdated()) return false
+    if (!isFirst || identity.changes() === sent.changes) return true
+    // The login changed while the request waited: only a renewed one leaves no doubt.
+    return sent.isKnown && sent.shop?.tenantId === conversationShop.current()?.tenantId
+  }
 
   return {
     link,
     identity,
     knowledge,
-    otherShop,
+    promptNote: conversationShop.promptNote,
 
     /**
-     * Before a request goes to the agent: what the user has just changed in the web app counts for it. Answers what
-     * stands against the request, if anything.
+     * Before a request goes to the agent: what the user has changed in the web app before sending it counts for it, and
+     * nothing later. Returns what stands against the request, if anything.
      */
-    async prepareTurn(): Promise<string | null> {
-      // The first request decides for which shop the conversation works.
-      if (!conversation.pinnedShop()) identity.look()
-      const ready = link.prepareTurn().finally(identity.settled)
-      await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
-        console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
-      )
-      // The user may have left the shop that was last seen, and the conversation would stay with it for good.
-      const isUnsure = shown && identity.isOutdated() && !conversation.pinnedShop()
-      return isUnsure ? UNKNOWN_SHOP : null
+    async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
+      if (!(await confirmLogin())) return UNKNOWN_SHOP
+      conversationShop.fix()
+      // Another shop or account may have called for another session just now.
+      await sessionSettled()
+      if (conversation.pinnedShop() || !link.source) return null
+      // A web login's tools work for whichever shop is open.
+      if (link.source === 'web' && (!identity.hasAnswer() || conversationShop.current())) return UNKNOWN_SHOP
+      conversationShop.runWithoutShop()
+      return null
     },
 
     dispose() {

@@ -23,16 +23,9 @@ export interface PromptRequest {
 
 export interface PromptSurroundings {
   project: TaskProject
-  shop: Pick<TaskShop, 'otherShop'>
+  shop: Pick<TaskShop, 'promptNote'>
   /** Where the user is in the shop's web app; null while that isn't known. */
   getScreenPath(): string | null
-}
-
-/** Otherwise the user would take an answer for one about the shop on the screen. */
-function shopNote(other: ReturnType<TaskShop['otherShop']>) {
-  if (!other) return ''
-  const [own, shown] = [other.own, other.shown].map((name) => JSON.stringify(name))
-  return `[이 대화의 쇼핑몰: ${own}. 화면에 열린 쇼핑몰: ${shown}. 도구는 이 대화의 쇼핑몰에서만 실행되므로 답할 때 어느 쇼핑몰의 일인지 밝힌다.]\n`
 }
 
 /** The order of what stands before the user's words: where the agent works, what the user sees, what was said before. */
@@ -74,7 +67,7 @@ export function createPromptBuilder(
     const text = [
       devProject && !prompted && !resumed ? `${devGuide(devProject)}\n\n` : '',
       prefix,
-      shopNote(shop.otherShop()),
+      shop.promptNote(),
       knowledge,
       resumeContext && `${resumeContext}\n\n`,
       directive ? `${directive}\n` : '',

@@ -25,7 +25,7 @@ export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요
 const clockTime = onDemand(() => new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' }))
 
 interface Parts extends PromptSurroundings {
-  shop: Pick<TaskShop, 'knowledge' | 'otherShop'>
+  shop: Pick<TaskShop, 'knowledge' | 'promptNote'>
   sessions: TaskSessions
   conversation: TaskConversation
   turnSteps: TurnSteps
@@ -103,7 +103,6 @@ export function createPromptRun(
     if (!isCurrent()) return { error: CHANGED }
 
     const resumeContext = conversation.takeResumeContext()
-    conversation.keepShop()
     let outcome: TurnOutcome = { failed: true }
     /** Why the turn was stopped, when that wasn't the user. */
     let reason = ''

@@ -105,6 +105,8 @@ export async function createWindowServer(
 
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 32 * 1024 * 1024 })
   server.on('upgrade', (request, socket, head) => {
+    // Anybody may connect here and hang up.
+    socket.on('error', () => {})
     if (allowedPath(request) !== 'line') return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, onSocket)
   })

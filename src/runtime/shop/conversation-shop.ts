@@ -1,0 +1,91 @@
+import { type NamedShop, type ShopPin, writeShopPin } from '../../product/shop-pin.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { TaskConversation } from '../task-conversation.js'
+
+const nameOf = ({ name, tenantId }: NamedShop) => name ?? `쇼핑몰 ${tenantId}`
+
+/**
+ * Owns the rule that the agent never acts on another shop than the one the user meant: a conversation gets the shop
+ * that was open when a request was sent, and keeps it. The proxy enforces what is written to the pin file here.
+ */
+export function createConversationShop(
+  folder: string,
+  conversation: Pick<TaskConversation, 'pinnedShop' | 'pinShop' | 'record'>,
+  notice: (text: string) => void,
+) {
+  /** What the web app shows now. */
+  let shown: NamedShop | null = null
+  let pin: ShopPin | null = null
+  /** The tools have run before any shop was known, perhaps for another one than the conversation will get. */
+  let ranWithoutShop =
+    !conversation.pinnedShop() && Boolean(conversation.record()?.items?.some((item) => item?.kind === 'tools'))
+  /** The request that runs now has given the conversation its shop, late. */
+  let isLate = false
+
+  function writeProxyShopFile() {
+    const pinned = conversation.pinnedShop()
+    // Work that began without a shop must not move to one that the user opens meanwhile.
+    if (!pinned && ranWithoutShop) return
+    try {
+      pin = writeShopPin(folder, { pinned, answer: shown })
+    } catch (error) {
+      console.warn('[cookie] 현재 몰 파일 갱신 실패:', messageOf(error))
+    }
+  }
+  // The tools must not run for any shop while the server can't say who is signed in.
+  if (conversation.pinnedShop()) writeProxyShopFile()
+
+  /** The names of two shops when the web app shows another one than the conversation's. */
+  function otherShop() {
+    if (!shown || !pin?.shopName || pin.tenantId === shown.tenantId) return null
+    return { own: pin.shopName, shown: nameOf(shown) }
+  }
+
+  return {
+    /** The conversation's shop; before its first request, the one on screen. */
+    current: () => conversation.pinnedShop() ?? shown,
+
+    /** The server has said which shop is open; `isChange`: another member or shop than before. */
+    show(next: NamedShop | null, isChange: boolean) {
+      const before = otherShop()
+      shown = next
+      writeProxyShopFile()
+      const other = otherShop()
+      if (shown && isChange && ranWithoutShop) {
+        notice(
+          `다음 요청부터 이 대화는 '${nameOf(shown)}' 일을 해요. 다른 쇼핑몰 일이었다면 먼저 그 쇼핑몰을 열어 주세요.`,
+        )
+      } else if (other && isChange) {
+        notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
+      } else if (before && shown && !other) {
+        notice('이 대화의 쇼핑몰이 다시 열렸어요.')
+      }
+    },
+
+    /** A request is accepted: a conversation without a shop gets the one on screen. */
+    fix() {
+      isLate = ranWithoutShop && shown !== null
+      if (conversation.pinnedShop() || !shown) return
+      ranWithoutShop = false
+      conversation.pinShop(shown)
+      writeProxyShopFile()
+    },
+
+    /** A request goes out with the shop's tools, though no shop is known. */
+    runWithoutShop() {
+      ranWithoutShop = true
+    },
+
+    /** What the agent has to know of its shop; otherwise the user could take an answer for one about another shop. */
+    promptNote(): string {
+      const other = otherShop()
+      const own = JSON.stringify(pin?.shopName)
+      if (other) {
+        return `[이 대화의 쇼핑몰: ${own}. 화면에 열린 쇼핑몰: ${JSON.stringify(other.shown)}. 도구는 이 대화의 쇼핑몰에서만 실행되므로 답할 때 어느 쇼핑몰의 일인지 밝힌다.]\n`
+      }
+      return isLate
+        ? `[이 대화의 쇼핑몰: ${own}. 앞의 작업은 다른 쇼핑몰의 일이었을 수 있으므로 이어서 바꾸기 전에 이 쇼핑몰이 맞는지 사용자에게 확인한다.]\n`
+        : ''
+    },
+  }
+}

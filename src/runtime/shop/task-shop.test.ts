@@ -1,0 +1,130 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, type TestContext, test, vi } from 'vitest'
+import { createFakeShell, FakePage } from '../../../test/fake-shell.js'
+import { loadConfig } from '../../main/config.js'
+import { createProductLogin, TOKEN_FILE } from '../../product/product-login.js'
+import { readShopPin, shopPinFile } from '../../product/shop-pin.js'
+import { createTaskConversation } from '../task-conversation.js'
+import { createTaskShop } from './task-shop.js'
+
+/** One task's shop, on a server where the test says who is signed in. */
+async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
+  const world = { member: 1 as number | null, tenant: 1, isFailing: false }
+  const server = createServer(({ url }, response) => {
+    if (world.member === null) response.writeHead(401).end()
+    else if (url === '/api/mcp/desktop-token') response.end(JSON.stringify({ access_token: `of-${world.member}` }))
+    else if (world.isFailing) response.writeHead(503).end()
+    else response.end(JSON.stringify({ memberId: world.member, tenant: { tenantId: world.tenant } }))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const userDataDir = mkdtempSync(join(tmpdir(), 'task-shop-'))
+  const { shell } = createFakeShell({ userDataDir })
+  const page = new FakePage()
+  const notices: string[] = []
+  const task = {
+    id: 't',
+    state: { set() {} },
+    features: () => ({ setup: { signedIn() {} } }),
+    notice: (text: string) => void notices.push(text),
+  }
+  const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)
+  const services = {
+    shell,
+    userDataDir,
+    config: loadConfig('/', { WRENFIELD_URL: url, TALVERN_URL: 'http://127.0.0.1:9', WRENFIELD_MCP_TOKEN: mcpToken }),
+    productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
+    recordUrgent() {},
+  }
+  const shop = createTaskShop(services, task as never, { product: { page } as never, conversation, onChange() {} })
+  onTestFinished(() => {
+    shop.dispose()
+    server.close()
+    rmSync(userDataDir, { recursive: true, maxRetries: 3 })
+  })
+  const folder = join(userDataDir, 'task-runtime', 't')
+  return {
+    shop,
+    world,
+    notices,
+    /** Gets a token as a session start does; the proxy's program isn't built here. */
+    connect: () => Promise.allSettled([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
+    pinned: () => readShopPin(shopPinFile(folder))?.tenantId,
+    hasToken: () => existsSync(join(folder, TOKEN_FILE)),
+    change(next: Partial<typeof world>) {
+      Object.assign(world, next)
+      const cookie = { name: 'authjs.session-token', domain: '127.0.0.1' }
+      page.session.cookies.emit('changed', {}, cookie, '', world.member === null)
+    },
+  }
+}
+const atOnce = async () => {}
+
+test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
+  'a request runs on the shop that was open when it was sent, or not at all (seed %i)',
+  { timeout: 30_000 },
+  async (seed, context) => {
+    let last = seed * 7_919
+    const random = (below: number) => (last = (last * 48_271) % 2_147_483_647) % below
+    const { shop, world, change, pinned } = await open(context)
+    await shop.identity.refreshIdentityBaseline()
+    const stir = async () => {
+      for (let count = random(3); count > 0; count -= 1) {
+        await wait(random(600))
+        change({ member: 1 + random(2), tenant: world.tenant + 1, isFailing: random(4) === 0 })
+      }
+    }
+    await stir()
+    let meant = String(world.tenant)
+    const [refusal] = await Promise.all([shop.prepareTurn(() => wait(random(900))), stir()])
+    world.isFailing = false
+    if (refusal) {
+      meant = String(world.tenant)
+      expect(await shop.prepareTurn(atOnce)).toBeNull()
+    }
+    change({ tenant: 99 })
+    await shop.identity.settled()
+    expect(pinned()).toBe(meant)
+  },
+)
+
+test.concurrent.for([[null], [2]])('the token goes at once when the member becomes %s', async ([member], context) => {
+  const { shop, connect, change, hasToken } = await open(context)
+  await connect()
+  change({ tenant: 2 })
+  await shop.identity.settled()
+  expect(hasToken()).toBe(true)
+  change({ member })
+  await shop.identity.settled()
+  expect(hasToken()).toBe(false)
+})
+
+test.concurrent('a web login whose shop was never read gets no request, and a failed reading is repeated', async (context) => {
+  const { shop, world, connect, change, pinned } = await open(context)
+  world.isFailing = true
+  await connect()
+  expect(await shop.prepareTurn(atOnce)).toContain('확인하지 못했어요')
+  change({ tenant: 2 })
+  await shop.identity.settled()
+  world.isFailing = false
+  await vi.waitUntil(() => pinned() === '2', 10_000)
+}, 20_000)
+
+test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {
+  const { shop, world, connect, change, pinned, notices } = await open(context, { mcpToken: 'fixed' })
+  world.member = null
+  await connect()
+  expect(await shop.prepareTurn(atOnce)).toBeNull()
+  change({ member: 1, tenant: 5 })
+  await shop.identity.settled()
+  expect([pinned(), notices]).toEqual([null, [expect.stringContaining("'쇼핑몰 5' 일을 해요")]])
+  await shop.prepareTurn(atOnce)
+  expect([pinned(), shop.promptNote()]).toEqual(['5', expect.stringContaining('"쇼핑몰 5"')])
+  await shop.prepareTurn(atOnce)
+  expect(shop.promptNote()).toBe('')
+})
