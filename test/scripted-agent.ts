@@ -1,3 +1,5 @@
+import type { AccountEffects } from '../src/accounts/accounts.js'
+import { emptyUsage } from '../src/accounts/usage-record.js'
 import { AgentSessionBase } from '../src/sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../src/sessions/agent-session-options.js'
 import { NATIVE_CAPABILITIES } from '../src/sessions/permissions.js'
@@ -83,12 +85,23 @@ export interface AgentScript {
   rewrite?(text: string): string
 }
 
+/** A computer on which nobody is signed in anywhere, and whose vendors' programs and servers are never reached. */
+const withoutVendors = (): AccountEffects => ({
+  environment: {},
+  homeDir: '/nonexistent',
+  fetchImpl: async () => new Response(null, { status: 503 }),
+  syncProfile: async () => {},
+  readCredential: async () => null,
+  codexUsage: { readCodexUsage: async () => emptyUsage('login-required'), isCodexUsageInFlight: () => false },
+})
+
 /** Stands in for the agent programs. Every session that was made is kept, the newest last. */
 export function createScriptedAgent(script: AgentScript = {}) {
   const sessions: ScriptedSession[] = []
   return {
     script,
     sessions,
+    accountEffects: withoutVendors(),
     createSession(options: AgentSessionOptions) {
       const session = new ScriptedSession(options, script)
       sessions.push(session)

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { codexModelCatalog } from './codex-models.js'
@@ -19,6 +19,30 @@ function installOpencode(home: string) {
     console.error('the sample goes without OpenCode:', (error as Error).message)
   }
   return installed
+}
+
+/**
+ * The app runs Codex in profiles of its own, one for each account, where the user's settings don't apply. This launcher
+ * takes the sample's settings into all of them.
+ */
+function installCodex(home: string, settings: string[]) {
+  const { platform, arch } = process
+  const launcher = join(home, 'bin', 'codex')
+  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  try {
+    const manifest = createRequire(import.meta.url).resolve(`@openai/codex-${platform}-${arch}/package.json`)
+    const vendor = join(dirname(manifest), 'vendor')
+    const program = readdirSync(vendor)
+      .map((triple) => join(vendor, triple, 'bin', 'codex'))
+      .find(existsSync)
+    if (!program) throw new Error('no program for a shell script to start')
+    const options = settings.map((setting) => `-c ${quote(setting)}`).join(' ')
+    mkdirSync(dirname(launcher), { recursive: true })
+    writeFileSync(launcher, `#!/bin/sh\nexec ${quote(program)} ${options} "$@"\n`, { mode: 0o700 })
+  } catch (error) {
+    console.error('Codex goes without the sample model:', (error as Error).message)
+  }
+  return launcher
 }
 
 /**
@@ -45,26 +69,23 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
       },
     }),
   )
+  // The app reads the usage with this login.
+  write('.claude/.credentials.json', JSON.stringify({ claudeAiOauth: { accessToken: KEY } }))
   write('.codex/models.json', JSON.stringify(codexModelCatalog()))
-  write(
-    '.codex/config.toml',
-    [
-      'model = "sample"',
-      `model_catalog_json = ${JSON.stringify(join(home, '.codex/models.json'))}`,
-      'model_provider = "sample"',
-      'check_for_update_on_startup = false',
-      '[analytics]',
-      'enabled = false',
-      '[model_providers.sample]',
-      'name = "sample"',
-      `base_url = "${modelUrl}/v1"`,
-      'wire_api = "responses"',
-      `experimental_bearer_token = "${KEY}"`,
-      'request_max_retries = 0',
-      'stream_max_retries = 0',
-      '',
-    ].join('\n'),
-  )
+  const codexSettings = [
+    'model = "sample"',
+    `model_catalog_json = ${JSON.stringify(join(home, '.codex/models.json'))}`,
+    'model_provider = "sample"',
+    'check_for_update_on_startup = false',
+    'analytics.enabled = false',
+    'model_providers.sample.name = "sample"',
+    `model_providers.sample.base_url = "${modelUrl}/v1"`,
+    'model_providers.sample.wire_api = "responses"',
+    `model_providers.sample.experimental_bearer_token = "${KEY}"`,
+    'model_providers.sample.request_max_retries = 0',
+    'model_providers.sample.stream_max_retries = 0',
+  ]
+  write('.codex/config.toml', `${codexSettings.join('\n')}\n`)
   write(
     '.config/opencode/opencode.json',
     JSON.stringify({
@@ -94,6 +115,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     PATH: process.env.PATH ?? '',
     HOME: home,
     LANG: 'ko_KR.UTF-8',
+    WRENFIELD_VENDOR_API_URL: modelUrl,
+    CODEX_PATH: installCodex(home, codexSettings),
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
   }

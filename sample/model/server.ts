@@ -8,6 +8,7 @@ import { responsesFormat } from './responses-format.js'
 import { type Scenario, type Step, stepsOfAnswer } from './scenario.js'
 import { SCENARIOS } from './scenarios.js'
 import { wireCall } from './tools.js'
+import { answerVendorApi } from './vendor-api.js'
 import { type AnswerWriter, sendJson, type WireFormat } from './wire-format.js'
 
 const FORMATS = [messagesFormat, responsesFormat, chatFormat]
@@ -92,6 +93,7 @@ export async function startSampleModel({
   const requests: ModelRequest[] = []
   let newestBody: unknown
   const server = createServer(async (request, response) => {
+    if (answerVendorApi(request, response)) return
     const path = request.url ?? '/'
     const format = FORMATS.find((candidate) => candidate.matches(path))
     if (request.method !== 'POST' || !format) {

@@ -41,16 +41,6 @@ const NOT_BUILT_YET: string[] = [
   // Computer tools
   'setup.computerUse',
 
-  // Accounts
-  'agent.accountActivate',
-  'setup.accountAdd',
-  'setup.accountRemove',
-  'setup.claudeKeySave',
-  'setup.opencodeSave',
-  'setup.openrouterModels',
-  'setup.openrouterSave',
-  'setup.refreshAccountUsage',
-
   // Logins
   'agent.cancelFigmaLogin',
   'agent.cancelLogin',

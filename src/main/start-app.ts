@@ -4,6 +4,7 @@ import { createErrorReporter, type FailureRecord } from '../base/failures.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
+import { addAccounts } from '../runtime/features/accounts.js'
 import { addSetup } from '../runtime/features/setup.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
@@ -17,6 +18,7 @@ import { createPageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
+import { openAccounts, watchUsage } from './accounts.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
@@ -33,7 +35,7 @@ import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 export async function startApp(
   shell: Shell,
   { config, builtFolder }: { config: Config; builtFolder: string },
-  { createSession = createAgentSession, bridge = createPageBridge(shell.ipcMain) } = {},
+  { createSession = createAgentSession, bridge = createPageBridge(shell.ipcMain), accountEffects = {} } = {},
 ) {
   if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
   const userDataDir = shell.app.getPath('userData')
@@ -84,7 +86,10 @@ export async function startApp(
 
   const setup = createSetup(services, frame, tasks)
 
+  const accounts = openAccounts(services, tasks, accountEffects)
+
   const addFeatures: AddFeatures = (parts) => ({
+    accounts: addAccounts(services, parts, accounts),
     setup: addSetup(services, parts, setup),
   })
 
@@ -107,6 +112,7 @@ export async function startApp(
     if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
   await opened
+  watchUsage(services, accounts)
 }
 
 /** Records unhandled errors. */

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { createAnswerTracker } from '../sessions/answer-rewrite.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/identity-restart.js'
@@ -18,6 +19,9 @@ import { createPromptRun } from './turn/prompt-run.js'
 import { createTurnSteps } from './turn/turn-steps.js'
 import { createTurnWatch } from './turn/turn-watch.js'
 import { createUpdateFeed } from './turn/update-feed.js'
+
+/** Changes that come in a burst start one program, not several. */
+const RESTART_MS = 250
 
 /** Makes the parts that work on a task's requests, and connects them. Each knows only what it is given here. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
@@ -71,13 +75,21 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   // A change that needs another session waits until the running turn has ended.
   const restartScheduler = createRestartScheduler({
     isTurnRunning: () => state.get().turn.running,
-    restart() {
-      if (isForOthers) conversation.forget()
-      else conversation.handOver()
-      isForOthers = false
-      void sessions.startSession()
-    },
+    restart: () => void restart(),
   })
+  async function restart() {
+    const { resume } = task.features().accounts.takeRestart()
+    const carried = resume && !isForOthers ? sessions.knownId() : null
+    if (isForOthers) conversation.forget()
+    else if (!carried) conversation.handOver()
+    isForOthers = false
+    sessions.invalidateCurrentSession()
+    if (carried) sessions.resumeNext(carried)
+    const started = sessions.startSession(pause(RESTART_MS))
+    const { startGen } = sessions
+    await started
+    if (carried && sessions.startGen === startGen && !sessions.current?.resumed) conversation.handOver()
+  }
 
   // The user's requests come in here.
   const turnSteps = createTurnSteps(task, { onTurnEnd: restartScheduler.onTurnEnd })
@@ -101,7 +113,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     answerTracker,
     runPrompt,
   })
-  handleAgentRequests(services, task, requests, {
+  const { selectVendor } = handleAgentRequests(services, task, requests, {
     sessions,
     conversation,
     link: shop.link,
@@ -140,6 +152,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     options,
     sessions,
     requestRestart: restartScheduler.request,
+    selectVendor,
   })
 
   return {
@@ -153,6 +166,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       await shop.link.disconnect()
       task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
       conversation.handOver()
+      sessions.invalidateCurrentSession()
       await sessions.startSession()
     },
 

@@ -31,6 +31,8 @@ export interface AgentSessionOptions {
   binPath?: string | null
   /** Whose key the session carries; read back by its owner. */
   opencodeAccountId?: string | null
+  /** Codex: whose profile the session runs in; read back by its owner. */
+  accountProfileId?: string | null
   /** Keeps the child's error output and raw error texts out of the log. */
   privateDiagnostics?: boolean
   /** OpenCode reviews: nothing that writes or reaches outside. */

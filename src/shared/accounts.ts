@@ -4,6 +4,7 @@ import type { VendorId } from './sessions.js'
 
 /** The vendors with accounts of their own. */
 export type AccountVendor = Exclude<VendorId, 'quorlix'>
+export const ACCOUNT_VENDORS: readonly AccountVendor[] = ['claude', 'codex', 'opencode']
 
 /** One limit of an account, as its vendor reported it. */
 export interface UsageWindow {

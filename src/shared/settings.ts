@@ -6,6 +6,11 @@ export const MCP_URL = `${WRENFIELD_URL}/mcp`
 /** The agent server; its web app is the agent console. */
 export const TALVERN_URL = 'https://agents.talvern.example'
 
+/** Where the vendors tell an account's usage, and OpenRouter its models. */
+export const ANTHROPIC_API_URL = 'https://api.anthropic.com'
+export const OPENCODE_URL = 'https://opencode.ai'
+export const OPENROUTER_URL = 'https://openrouter.ai'
+
 /** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */
 export const OPENCODE_KEY_PREFIX: string = ''
 

@@ -109,6 +109,13 @@ export function classifyOpencodeError(
   return { status, message: hasAccount ? withAccount : withoutAccount }
 }
 
+/** The plan in use: that of the variable `OPENCODE_PLAN`, else the only one that the terminal login names. */
+export function choosePlan(value: unknown, providers: readonly { provider: string }[] | null): OpencodePlan {
+  if (isPlan(value)) return value
+  const names = (providers ?? []).map(({ provider }) => provider).join(' ')
+  return /opencode\s*zen/i.test(names) && !/opencode\s*go/i.test(names) ? 'zen' : DEFAULT_PLAN
+}
+
 /** Where the plan in use comes from. `value` is the variable `OPENCODE_PLAN`. */
 export function planSource(value: unknown, { hasAccount = false } = {}): 'env' | 'account' | 'login' {
   if (isPlan(value)) return 'env'

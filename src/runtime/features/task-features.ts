@@ -1,10 +1,14 @@
+import type { AccountHolder } from '../../accounts/accounts.js'
+import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
 import type { HttpServerEntry } from '../../sessions/session-servers.js'
+import type { AccountVendor, PendingAccountChange } from '../../shared/accounts.js'
 import type { AgentStatus, AppState } from '../../shared/app-state.js'
 import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
 import type { BrowserContext } from '../../shared/browser.js'
+import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 
 /**
@@ -26,7 +30,7 @@ export interface TaskFeatures {
 
   ade?: AdeFeature
 
-  accounts?: AccountsFeature
+  accounts: AccountsFeature
 
   setup: SetupFeature
 }
@@ -117,11 +121,25 @@ export interface AdeFeature {
 }
 
 /** The account that each agent runs on. */
-export interface AccountsFeature {
+export interface AccountsFeature extends AccountHolder {
   startRefusal(vendor: VendorId): StartRefusal | null
   /** Makes the active account ready for a session, and returns what the session takes from it. */
-  prepareSession(vendor: VendorId): Promise<Pick<AgentSessionOptions, 'env' | 'binPath' | 'opencodeAccountId'>>
+  prepareSession(
+    vendor: VendorId,
+  ): Promise<Pick<AgentSessionOptions, 'env' | 'binPath' | 'opencodeAccountId' | 'accountProfileId'>>
+  /** Throws when the account's plan has no model in this session. */
+  checkSession(session: AgentSessionBase): void
   sessionStarted(session: AgentSessionBase, init: SessionInit): void
+  sessionFailed(vendor: VendorId): void
+  /** A restart applies the change that waited. `resume`: the next session can take over the agent's own. */
+  takeRestart(): { resume: boolean }
+  /** Notes on the OpenCode account of a session how its key fared in a turn; null: it worked. */
+  recordKeyStatus(session: AgentSessionBase, status: AccountStatus | null): void
+  /** When a limit of the session's account starts again, in seconds since the epoch. */
+  usageResetAt(session: AgentSessionBase): number | null
+  pendingChange(): PendingAccountChange | null
+  /** Makes an account the active one, and moves the task to its vendor. */
+  useAccount(vendor: AccountVendor, id: string): Promise<Result>
 }
 
 export type ConsentAnswer = { ok: true } | { ok: false; error?: string; consentRequired?: true }

@@ -1,3 +1,5 @@
+import type { Result } from '../../shared/result.js'
+import type { VendorId } from '../../shared/sessions.js'
 import type { ConversationRecord } from '../../shared/tasks.js'
 import type { ShellView } from '../../shell/shell.js'
 import type { TaskIpcScope } from '../../tasks/task-runtime.js'
@@ -38,6 +40,8 @@ export interface TaskParts extends TaskFrame {
   sessions: TaskSessions
   /** Replaces the session as soon as no turn runs. */
   requestRestart(): void
+  /** Moves the task to another agent. */
+  selectVendor(vendor: VendorId): Promise<Result>
 }
 
 export type AddFeatures = (parts: TaskParts) => TaskFeatures

@@ -1,6 +1,6 @@
 import type { ProductLink } from '../../product/product-link.js'
-import { refuse } from '../../shared/result.js'
-import { isVendorId, VENDORS } from '../../shared/sessions.js'
+import { type Result, refuse } from '../../shared/result.js'
+import { isVendorId, VENDORS, type VendorId } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/task-runtime.js'
 import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
@@ -26,7 +26,7 @@ export function handleAgentRequests(
   const { sessions, conversation, link, restart } = parts
   const { state, notice } = task
 
-  requests.handle('agent.setVendor', async (_event, next) => {
+  async function selectVendor(next: unknown): Promise<Result<{ vendor: VendorId }>> {
     if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
     const { vendor, turn } = state.get()
     if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
@@ -49,7 +49,8 @@ export function handleAgentRequests(
     notice(`${vendorLabel}(으)로 전환하는 중…`)
     await sessions.startSession()
     return { ok: true, vendor: next }
-  })
+  }
+  requests.handle('agent.setVendor', (_event, next) => selectVendor(next))
 
   requests.handle('agent.restart', async () => {
     conversation.handOver()
@@ -68,4 +69,6 @@ export function handleAgentRequests(
     restart()
     return { ok: true }
   })
+
+  return { selectVendor }
 }

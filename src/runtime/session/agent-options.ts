@@ -45,7 +45,7 @@ export function createAgentOptions(
   /** The task's newest session, which may still start or be over. */
   let newest: AgentSessionBase | null = null
 
-  const opencodePrefix = () => planPrefix(process.env.OPENCODE_PLAN)
+  const opencodePrefix = () => planPrefix(state.get().opencode?.plan)
   const sessionOf = (vendor: VendorId) =>
     newest && !newest.disposed && !newest.exited && newest.opts.vendor === vendor ? newest : null
 
@@ -110,6 +110,12 @@ export function createAgentOptions(
     /** Takes what a session offers into the pickers. */
     captureSessionOptions(session: AgentSessionBase) {
       rememberOptions(session)
+      refreshOptions()
+    },
+
+    /** The vendor's next session or check tells again what it offers. */
+    forgetOptions(vendor: VendorId) {
+      delete optionCatalog[vendor]
       refreshOptions()
     },
 

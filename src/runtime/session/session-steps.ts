@@ -58,13 +58,14 @@ export function createSessionSteps(
       } catch (error) {
         return { status: 'failed', error: messageOf(error) }
       }
-      return accounts?.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
+      return accounts.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
     },
 
     /** Gathers what a session starts with; null when another start has taken over. The last session is closed by now. */
     async prepare(vendor: VendorId, isCurrent: () => boolean) {
       const { accounts, screen, computer, browser, diagnostics, review } = features()
-      const account = await accounts?.prepareSession(vendor)
+      const account = await accounts.prepareSession(vendor)
+      if (!isCurrent()) return null
 
       // Before any entry is handed out: a process of the last session that still lives loses its access.
       screen?.rotateSecret()
@@ -87,11 +88,14 @@ export function createSessionSteps(
       return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
 
+    /** Throws when a session that has started is of no use. */
+    check: (session: AgentSessionBase) => features().accounts.checkSession(session),
+
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
       const { review, diagnostics, accounts } = features()
       void runStep('review', () => review?.sessionStarted(vendor))
       void runStep('diagnostics', () => diagnostics?.sessionStarted(session, init))
-      void runStep('accounts', () => accounts?.sessionStarted(session, init))
+      void runStep('accounts', () => accounts.sessionStarted(session, init))
     },
 
     /** True when the program that failed was set aside, and another start is worth a try. */
@@ -99,6 +103,7 @@ export function createSessionSteps(
 
     failed() {
       const { vendor, agent } = state.get()
+      features().accounts.sessionFailed(vendor)
       if (agent.status === 'login_required') features().review?.loginRequired(vendor)
     },
   }

@@ -10,6 +10,7 @@ import { NO_TOOLS, WRENFIELD } from '../shop/shop-servers.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import { createSessionMaker, type SessionParts } from './make-session.js'
+import { RefusedStart } from './refused-start.js'
 import { createSessionSteps } from './session-steps.js'
 import { createStartReport } from './start-report.js'
 
@@ -90,6 +91,7 @@ export function createTaskSessions(
     }
     if (vendor === 'opencode') await alignModel(session)
     if (!isNewest()) return session.dispose()
+    steps.check(session)
 
     opening = null
     current = session
@@ -165,8 +167,9 @@ export function createTaskSessions(
         if (!isNewest()) return
         const failed = opening
         end()
-        if (failed && steps.shouldStartAgain(failed, error)) return void startSession()
-        report.failed(error)
+        if (error instanceof RefusedStart) showRefusal(error.refusal)
+        else if (failed && steps.shouldStartAgain(failed, error)) return void startSession()
+        else report.failed(error)
         const { source } = shop.link
         state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
         steps.failed()
@@ -179,6 +182,10 @@ export function createTaskSessions(
     /** The session that takes prompts; null while none is ready. */
     get current() {
       return current
+    },
+    /** The session that is ready, or the one that still starts. */
+    get newest() {
+      return opening ?? current
     },
     /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),

@@ -7,7 +7,8 @@ import { messageOf } from '../../shared/message-of.js'
 import { onDemand } from '../../shared/on-demand.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
-import type { TurnOutcome } from '../features/task-features.js'
+import type { AccountsFeature, TurnOutcome } from '../features/task-features.js'
+import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
@@ -46,12 +47,17 @@ export function createPromptRun(
   const send = (session: AgentSessionBase, prompt: string | PromptBlock[], isCurrent: () => boolean) =>
     runWithRateLimitRetry({
       run: () => session.prompt(prompt),
-      getResetAt: () => (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null),
+      getResetAt: () =>
+        (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null) ??
+        task.features().accounts.usageResetAt(session),
       canRetry: () => !session.turnHasTools,
       isCancelled: () => session.userCancelled || !isCurrent(),
       onWait: ({ resetAt }) =>
         notice(`사용량 한도가 ${clockTime().format(resetAt! * 1_000)}에 풀려요. 그때 자동으로 이어서 할게요.`),
     })
+
+  const recordKeyStatus: AccountsFeature['recordKeyStatus'] = (session, status) =>
+    void runStep('accounts', () => task.features().accounts.recordKeyStatus(session, status))
 
   /** The agent has gone in the middle of a turn: another one takes over, with what it needs to know. */
   async function replaceLost(text: string): Promise<TurnAnswer> {
@@ -136,21 +142,21 @@ export function createPromptRun(
         state.set({ agent: { status: 'ready', error: null } })
       }
       outcome = { failed: false, stopReason }
+      if (stopReason !== 'cancelled') recordKeyStatus(session, null)
       improveAnswer(session, text)
       // The page would take it for the user's own stop.
       return reason && stopReason === 'cancelled' ? { error: reason } : { stopReason }
     } catch (error) {
       turnSteps.fail(error)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
-      const failure = describeTurnFailure(error, state.get().vendor)
+      const failure = describeTurnFailure(error, state.get().vendor, session.opts)
       if (failure.kind === 'lost') {
         if (isCurrent()) return await replaceLost(failure.text)
         return { error: '세션을 새로 열면서 방금 질문은 멈췄어요. 다시 보내 주세요.' }
       }
+      if (failure.keyStatus) recordKeyStatus(session, failure.keyStatus)
       if (session.disposed) sessions.lose(session, failure.text)
-      else if (failure.loginRequired && isCurrent()) {
-        state.set({ agent: { status: 'login_required', error: failure.text } })
-      }
+      else if (failure.status && isCurrent()) state.set({ agent: { status: failure.status, error: failure.text } })
       return { error: failure.text }
     } finally {
       turnWatch.end()

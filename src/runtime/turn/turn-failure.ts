@@ -1,30 +1,42 @@
+import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import { classifyOpencodeError } from '../../drivers/opencode/opencode-plans.js'
 import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import { describeSessionError } from '../../sessions/agent-session.js'
+import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
 
 export type TurnFailure =
-  /** `loginRequired`: the user has to sign in before the next prompt can work. */
-  | { kind: 'told'; text: string; loginRequired?: true }
+  /** `status`: what the agent's status becomes. `keyStatus`: what was wrong with an OpenCode key. */
+  | { kind: 'told'; text: string; status?: 'login_required' | 'failed'; keyStatus?: AccountStatus }
   /** The agent has gone. */
   | { kind: 'lost'; text: string }
 
 const LOGIN = /authenticat|oauth|login|api key/i
+const KEY_OR_CREDIT = /api key|billing_error/i
 
-/** What the user reads of a failed turn. */
-export function describeTurnFailure(error: unknown, vendor: VendorId): TurnFailure {
-  const message = messageOf(error)
+function loginText(vendor: VendorId, hasAccount: boolean) {
+  if (hasAccount) return 'OpenCode 계정 키를 확인해 주세요. 설정 창에서 계정을 바꾸거나 키를 다시 등록할 수 있어요.'
+  if (vendor === 'claude') return 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.'
+  return `${VENDORS[vendor].label} 로그인이 필요해요. 설정 창에서 로그인해 주세요.`
+}
+
+/** What the user reads of a failed turn. An agent's error may quote the key that it was given. */
+export function describeTurnFailure(
+  error: unknown,
+  vendor: VendorId,
+  { env = {}, opencodeAccountId }: Pick<AgentSessionOptions, 'env' | 'opencodeAccountId'>,
+): TurnFailure {
+  const message = Object.entries(env)
+    .filter(([name]) => name.endsWith('_API_KEY'))
+    .reduce((text, [, key]) => text.replaceAll(key, '***'), messageOf(error))
   if (vendor === 'quorlix') return { kind: 'told', text: describeQuorlixError(message) }
-  const known = vendor === 'opencode' ? classifyOpencodeError(message) : null
-  if (known) return { kind: 'told', text: known.message, loginRequired: true }
-  if (LOGIN.test(message)) {
-    const text =
-      vendor === 'claude'
-        ? 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.'
-        : `${VENDORS[vendor].label} 로그인이 필요해요. 설정 창에서 로그인해 주세요.`
-    return { kind: 'told', text, loginRequired: true }
-  }
+  const hasAccount = Boolean(opencodeAccountId)
+  const known = vendor === 'opencode' ? classifyOpencodeError(message, { hasAccount }) : null
+  if (known) return { kind: 'told', text: known.message, status: 'login_required', keyStatus: known.status }
+  // The key goes before any login, so signing in wouldn't help.
+  if (env.ANTHROPIC_API_KEY && KEY_OR_CREDIT.test(message)) return { kind: 'told', text: message, status: 'failed' }
+  if (LOGIN.test(message)) return { kind: 'told', text: loginText(vendor, hasAccount), status: 'login_required' }
   const { closed, message: text } = describeSessionError(message)
   return { kind: closed ? 'lost' : 'told', text }
 }

@@ -1,0 +1,47 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { sendJson } from './wire-format.js'
+
+const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
+
+const openRouterModel = (id: string, context: number, price: string, parameters = ['tools']) => ({
+  id,
+  context_length: context,
+  pricing: { prompt: price, completion: price },
+  supported_parameters: parameters,
+})
+
+const OPENROUTER_MODELS = [
+  openRouterModel('deepseek/deepseek-v4.1-flash-1017', 1_000_000, '0.0000002'),
+  openRouterModel('sample/large', 200_000, '0.000003'),
+  openRouterModel('sample/small', 32_000, '0.0000001'),
+  openRouterModel('sample/chat-only', 8_000, '0', []),
+]
+
+const claudeUsage = () => ({
+  five_hour: { utilization: 18, resets_at: inHours(3.3) },
+  seven_day: { utilization: 42, resets_at: inHours(93) },
+  limits: [{ kind: 'weekly_scoped', scope: { model: { display_name: '샘플' } }, percent: 7, resets_at: inHours(93) }],
+})
+
+/** Each key has figures of its own, so that accounts can be told apart. */
+function opencodeUsage(key: string) {
+  const used = [...key].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 90
+  return {
+    usage: {
+      rolling: { percent: used / 4, resetsAt: inHours(2) },
+      weekly: { percent: used / 2, resetsAt: inHours(50) },
+      monthly: { percent: used, resetsAt: inHours(400) },
+    },
+  }
+}
+
+/** Answers for the vendors' usage and OpenRouter's model list; false for other paths. Keys with "expired" are refused. */
+export function answerVendorApi({ url, headers }: IncomingMessage, response: ServerResponse): boolean {
+  const key = headers.authorization?.replace('Bearer ', '') ?? ''
+  const usage = url === '/api/oauth/usage' ? claudeUsage() : url === '/zen/go/v1/usage' ? opencodeUsage(key) : null
+  if (url === '/api/v1/models') sendJson(response, 200, { data: OPENROUTER_MODELS })
+  else if (!usage) return false
+  else if (!key || key.includes('expired')) sendJson(response, 401, { error: { message: 'invalid key' } })
+  else sendJson(response, 200, usage)
+  return true
+}

@@ -1,0 +1,197 @@
+import { homedir } from 'node:os'
+import type { SecretStorage } from '../base/encrypted-record.js'
+import { makeOpencodeConfig } from '../drivers/opencode/opencode-config.js'
+import { choosePlan, planSource } from '../drivers/opencode/opencode-plans.js'
+import { buildCliEnv } from '../sessions/child-environment.js'
+import type { AccountUsage, AccountVendor, OpencodeState, OpenRouterAccountsState } from '../shared/accounts.js'
+import { messageOf } from '../shared/message-of.js'
+import { type Result, refuse } from '../shared/result.js'
+import type { VendorId } from '../shared/sessions.js'
+import { NO_SUCH_ACCOUNT } from './account-list.js'
+import { DEFAULT_ACCOUNT, makeAgentAccounts } from './agent-accounts.js'
+import { makeClaudeApiKey } from './claude-api-key.js'
+import { createCodexProfiles, syncCodexProfile } from './codex-profiles.js'
+import type { CodexHolder } from './codex-quiesce.js'
+import { createCodexUsageReader } from './codex-usage.js'
+import { makeOpenRouterAccounts } from './openrouter-accounts.js'
+import { DEFAULT_OPENROUTER_MODEL, fetchAllModels, type ModelCache, VERIFIED_MODELS } from './openrouter-models.js'
+import { USAGE_DEFERRED } from './usage-record.js'
+import { createUsageRefresh } from './usage-refresh.js'
+import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-usage.js'
+
+export const UNKNOWN_REQUEST = '알 수 없는 요청이에요.'
+
+/** What the accounts ask of an open task. */
+export interface AccountHolder extends CodexHolder {
+  setAccountUsage(usage: AccountUsage): void
+  /** Shows the new state, and replaces a session of that vendor as soon as no turn runs. */
+  credentialsChanged(vendor: AccountVendor): void
+}
+
+export interface AccountChange {
+  action: 'add' | 'activate' | 'remove'
+  vendor: unknown
+  id?: unknown
+  label?: unknown
+}
+
+/** Everything outside the app's own data folder. */
+export interface AccountEffects {
+  environment?: NodeJS.ProcessEnv
+  homeDir?: string
+  fetchImpl?: typeof fetch
+  syncProfile?: typeof syncCodexProfile
+  readCredential?: typeof readClaudeCredential
+  codexUsage?: ReturnType<typeof createCodexUsageReader>
+}
+
+/** The app's accounts and keys: what each agent runs on, how much of it is used, and what pages may know of that. */
+export function createAccounts(
+  app: { userDataDir: string; appVersion: string; secretStorage?: SecretStorage; tasks(): AccountHolder[] },
+  {
+    environment = process.env,
+    homeDir = homedir(),
+    fetchImpl = fetch,
+    syncProfile = syncCodexProfile,
+    readCredential = readClaudeCredential,
+    codexUsage = createCodexUsageReader(app.appVersion, { environment }),
+  }: AccountEffects = {},
+) {
+  const { userDataDir, secretStorage, tasks } = app
+  const agentAccounts = makeAgentAccounts(userDataDir)
+  const opencode = makeOpencodeConfig(userDataDir, secretStorage)
+  const openrouter = makeOpenRouterAccounts(userDataDir, secretStorage)
+  const claudeApiKey = makeClaudeApiKey(userDataDir, secretStorage)
+  const codex = createCodexProfiles(agentAccounts, { environment, homeDir, syncProfile })
+  codex.announce()
+
+  /** Set and cleared by logins and logouts. `codexAuthBusy` is the home of the profile that one of them works on. */
+  const auth: { isLoginRunning: boolean; codexAuthBusy: string | null } = { isLoginRunning: false, codexAuthBusy: null }
+  /** Of OpenCode's own terminal login; null while unknown. */
+  let opencodeProviders: readonly { provider: string }[] | null = null
+  const modelCache: ModelCache = { at: 0, list: null }
+  /** One server that stands in for those of all vendors, as the sample's does. */
+  const origin = environment.WRENFIELD_VENDOR_API_URL || undefined
+
+  const usage = createUsageRefresh(
+    {
+      claude: {
+        ids: () => [DEFAULT_ACCOUNT],
+        async read() {
+          // The login in the keychain goes to Anthropic only.
+          const credential = await readCredential({ home: homeDir, ...(origin && { useKeychain: false }) })
+          return readClaudeUsage({ credential, origin, fetchImpl })
+        },
+      },
+      opencode: {
+        ids: () => opencode.get().accounts.map(({ id }) => id),
+        read(id) {
+          const key = opencode.get().accounts.find((account) => account.id === id)?.key ?? ''
+          return readOpenCodeUsage({ key, origin, fetchImpl })
+        },
+      },
+      codex: {
+        ids: () => agentAccounts.state().codex.accounts.map(({ id }) => id),
+        async read(id) {
+          const codexHome = codex.home(id)
+          const links = tasks().flatMap((task) => task.codexConnection(id) ?? [])
+          const rpc = links.find((link) => link.rpc)?.rpc
+          // No second app server beside a login, or beside a session that still starts.
+          if (auth.codexAuthBusy === codexHome || (links.length && !rpc)) return USAGE_DEFERRED
+          return codexUsage.readCodexUsage({ codexHome, rpc })
+        },
+      },
+    },
+    (next) => {
+      for (const task of tasks()) task.setAccountUsage(next)
+    },
+  )
+
+  /** What a vendor's programs get on top of the app's environment. Throws for Codex while its account list is damaged. */
+  function agentEnv(vendor: VendorId): Record<string, string> {
+    if (vendor === 'claude') return claudeApiKey.env()
+    if (vendor === 'codex') return { WRENFIELD_CODEX_HOME: codex.home() }
+    if (vendor !== 'opencode') return {}
+    const key = openrouter.error() ? null : openrouter.activeKey()
+    return { ...opencode.env(), ...(key && { OPENROUTER_API_KEY: key }) }
+  }
+
+  function opencodeState(): OpencodeState {
+    const stored = opencode.state()
+    const hasAccount = stored.activeId !== null
+    return {
+      ...stored,
+      plan: choosePlan(environment.OPENCODE_PLAN, hasAccount ? null : opencodeProviders),
+      planSource: planSource(environment.OPENCODE_PLAN, { hasAccount }),
+    }
+  }
+
+  const openRouterState = (): OpenRouterAccountsState => ({
+    ...openrouter.state().openrouter,
+    verified: VERIFIED_MODELS,
+    defaultModel: DEFAULT_OPENROUTER_MODEL,
+  })
+
+  function credentialsChanged(vendor: AccountVendor) {
+    for (const task of tasks()) task.credentialsChanged(vendor)
+  }
+
+  function applyChange({ action, vendor, id, label }: AccountChange) {
+    if (vendor === 'opencode' && action === 'activate') {
+      const account = opencode.get().accounts.find((one) => one.id === id)
+      if (!account) throw new Error(NO_SUCH_ACCOUNT)
+      opencode.activateAccount(account.id)
+      credentialsChanged('opencode')
+      return { opencode: opencodeState() }
+    }
+    if (action === 'add') agentAccounts.add(vendor, label)
+    else agentAccounts[action](vendor, id)
+    codex.announce()
+    credentialsChanged('codex')
+    return { agentAccounts: agentAccounts.state() }
+  }
+
+  return {
+    codex,
+    opencode,
+    openrouter,
+    claudeApiKey,
+    auth,
+    usage,
+    /** The open tasks, for whoever pauses a Codex profile. */
+    tasks,
+    isCodexUsageInFlight: codexUsage.isCodexUsageInFlight,
+    agentEnv,
+    /** The whole environment of a check or a login: it sees the same account and keys as a session. */
+    vendorEnv: (vendor: VendorId) => buildCliEnv(vendor, agentEnv(vendor), environment, homeDir),
+    /** The variable that overrules OpenCode's plan. */
+    forcedPlan: () => environment.OPENCODE_PLAN,
+    opencodeProviders: () => opencodeProviders,
+    /** What a check found of OpenCode's terminal login; it decides the plan while no key is registered. */
+    rememberOpencodeProviders(providers: typeof opencodeProviders | undefined) {
+      opencodeProviders = providers ?? null
+    },
+    openRouterModels: () => fetchAllModels({ cache: modelCache, origin, fetchImpl }),
+
+    /** The fields of a task's state that tell of accounts. No key is in them. */
+    state: () => ({
+      agentAccounts: agentAccounts.state(),
+      opencode: opencodeState(),
+      openrouter: openRouterState(),
+      claudeApiKey: claudeApiKey.state(),
+      accountUsage: usage.get(),
+    }),
+    /** Tells every open task. */
+    credentialsChanged,
+    changeAccount(change: AccountChange): Result<ReturnType<typeof applyChange>> {
+      if (auth.isLoginRunning || auth.codexAuthBusy) return refuse('진행 중인 로그인을 먼저 완료하거나 취소해 주세요.')
+      try {
+        return { ok: true, ...applyChange(change) }
+      } catch (error) {
+        return refuse(messageOf(error))
+      }
+    },
+  }
+}
+
+export type Accounts = ReturnType<typeof createAccounts>

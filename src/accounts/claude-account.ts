@@ -1,0 +1,26 @@
+import type { ClaudeAccount } from '../shared/accounts.js'
+import { fieldsOf } from '../shared/is-record.js'
+
+const LONGEST = { email: 254, organization: 100, subscriptionType: 40, apiProvider: 40, apiKeySource: 40 }
+/** Any other source may be the path of a file with a key. */
+const KEY_SOURCES = [
+  'ANTHROPIC_API_KEY',
+  'apiKeyHelper',
+  '/login managed key',
+  'none',
+  'user',
+  'project',
+  'org',
+  'temporary',
+  'oauth',
+]
+
+/** What may be shown and recorded of the account that a Claude session reports. */
+export function publicClaudeAccount(account: unknown): ClaudeAccount | null {
+  const kept = Object.entries(LONGEST).flatMap(([field, longest]) => {
+    const value = fieldsOf(account)[field]
+    const text = typeof value === 'string' ? value.trim().slice(0, longest) : ''
+    return text && (field !== 'apiKeySource' || KEY_SOURCES.includes(text)) ? [[field, text]] : []
+  })
+  return kept.length ? Object.fromEntries(kept) : null
+}

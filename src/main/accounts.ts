@@ -1,0 +1,30 @@
+import { type AccountEffects, createAccounts } from '../accounts/accounts.js'
+import type { Services } from '../runtime/services.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
+
+const USAGE_EVERY_MS = 5 * 60_000
+
+/** Makes the app's accounts, which reach every open task. */
+export function openAccounts(
+  { shell, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>,
+  tasks: TaskRegistry,
+  effects?: AccountEffects,
+) {
+  return createAccounts(
+    {
+      userDataDir,
+      appVersion: shell.app.getVersion(),
+      secretStorage: shell.safeStorage,
+      tasks: () => tasks.present().flatMap(({ closed, features }) => (features && !closed ? [features.accounts] : [])),
+    },
+    effects,
+  )
+}
+
+/** Keeps the usage fresh for as long as the main window is open. */
+export function watchUsage({ window }: Pick<Services, 'window'>, { usage }: ReturnType<typeof openAccounts>) {
+  if (window.isDestroyed()) return
+  void usage.refreshAllUsage()
+  const timer = setInterval(usage.refreshAllUsage, USAGE_EVERY_MS).unref()
+  window.on('closed', () => clearInterval(timer))
+}
