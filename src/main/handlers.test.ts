@@ -41,25 +41,6 @@ const NOT_BUILT_YET: string[] = [
   // Computer tools
   'setup.computerUse',
 
-  // Logins
-  'agent.cancelFigmaLogin',
-  'agent.cancelLogin',
-  'agent.claudeLogin',
-  'agent.figmaLogin',
-  'agent.figmaStatus',
-  'agent.submitLoginCode',
-  'setup.figmaLogin',
-  'setup.figmaStatus',
-  'setup.login',
-  'setup.logout',
-
-  // Setup window
-  'setup.checkAgent',
-  'setup.installCommand',
-  'setup.listModels',
-  'setup.selfHealPrompt',
-  'setup.testHandshake',
-
   // Task cards and the companion
   'agent.getTaskCardVisibility',
   'agent.getTaskCards',

@@ -22,7 +22,7 @@ import { openAccounts, watchUsage } from './accounts.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
-import { createSetup } from './setup.js'
+import { createSetup, openManagedRuntimes } from './setup.js'
 import { scheduleSupportRestore } from './support-restore.js'
 import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
@@ -84,9 +84,9 @@ export async function startApp(
     send: frame.send,
   }
 
-  const setup = createSetup(services, frame, tasks)
-
-  const accounts = openAccounts(services, tasks, accountEffects)
+  const runtimes = openManagedRuntimes(services, tasks)
+  const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
+  const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
 
   const addFeatures: AddFeatures = (parts) => ({
     accounts: addAccounts(services, parts, accounts),

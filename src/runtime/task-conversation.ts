@@ -91,6 +91,7 @@ export function createTaskConversation(
     },
     history: () => buildHandoffContext(items),
 
+    hasResumeContext: () => resumeContext !== '',
     takeResumeContext() {
       const taken = resumeContext
       resumeContext = ''

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
 import { childProcesses } from '../base/child-processes.js'
+import type { VendorBinary } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
 import type {
   AgentMetricsRecord,
@@ -36,6 +37,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   /** The agent's own id of this session, once known. */
   sessionId: string | null = null
+  /** The program that was chosen for the start, where there is a choice. */
+  executable: VendorBinary | null = null
   /** The agent took over the saved session. */
   resumed = false
   /** Why it didn't, when it was asked to. */

@@ -25,9 +25,13 @@ const SIGNS: readonly [RegExp, StartFailureCode][] = [
   [/timed? ?out|안에 준비되지/i, 'handshake_timeout'],
 ]
 
-export function classifyStartError(error: unknown): StartFailureCode {
+export function isMissingError(error: unknown): boolean {
   const { code } = (error ?? {}) as NodeJS.ErrnoException
-  if (code === 'ENOENT' || code === 'ENOTDIR') return 'binary_missing'
+  return code === 'ENOENT' || code === 'ENOTDIR'
+}
+
+export function classifyStartError(error: unknown): StartFailureCode {
+  if (isMissingError(error)) return 'binary_missing'
   const message = messageOf(error)
   return SIGNS.find(([sign]) => sign.test(message))?.[1] ?? 'handshake_failed'
 }

@@ -16,3 +16,10 @@ export const OPENCODE_KEY_PREFIX: string = ''
 
 /** Where the work browser searches for what is not an address. Its `/search` page takes `q` and `hl`. */
 export const SEARCH_ORIGIN = 'https://www.google.com'
+
+/** Where the app gets newer agent executables: Claude Code's release channel, and the registry's Codex package. */
+export const RELEASES = 'https://releases.example/claude-code-releases'
+export const CODEX_REGISTRY = 'https://registry.example/@openai/codex'
+/** Where the vendors publish their install scripts. */
+export const CLAUDE_INSTALL_ORIGIN = 'https://claude.ai'
+export const OPENCODE_INSTALL_ORIGIN = 'https://opencode.ai'

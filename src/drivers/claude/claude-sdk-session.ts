@@ -8,7 +8,6 @@ import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '
 import type { RewriteRequest } from '../../sessions/humanize.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
-import type { VendorBinary } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { AgentUpdate, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
 import { createAnswerRewriter } from './answer-rewriter.js'
@@ -48,9 +47,6 @@ const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connec
 
 /** Claude Code, through the Claude Agent SDK. One query, and with it one process, serves all turns of the session. */
 export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
-  /** The program that the session runs on. */
-  executable: VendorBinary | null = null
-
   /** Only frames of this one count. */
   #connection: Connection | null = null
   /** Claude reads a resumed conversation back before it is ready; the chat shows it already. */

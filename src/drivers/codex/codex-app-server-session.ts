@@ -46,8 +46,6 @@ const appVersion = (): string => createRequire(import.meta.url)('../../../packag
 
 /** Codex, through its app server: one process and one conversation ("thread") for each session. */
 export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions> {
-  /** The program that the session runs on, also when none was usable. */
-  executable: VendorBinary | null = null
   /** Lent to whoever reads the usage of the same account. */
   rpc: CodexRpcChannel | null = null
 

@@ -8,6 +8,7 @@ import { bindResizeHandle } from '../shared/resize-handle.js'
 import { createChatPage } from './chat-page.js'
 import { addStopKey } from './composer/stop-key.js'
 import { addConnectCard } from './connect-card/connect-card.js'
+import { addFigmaCard } from './connect-card/figma-card.js'
 import { addHeader } from './header/header.js'
 import { addMenus } from './menus/menus.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
@@ -20,5 +21,6 @@ bindResizeHandle(byId('resizeHandle'), (phase) => page.agent.resizeDrawer(phase)
 addHeader(page)
 addMenus(page)
 addConnectCard(page)
+addFigmaCard(page)
 addUsageBar(page)
 addStopKey(page)

@@ -7,8 +7,6 @@ import type { AppState } from '../../shared/app-state.js'
 export const pageFeatures = (state: AppState) => ({
   projects: state.project !== undefined,
   models: state.models !== undefined,
-  settings: state.onboardingCompleted !== undefined,
-  shopTools: state.wrenfield !== undefined && state.onboardingCompleted !== undefined,
   screenReading: state.computerUse !== undefined,
 })
 

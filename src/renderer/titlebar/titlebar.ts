@@ -34,7 +34,7 @@ function showControls() {
   const workBrowser = browser !== null
   browserButton.hidden = !workBrowser
   byId('newTab').hidden = !workBrowser
-  byId('settings').hidden = state?.onboardingCompleted === undefined
+  byId('settings').hidden = !state
 }
 
 async function browserAction(action: BrowserPanelAction) {

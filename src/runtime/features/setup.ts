@@ -1,19 +1,40 @@
+import type { Accounts } from '../../accounts/accounts.js'
+import { mentionsFigma } from '../../sessions/figma-mcp.js'
+import { maskSecrets } from '../../sessions/mask-secrets.js'
+import type { Logins } from '../../setup/logins.js'
+import type { ManagedRuntimes } from '../../setup/managed-runtimes.js'
+import { classifyStartError } from '../../setup/start-failures.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { Services } from '../services.js'
+import { handleAgentChecks } from '../setup/agent-checks.js'
+import { createFigma } from '../setup/figma.js'
+import { handleLoginRequests } from '../setup/login-requests.js'
 import { createOnboarding } from '../setup/onboarding.js'
 import type { SetupWindow } from '../setup/setup-host.js'
 import { createShopConnection } from '../setup/shop-connection.js'
 import type { SetupFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
+/** What setup has once per app. */
+export interface AppSetup {
+  window: SetupWindow
+  accounts: Accounts
+  logins: Logins
+  runtimes: Pick<ManagedRuntimes, 'quarantine'>
+}
+
 /** Connects a task with the setup window, and holds its session back until onboarding is completed. */
 export function addSetup(
-  services: Pick<Services, 'onboarding'>,
+  services: Pick<Services, 'shell' | 'onboarding' | 'createSession'>,
   parts: TaskParts,
-  { window }: { window: SetupWindow },
+  { window, accounts, logins, runtimes }: AppSetup,
 ): SetupFeature {
-  const { task, runtime, tasks, requests, shop } = parts
+  const { task, runtime, tasks, requests, shop, sessions, conversation } = parts
   const openSetup: SetupFeature['openSetup'] = (mode, section) => window.open(runtime, mode, section)
+  const figma = createFigma(services, parts, window)
 
+  handleAgentChecks(services, parts, accounts)
+  handleLoginRequests(parts, { logins, window })
   requests.handle('agent.openSettings', (_event, section) => {
     openSetup('settings', section === 'voice' ? section : undefined)
     return { ok: true }
@@ -42,7 +63,26 @@ export function addSetup(
       task.activity.ready()
       return { status: 'idle' }
     },
-    quarantine: () => false,
-    beginTurn() {},
+    beginTurn({ text }) {
+      if (mentionsFigma(text)) void figma.checkFigmaConnection()
+    },
+
+    quarantine({ opts, executable }, error) {
+      if (classifyStartError(error) === 'login_required') return false
+      const words = opts.privateDiagnostics ? '세션 시작 오류' : maskSecrets(messageOf(error))
+      return runtimes.quarantine(opts.vendor, executable, `로 세션을 못 열어 빼 두고 다시 열어요: ${words}`)
+    },
+    versionInUse(vendor) {
+      const session = sessions.newest
+      return session?.opts.vendor === vendor && session.executable?.ok ? session.executable.version : null
+    },
+    applyAgentRuntime(vendor, version) {
+      const { vendor: current, vendorLabel, turn } = task.state.get()
+      const session = sessions.current
+      if (current !== vendor || session?.opts.vendor !== vendor) return
+      const isUsed = turn.running || session.prompted || session.resumed || conversation.hasResumeContext()
+      if (isUsed) task.notice(`${vendorLabel} 최신 버전(${version})을 받았어요. 새 대화부터 최신 모델이 보여요.`)
+      else void sessions.startSession()
+    },
   }
 }

@@ -94,6 +94,8 @@ export interface ReviewFeature {
   }): void
   sessionStarted(vendor: VendorId): void
   loginRequired(vendor: VendorId): void
+  /** What a check in the setup window found. */
+  rememberReadiness(vendor: VendorId, isReady: boolean): void
   beginTurn(turn: { text: string }): void
   observe(record: SessionUpdate): void
   endTurn(outcome: TurnOutcome): void
@@ -161,5 +163,9 @@ export interface SetupFeature {
   startRefusal(): StartRefusal | null
   /** Sets a downloaded program aside that failed to start; true when another start is worth a try. */
   quarantine(session: AgentSessionBase, error: unknown): boolean
+  /** The version of the program that the task's session runs on, if that is the vendor's. */
+  versionInUse(vendor: VendorId): string | null
+  /** A newer program was downloaded: a session that nobody has used yet takes it at once. */
+  applyAgentRuntime(vendor: VendorId, version: string): void
   beginTurn(turn: { text: string }): void
 }

@@ -78,11 +78,15 @@ export function createAgentOptions(
     state.set({ sessionOptions, models })
   }
 
-  function rememberOptions(session: AgentSessionBase) {
-    const vendor = session.opts.vendor as VendorId
-    const offered = session.configOptions.filter(isConfigurableOption)
+  function rememberOptions(vendor: VendorId, configOptions: ConfigOption[]) {
+    const offered = configOptions.filter(isConfigurableOption)
     // One answer without options doesn't make a known list wrong.
     if (offered.length > 0 || !optionCatalog[vendor]?.length) optionCatalog[vendor] = offered.map(toSessionOption)
+  }
+
+  function captureOptions(vendor: VendorId, configOptions: ConfigOption[]) {
+    rememberOptions(vendor, configOptions)
+    refreshOptions()
   }
 
   /** Why the value can't be chosen; null when it can. */
@@ -108,10 +112,10 @@ export function createAgentOptions(
     },
 
     /** Takes what a session offers into the pickers. */
-    captureSessionOptions(session: AgentSessionBase) {
-      rememberOptions(session)
-      refreshOptions()
-    },
+    captureSessionOptions: (session: AgentSessionBase) =>
+      captureOptions(session.opts.vendor as VendorId, session.configOptions),
+    captureOptions,
+    hasCatalog: (vendor: VendorId) => optionCatalog[vendor] !== undefined,
 
     /** The vendor's next session or check tells again what it offers. */
     forgetOptions(vendor: VendorId) {
@@ -150,7 +154,7 @@ export function createAgentOptions(
           refreshOptions()
           return refuse((error as Error).message)
         }
-        if (sessionOf(vendor) === session) rememberOptions(session)
+        if (sessionOf(vendor) === session) rememberOptions(vendor, session.configOptions)
       }
       optionPreferences[vendor] = { ...optionPreferences[vendor], [id]: next }
       // One that still starts applies them at the end.

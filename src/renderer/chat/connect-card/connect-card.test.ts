@@ -7,11 +7,15 @@ test.each([
   [{ agent: { status: 'ready' }, wrenfield: { status: 'checking' } }, undefined],
   [{ agent: { status: 'ready' }, wrenfield: { status: 'disconnected' } }, ['connect', '지금 로그인한 계정으로 바로']],
   [{ agent: { status: 'closed', error: '꺼졌어요.' }, wrenfield: { status: 'disconnected' } }, ['reopen', '꺼졌어요.']],
-  [{ agent: { status: 'failed' } }, ['reopen', '로그인한 뒤']],
+  [{ agent: { status: 'login_required' } }, ['login', '버튼을 누르면']],
+  [{ agent: { status: 'login_required' }, claudeApiKey: { enabled: true } }, ['settings', '설정 창에서 로그인하면']],
+  [{ agent: { status: 'login_required' }, vendor: 'codex' }, ['settings', '설정 창에서 로그인하면']],
+  [{ agent: { status: 'failed' }, vendor: 'quorlix' }, ['settings', '내장 엔진']],
+  [{ agent: { status: 'consent_required' }, vendor: 'quorlix' }, ['settings', '동의해 주세요']],
   [{ agent: { status: 'failed' }, onboardingCompleted: true }, ['settings', '설정 창에서 로그인하면']],
   [{ agent: { status: 'ready' }, onboardingCompleted: false }, ['settings', '설정 창에서 에이전트와']],
 ])('what the user is asked to do: %#', (state, expected) => {
-  const card = connectCard({ vendor: 'claude', ...state } as AppState, { settings: 'onboardingCompleted' in state })
+  const card = connectCard({ vendor: 'claude', ...state } as AppState)
   expect([card?.action, card?.body]).toEqual(
     expected ? [expected[0], expect.stringContaining(expected[1]!)] : [undefined, undefined],
   )

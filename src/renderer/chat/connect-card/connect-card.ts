@@ -4,21 +4,20 @@ import type { Result } from '../../../shared/result.js'
 import { byId } from '../../shared/elements.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 import type { ChatPage } from '../chat-page.js'
-import type { PageFeatures } from '../page-features.js'
+import { createChatLogin } from './chat-login.js'
 
 export interface ConnectCard {
   title: string
   body: string
   button: string
-  action: 'settings' | 'reopen' | 'connect'
+  action: 'settings' | 'reopen' | 'connect' | 'login'
 }
 
 /** What the user has to do before the agent, or the shop's data, can be used; null when there is nothing to do. */
-export function connectCard(state: AppState, features: Pick<PageFeatures, 'settings'>): ConnectCard | null {
+export function connectCard(state: AppState): ConnectCard | null {
   const { vendor, agent, wrenfield, onboardingCompleted } = state
   const error = agent?.error
   const openSettings = { button: '설정 열기', action: 'settings' } as const
-  const reopen = { button: '새 세션 열기', action: 'reopen' } as const
 
   if (onboardingCompleted === false) {
     return {
@@ -38,11 +37,20 @@ export function connectCard(state: AppState, features: Pick<PageFeatures, 'setti
       return {
         title: '에이전트 세션이 끊겼어요',
         body: error || '새 세션을 열고 같은 질문을 다시 보내 주세요.',
-        ...reopen,
+        button: '새 세션 열기',
+        action: 'reopen',
       }
     case 'failed':
     case 'login_required': {
       const label = vendorLabel(vendor)
+      if (agent.status === 'login_required' && vendor === 'claude' && !state.claudeApiKey?.enabled) {
+        return {
+          title: 'Claude 로그인이 풀렸어요',
+          body: '버튼을 누르면 브라우저에 로그인 창이 열려요. 로그인하면 바로 이어서 쓸 수 있어요.',
+          button: 'Claude 로그인',
+          action: 'login',
+        }
+      }
       if (vendor === 'quorlix') {
         return {
           title: `${label} 설정을 확인해 주세요`,
@@ -50,11 +58,8 @@ export function connectCard(state: AppState, features: Pick<PageFeatures, 'setti
           ...openSettings,
         }
       }
-      const title = `${label} 다시 연결해 주세요`
-      // Without a settings window the user logs in elsewhere, and then only a new session is missing.
-      if (!features.settings) return { title, body: error || '로그인한 뒤 새 세션을 열어 주세요.', ...reopen }
       return {
-        title,
+        title: `${label} 다시 연결해 주세요`,
         body: error || '설정 창에서 로그인하면 바로 이어져요.',
         button: '다시 로그인',
         action: 'settings',
@@ -74,17 +79,41 @@ export function connectCard(state: AppState, features: Pick<PageFeatures, 'setti
 }
 
 /** Shows the card above the message box and does what its button says. The new state takes the card away. */
-export function addConnectCard({ agent, onState, notice }: ChatPage) {
+export function addConnectCard(page: ChatPage) {
+  const { agent, notice } = page
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
+  const login = createChatLogin(page, { show, hide, redraw })
 
-  const requests: Record<ConnectCard['action'], { run(): Promise<Result>; failed(error?: string): string }> = {
+  function show(title: string, body: string) {
+    byId('connectTitle').textContent = title
+    byId('connectBody').textContent = body
+    element.hidden = false
+  }
+  function hide() {
+    element.hidden = true
+  }
+  function redraw() {
+    const state = page.getState()
+    if (!state || login.isRunning()) return
+    const card = connectCard(state)
+    if (!card) return hide()
+    show(card.title, card.body)
+    button.textContent = card.button
+    action = card.action
+  }
+
+  const requests: Record<
+    Exclude<ConnectCard['action'], 'login'>,
+    { run(): Promise<Result>; failed(error?: string): string }
+  > = {
     settings: { run: () => agent.openSettings(), failed: (error) => error || '설정 창을 열지 못했어요.' },
     reopen: { run: () => agent.restart(), failed: () => '새 세션을 열지 못했어요.' },
     connect: { run: () => agent.connect(), failed: (error) => `연결 실패: ${error || '알 수 없는 이유'}` },
   }
   button.addEventListener('click', async () => {
+    if (action === 'login') return login.startChatLogin()
     const { run, failed } = requests[action]
     button.disabled = true
     const answer = await run().catch((error: Error) => ({ ok: false as const, error: error.message }))
@@ -92,13 +121,5 @@ export function addConnectCard({ agent, onState, notice }: ChatPage) {
     if (!answer?.ok) notice(failed(answer?.error), true)
   })
 
-  onState((state, features) => {
-    const card = connectCard(state, features)
-    element.hidden = !card
-    if (!card) return
-    byId('connectTitle').textContent = card.title
-    byId('connectBody').textContent = card.body
-    button.textContent = card.button
-    action = card.action
-  })
+  page.onState(redraw)
 }

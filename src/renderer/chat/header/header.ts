@@ -45,7 +45,6 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
     projectButton.title = project.title
     byId('projectName').textContent = project.name
 
-    toolsButton.hidden = !features.shopTools
     toolsButton.title = `${summary.connection} · 눌러서 도구 목록 보기`
     byId('toolCount').textContent = summary.toolCount ? String(summary.toolCount) : ''
     byId('emptySub').textContent = summary.invitation

@@ -1,0 +1,97 @@
+import { byId } from '../../shared/elements.js'
+import { ask } from '../ask.js'
+import type { ChatPage } from '../chat-page.js'
+import { createLoginLink, newLoginId } from './login-link.js'
+
+interface Card {
+  show(title: string, body: string): void
+  hide(): void
+  /** Lets the last state choose the card again. */
+  redraw(): void
+}
+
+const PASTE_CODE = '브라우저에 표시된 코드를 붙여 넣어 주세요'
+
+/** Turns the connect card into a Claude login. Follows only the login that it started. */
+export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'notice'>, card: Card) {
+  const action = byId('connectBtn')
+  const cancel = byId('loginCancel')
+  const codeRow = byId('loginCodeRow')
+  const code = byId('loginCode', HTMLInputElement)
+  const submit = byId('loginSubmit', HTMLButtonElement)
+  const showLink = createLoginLink(byId('loginLink'), agent)
+  let chatLogin: string | null = null
+
+  function setLogin(id: string | null) {
+    chatLogin = id
+    action.hidden = id !== null
+    byId('loginArea').hidden = id === null
+  }
+  function setChecking(isChecking: boolean) {
+    submit.disabled = isChecking
+    submit.textContent = isChecking ? '확인 중…' : '코드 확인'
+  }
+
+  function endChatLogin(warning?: string) {
+    const hadFocus = byId('loginArea').contains(document.activeElement)
+    setLogin(null)
+    card.redraw()
+    if (hadFocus) action.focus()
+    if (warning) notice(warning, true)
+  }
+
+  async function startChatLogin() {
+    const id = newLoginId()
+    setLogin(id)
+    card.show('브라우저에서 Claude에 로그인해 주세요', '로그인을 마치면 자동으로 이어져요.')
+    showLink(null)
+    codeRow.hidden = true
+    code.value = ''
+    code.placeholder = PASTE_CODE
+    setChecking(false)
+    cancel.focus()
+    const answer = await ask(agent.claudeLogin(id))
+    if (chatLogin === id && !answer.ok) endChatLogin(answer.error || '로그인을 시작하지 못했어요.')
+  }
+
+  agent.onLoginProgress(({ loginId, phase, url, error }) => {
+    if (!chatLogin || loginId !== chatLogin) return
+    switch (phase) {
+      case 'url':
+        return showLink(url)
+      case 'waiting_code':
+        codeRow.hidden = false
+        setChecking(false)
+        return code.focus()
+      case 'done':
+        // The last state still says that the login has lapsed: drawing it would bring that card back.
+        setLogin(null)
+        card.hide()
+        return notice('Claude에 다시 로그인됐어요. 준비되면 방금 질문을 다시 보내 주세요.')
+      case 'cancelled':
+        return endChatLogin()
+      case 'failed':
+        return endChatLogin(error || '브라우저 로그인이 확인되지 않았어요. 다시 시도해 주세요.')
+    }
+  })
+
+  submit.addEventListener('click', async () => {
+    const typed = code.value
+    code.value = ''
+    // Before the answer: the tool may ask again sooner than that.
+    setChecking(true)
+    if ((await ask(agent.submitLoginCode(typed))).ok) return
+    code.placeholder = '코드를 다시 확인해 주세요'
+    setChecking(false)
+    code.focus()
+  })
+  code.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) submit.click()
+  })
+  cancel.addEventListener('click', () => {
+    endChatLogin()
+    void ask(agent.cancelLogin())
+  })
+
+  return { startChatLogin, isRunning: () => chatLogin !== null }
+}

@@ -1,0 +1,54 @@
+import { runProgram } from '../base/run-program.js'
+import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
+import {
+  type ExecutableVendor,
+  prepareVendorBinary,
+  resolveVendorBinary,
+  type VendorBinaryOptions,
+} from '../sessions/vendor-binary.js'
+import type { AgentDiagnosis, VendorBinary } from '../shared/diagnosis.js'
+import { VENDORS } from '../shared/sessions.js'
+import { callTool, checkLoginStatus } from './login-status.js'
+
+interface CheckOptions {
+  env?: Environment
+  /** OpenCode: the key and label of the app's active account, and an executable that the user chose. */
+  apiKey?: string | null
+  apiKeyLabel?: string
+  binPath?: string | null
+}
+
+export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
+
+/** Chooses a vendor's executable without blocking the app while the candidates are tried. */
+export async function findVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions): Promise<VendorBinary> {
+  await prepareVendorBinary(vendor, options)
+  return resolveVendorBinary(vendor, options)
+}
+
+/** Finds a vendor's tool, and asks it for its version and its login. Every failure is a code of the result. */
+export async function checkAgent(
+  vendor: ExecutableVendor,
+  { env = buildCliEnv(vendor), apiKey, apiKeyLabel = 'API 키', binPath }: CheckOptions = {},
+  { run = runProgram, resolveBinary = findVendorBinary } = {},
+): Promise<AgentDiagnosis> {
+  const binary = await resolveBinary(vendor, { checkEnv: env, binPath })
+  const found = { vendor, label: VENDORS[vendor].label, binary, version: null, auth: null, error: null }
+  if (!binary.ok) return { ...found, code: 'binary_missing' }
+
+  const tool = { binary, env, run }
+  const { stdout, stderr, failure } = await callTool(tool, ['--version'])
+  if (failure) {
+    const error = failure.reason === 'timeout' ? '버전 확인이 10초 안에 끝나지 않았어요' : failure.message
+    return { ...found, code: failure.reason === 'missing' ? 'binary_missing' : 'spawn_failed', error }
+  }
+  const running = { ...found, version: parseVersion(stdout) ?? parseVersion(stderr) }
+
+  // Only a call of a model could tell whether the key is valid.
+  if (vendor === 'opencode' && apiKey) {
+    return { ...running, code: 'ok', auth: { loggedIn: true, method: apiKeyLabel, verified: false } }
+  }
+  const status = await checkLoginStatus(vendor, tool)
+  if (status.error) return { ...running, code: 'spawn_failed', error: status.error }
+  return { ...running, code: status.loggedIn ? 'ok' : 'login_required', auth: { providers: null, ...status } }
+}

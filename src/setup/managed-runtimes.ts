@@ -1,0 +1,106 @@
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { CODEX_START_FAILED } from '../accounts/codex-mcp-sync.js'
+import { syncCodexProfile } from '../accounts/codex-profiles.js'
+import { singleFlight } from '../base/single-flight.js'
+import { parseSemver } from '../sessions/versions.js'
+import type { VendorBinary } from '../shared/diagnosis.js'
+import { fieldsOf } from '../shared/is-record.js'
+import { messageOf } from '../shared/message-of.js'
+import { findVendorBinary } from './check-agent.js'
+import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
+
+export const RUNTIMES = {
+  claude: { dirEnv: 'WRENFIELD_CLAUDE_RUNTIME', update: updateClaudeRuntime },
+  codex: { dirEnv: 'WRENFIELD_CODEX_RUNTIME', update: updateCodexRuntime },
+}
+export type ManagedVendor = keyof typeof RUNTIMES
+const MANAGED_VENDORS = ['claude', 'codex'] as const
+const SKIP = '.skip-'
+
+/**
+ * Marks a version so that it is neither chosen nor downloaded again, and removes its folder unless a session still runs
+ * on it. False when the folder never held that version.
+ */
+export function quarantineRuntime(dir: string, version: string | null, { inUse = false } = {}): boolean {
+  if (!version || !parseSemver(version)) return false
+  const [folder, marker] = [join(dir, version), join(dir, SKIP + version)]
+  // Two tasks may fail with the same version: the second deserves another try, too.
+  if (!existsSync(folder)) return existsSync(marker)
+  writeFileSync(marker, '')
+  try {
+    if (!inUse) rmSync(folder, { recursive: true, force: true })
+  } catch (error) {
+    console.warn(`[runtime] ${version} 폴더는 다음에 지워요:`, messageOf(error))
+  }
+  return true
+}
+
+/** Keeps newer copies of the agents' executables than those that came with the app, and sets bad ones aside. */
+export function createManagedRuntimes(
+  app: {
+    userDataDir: string
+    /** The versions that the open sessions run on. */
+    versionsInUse(vendor: ManagedVendor): string[]
+    onInstalled(vendor: ManagedVendor, version: string): void
+  },
+  { environment = process.env, runtimes = RUNTIMES, findBinary = findVendorBinary, sync = syncCodexProfile } = {},
+) {
+  const dirOf = (vendor: ManagedVendor) => join(app.userDataDir, `${vendor}-runtime`)
+  for (const vendor of MANAGED_VENDORS) environment[runtimes[vendor].dirEnv] = dirOf(vendor)
+
+  function setAside(vendor: ManagedVendor, version: string | null) {
+    try {
+      const inUse = app.versionsInUse(vendor).some((used) => used === version)
+      return quarantineRuntime(dirOf(vendor), version, { inUse })
+    } catch (error) {
+      console.warn(`[${vendor}-runtime] ${version} 버전을 빼 두지 못했어요:`, messageOf(error))
+      return false
+    }
+  }
+
+  async function update(vendor: ManagedVendor) {
+    const dir = dirOf(vendor)
+    // A folder that was set aside while a session ran on it can go by now.
+    const markers = existsSync(dir) ? readdirSync(dir).filter((name) => name.startsWith(SKIP)) : []
+    for (const marker of markers) setAside(vendor, marker.slice(SKIP.length))
+    const binary = await findBinary(vendor, { env: environment })
+    const currentVersion = binary.ok ? binary.version : null
+    const keep = () => app.versionsInUse(vendor)
+    const result = await runtimes[vendor].update({ dir, currentVersion, keep, env: environment })
+    if (result.status === 'installed') app.onInstalled(vendor, result.version)
+  }
+
+  /** True when the executable was a downloaded one and won't be chosen again. `why` goes to the log. */
+  function quarantine(vendor: unknown, binary: VendorBinary | null, why: string) {
+    const managed = MANAGED_VENDORS.find((known) => known === vendor)
+    if (!managed || !binary?.ok || binary.source !== 'managed' || !setAside(managed, binary.version)) return false
+    console.warn(`[${managed}-runtime] ${binary.version} ${why}`)
+    return true
+  }
+
+  /** Syncs a profile's settings, with the next executable when a downloaded one doesn't start. */
+  const syncProfile: typeof syncCodexProfile = async (...values) => {
+    const binary = await findBinary('codex', { env: environment })
+    try {
+      await sync(...values)
+    } catch (error) {
+      const why = `로 설정 도구를 못 띄워 빼 두고 다시 해요: ${messageOf(error)}`
+      if (fieldsOf(error).code !== CODEX_START_FAILED || !quarantine('codex', binary, why)) throw error
+      await syncProfile(...values)
+    }
+  }
+
+  return {
+    quarantine,
+    syncProfile,
+    /** Never fails: the app goes on with the executables that it has. */
+    checkAgentRuntimes: singleFlight(async () => {
+      for (const vendor of MANAGED_VENDORS) {
+        await update(vendor).catch((error) => console.warn(`[${vendor}-runtime] 최신화 실패:`, messageOf(error)))
+      }
+    }),
+  }
+}
+
+export type ManagedRuntimes = ReturnType<typeof createManagedRuntimes>

@@ -1,0 +1,13 @@
+import { homedir as userHome } from 'node:os'
+import { maskSecrets } from '../sessions/mask-secrets.js'
+
+const EMAIL = /[\w.%+-]{1,64}@(?:[a-z\d-]{1,63}\.)+[a-z]{2,}/gi
+const TOKEN = /\beyJ[\w-]+\.[\w-]+\.[\w-]*/g
+const NAMED_SECRET = /((?:token|secret|password|api[_-]?key)["']?\s*[=:]\s*["']?)[^\s"',&]+/gi
+
+export const maskHome = (text: string, homedir = userHome()) =>
+  homedir.length > 1 ? text.replaceAll(homedir, '~') : text
+
+/** Makes a tool's own words fit to be shown or passed on: no home folder, key, token or e-mail address. */
+export const maskPersonal = (text: string, homedir?: string) =>
+  maskSecrets(maskHome(text, homedir).replace(TOKEN, '***').replace(NAMED_SECRET, '$1***')).replace(EMAIL, '***')
