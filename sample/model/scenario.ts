@@ -19,7 +19,7 @@ export type ToolUse =
   /** A plan that the user approves or sends back. */
   | { propose: string }
   | { todo: { content: string; status: 'pending' | 'in_progress' | 'completed' }[] }
-  | { delegate: string; prompt: string }
+  | { delegate: string; id?: string; prompt: string }
   /** A tool of an MCP server, by its bare name. */
   | { tool: string; input: Record<string, unknown> }
 

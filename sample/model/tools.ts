@@ -76,7 +76,7 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
         { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose', run_in_background: false },
       ],
       ['Task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general-purpose' }],
-      ['spawn_agent', { message: use.prompt, task_name: 'review_check', fork_turns: 'none' }],
+      ['spawn_agent', { message: use.prompt, task_name: use.id ?? 'review_check', fork_turns: 'none' }],
       ['task', { description: use.delegate, prompt: use.prompt, subagent_type: 'general' }],
     ]
   }

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { createAnswerTracker } from '../sessions/answer-rewrite.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/identity-restart.js'
+import { RESUME_FAILED } from '../sessions/resume-context.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
@@ -196,7 +197,10 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       const { startGen } = sessions
       await started
       // Whoever wanted another session meanwhile has decided what it is told.
-      if (record && sessions.startGen === startGen && !sessions.current?.resumed) conversation.summarize()
+      const session = sessions.current
+      if (!record || sessions.startGen !== startGen || session?.resumed) return
+      conversation.summarize()
+      if (session?.opts.resume) task.notice(session.resumeError ?? RESUME_FAILED)
     },
   }
 }

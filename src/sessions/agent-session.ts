@@ -71,6 +71,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   readonly asks = new Set<AbortController>()
   startMetrics: Measurement | undefined
   promptMetrics: Measurement | undefined
+  /** Secrets that the driver has made itself; they are masked like those in the options. */
+  protected readonly ownSecrets: string[] = []
   readonly #failedCallbacks = new Set<string>()
 
   constructor(options: Options) {
@@ -255,14 +257,17 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   /** Texts of an agent may quote the keys that it was given, in its errors above all. */
   protected scrub(text: string): string {
-    return scrubSecrets(text, secretsOf(this.opts))
+    return scrubSecrets(text, [...secretsOf(this.opts), ...this.ownSecrets])
   }
 
   /** Where a child's error output goes: masked, and nowhere while the session is private. */
   protected createErrorLog(tag: string): MaskedLog {
-    return createMaskedLog((text) => {
-      if (!this.isPrivate) console.error(tag, text)
-    }, secretsOf(this.opts))
+    return createMaskedLog(
+      (text) => {
+        if (!this.isPrivate) console.error(tag, text)
+      },
+      [...secretsOf(this.opts), ...this.ownSecrets],
+    )
   }
 
   protected get isPrivate(): boolean {
@@ -320,7 +325,12 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
       return outcome
     } catch (error) {
       if (error instanceof Error) {
-        error.message = this.scrub(error.message)
+        // The message of a DOMException has only a getter.
+        Object.defineProperty(error, 'message', {
+          value: this.scrub(error.message),
+          configurable: true,
+          writable: true,
+        })
         error.stack &&= this.scrub(error.stack)
       }
       throw error

@@ -149,3 +149,6 @@ export function buildHandoffContext(items: Items): string {
     { maxItems: 20, maxChars: 14_000, itemChars: 1_300 },
   )
 }
+
+/** For the user, when the agent gives no plain reason of its own. */
+export const RESUME_FAILED = '세션 복원을 못 해 이전 내용을 요약해 전달해요.'

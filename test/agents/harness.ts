@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { vi } from 'vitest'
 import { prepareAgentHomes } from '../../sample/model/agent-homes.js'
+import type { Scenario } from '../../sample/model/scenario.js'
 import { SCENARIOS } from '../../sample/model/scenarios.js'
 import { startSampleModel } from '../../sample/model/server.js'
 import { childProcesses } from '../../src/base/child-processes.js'
@@ -29,6 +30,23 @@ export interface AgentColumn {
   failures: readonly [request: string, error: { message: string; code?: string }][]
 }
 
+const TEST_SCENARIOS: Scenario[] = [
+  {
+    name: 'long command',
+    when: /^오래 걸리는 명령$/,
+    steps: [{ call: [{ shell: 'echo $$ > pid.txt; exec sleep 100', outside: '오래 걸려도 될까요?' }] }, { say: '끝.' }],
+  },
+  {
+    name: 'delegated command',
+    when: /^명령을 넘겨 줘$/,
+    steps: ({ tools }) => [
+      { call: [{ delegate: '인사말', id: 'greeting', prompt: '명령을 실행해 줘' }] },
+      ...(tools.includes('wait_agent') ? [{ call: [{ tool: 'wait_agent', input: {} }] }] : []),
+      { say: '넘겨서 마쳤어요.' },
+    ],
+  },
+]
+
 // Below the project: Codex refuses a home in the system's temporary folder.
 const HOMES = fileURLToPath(new URL('../../.test-homes/', import.meta.url))
 
@@ -39,7 +57,7 @@ const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENAI_
 /** A real agent program with a home of its own, on a sample model. Sessions are made one after the other. */
 export async function startAgentRig({ vendor, options }: AgentColumn) {
   for (const name of FOREIGN_VARIABLES) vi.stubEnv(name, FOREIGN_KEY)
-  const model = await startSampleModel({ scenarios: [COUPON_SCENARIO, ...SCENARIOS] })
+  const model = await startSampleModel({ scenarios: [...TEST_SCENARIOS, COUPON_SCENARIO, ...SCENARIOS] })
   const coupons = await startCouponServer()
   mkdirSync(HOMES, { recursive: true })
   const home = mkdtempSync(join(HOMES, `${vendor}-`))

@@ -93,7 +93,7 @@ describe('an ACP agent', () => {
     {
       title: 'says why it cannot',
       script: { init: { agentCapabilities: { loadSession: true } }, refuses: { 'session/load': ['no such session'] } },
-      error: 'no such session',
+      error: '세션 복원을 못 해 이전 내용을 요약해 전달해요.',
     },
     { title: 'knows no saved ones', script: {}, error: '이 에이전트는 세션 복원을 지원하지 않아요' },
   ])('takes over a saved session: $title', async ({ script, error }) => {

@@ -5,9 +5,8 @@ import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase, attachExitHandler } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
-import { chooseSessionStart } from '../../sessions/resume-context.js'
+import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
-import { messageOf } from '../../shared/message-of.js'
 import type {
   AgentCapabilities,
   ConfigOption,
@@ -31,7 +30,9 @@ import {
 import { connectToAgent } from './agent-connection.js'
 import { prepareAgentLaunch } from './agent-launch.js'
 import { createFigmaConnector } from './figma-connector.js'
+import type { LocalService } from './local-service.js'
 import { planOfTodos } from './todo-plan.js'
+import { watchTurn } from './turn-watcher.js'
 
 export const STEER_METHOD = '_session/steering'
 
@@ -62,6 +63,9 @@ const requestCancelled = () => new Error('요청이 취소됐어요.')
 export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
+  #service: LocalService | null = null
+  /** The answer broke off, and the agent has it written again. */
+  #isRetrying = false
   #figma: ReturnType<typeof createFigmaConnector> | null = null
   /** The agent plays a saved conversation back while it loads it; the chat shows it already. */
   #replaying = false
@@ -81,9 +85,11 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   // Start.
 
   protected override async prepareSession(): Promise<SessionInit> {
-    const { launch, quorlix } = await prepareAgentLaunch(this.opts, this.opts.engine)
+    const { launch, service, quorlix } = await prepareAgentLaunch(this.opts, this.opts.engine)
     if (this.disposed) throw new Error('세션 시작이 취소됐어요.')
     this.#quorlixLaunch = quorlix
+    this.#service = service
+    this.ownSecrets.push(service.password)
     const { vendor, cwd, mcpServers } = this.opts
     const child = childProcesses.start(launch.command, launch.args, { cwd, env: launch.env, stdio: 'pipe' })
     this.#child = child
@@ -129,7 +135,8 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
         this.resumed = true
         return loaded?.configOptions
       } catch (error) {
-        this.resumeError = messageOf(error)
+        this.warn(`[${this.opts.vendor}-acp] 복원 실패`, '세션 복원 오류', error)
+        this.resumeError = RESUME_FAILED
       } finally {
         this.#replaying = false
       }
@@ -178,6 +185,11 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
         const configOptions = this.#shown(update.configOptions)
         this.emitConfigOptions(configOptions)
         return this.deliver({ ...record, update: { ...update, configOptions } })
+      }
+      if (update.sessionUpdate === 'agent_message_chunk' && this.#isRetrying) {
+        this.#isRetrying = false
+        const content = { ...update.content, text: `\n\n${update.content.text}` }
+        return this.deliver({ ...record, update: { ...update, content } })
       }
       this.deliver(record)
       const plan = planOfTodos(update)
@@ -303,6 +315,7 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
     const { signal } = this.#stop
     const answered = new AbortController()
+    this.#watchTurn(AbortSignal.any([signal, answered.signal]))
     try {
       const result = await Promise.race([answer, this.#giveUpStopped(answer, answered.signal)])
       // Stopped before it has begun, OpenCode calls the turn an ordinary one.
@@ -316,6 +329,17 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
       // A refusal ends OpenCode's turn, also when it has asked for a second tool meanwhile.
       this.cancelAsks()
     }
+  }
+
+  #watchTurn(turnOver: AbortSignal) {
+    this.#isRetrying = false
+    const owner = {
+      requestPermission: this.requestPermission.bind(this),
+      onRetry: () => {
+        this.#isRetrying = this.turnHasOutput
+      },
+    }
+    void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
   }
 
   /** Ends a stopped turn whose stop the agent doesn't confirm. What still comes for it is dropped. */

@@ -5,26 +5,29 @@ import { resolveVendorBinary } from '../../sessions/vendor-binary.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { prepareQuorlixEngine, type QuorlixLaunch } from '../quorlix/engine-launch.js'
 import { enginePath, supported, UNSUPPORTED_COMPUTER } from '../quorlix/quorlix-engine.js'
+import { createLocalService, type LocalService } from './local-service.js'
 
-/** Finds the agent's program and says how to start it. Only the free engine brings services of its own. */
+/** Finds the agent's program and says how to start it. */
 export async function prepareAgentLaunch(
   { vendor, cwd, env, binPath, options, reviewReadOnly }: AgentSessionOptions,
   engine = { supported: supported(), path: enginePath() },
-): Promise<{ launch: AcpLaunch; quorlix: QuorlixLaunch | null }> {
+): Promise<{ launch: AcpLaunch; service: LocalService; quorlix: QuorlixLaunch | null }> {
   if (vendor === 'quorlix') {
     if (!engine.supported) throw new Error(UNSUPPORTED_COMPUTER)
     const quorlix = await prepareQuorlixEngine(cwd, options?.model, engine.path)
     if (!isExecutable(quorlix.command)) {
       throw new Error('내장 무료 엔진이 준비되지 않았어요. 앱을 다시 설치해 주세요.')
     }
-    const { command, args, env } = quorlix
-    return { launch: { command, args, env, quiet: true }, quorlix }
+    const { command, args, env, service } = quorlix
+    return { launch: { command, args, env, quiet: true }, service, quorlix }
   }
   if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
   const checkEnv = buildAgentEnv(vendor, env)
   const found = resolveVendorBinary(vendor, { checkEnv, binPath })
   if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
-  return { launch: opencodeLaunch(found, checkEnv, { reviewReadOnly: reviewReadOnly === true }), quorlix: null }
+  const service = await createLocalService('opencode')
+  const launch = opencodeLaunch(found, checkEnv, service, { reviewReadOnly: reviewReadOnly === true })
+  return { launch, service, quorlix: null }
 }
 
 function isExecutable(path: string): boolean {

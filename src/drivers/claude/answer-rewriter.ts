@@ -1,6 +1,7 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { humanize, type RewriteRequest } from '../../sessions/humanize.js'
+import { readConnectionSettings } from './connection-settings.js'
 import { DEFAULT_VALUE } from './model-settings.js'
 import type { ClaudeSdk } from './sdk.js'
 import { chooseExecutable } from './start-options.js'
@@ -25,7 +26,7 @@ export function createAnswerRewriter(
         own.signal.throwIfAborted()
         const options: Options = {
           cwd,
-          env: childEnv,
+          ...readConnectionSettings(cwd, childEnv),
           persistSession: false,
           strictMcpConfig: true,
           mcpServers: {},

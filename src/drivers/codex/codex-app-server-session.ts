@@ -62,6 +62,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   readonly #turns = createTurnLock(
     {
       threadId: () => this.sessionId,
+      isSubagentTurn: this.#subagents.isWorking,
       interrupt: (turnId) => void this.#interrupt({ turnId }).catch(() => {}),
       replay: ({ method, params }) => this.#onNotification(method, params),
     },
@@ -234,6 +235,8 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     // Before the running turn's id is known this may be a late word of an earlier turn, or the first of this one.
     const reduced = { ...params, item: { id: item.id, ...reduceSubagentItem(item) } as typeof item }
     const late = !this.#turns.admits(method, reduced)
+    // Setting a subagent to work is doing something: such a turn is never repeated.
+    if (!late) this.turnHasTools = true
     this.#subagents.report(item, { time: completedAtMs ?? startedAtMs, turnId, late })
   }
 
@@ -296,7 +299,11 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.#stopTimer = undefined
     if (this.turn && this.userCancelled) {
       const threadId = this.sessionId!
-      for (const processId of this.#updates.runningProcesses()) this.#endCommands('terminate', { threadId, processId })
+      for (const processId of new Set(this.#updates.runningCommands())) {
+        // An approved command has no process id, and can only be ended together with all others.
+        if (processId) this.#endCommands('terminate', { threadId, processId })
+        else this.#endCommands('clean', { threadId })
+      }
     }
     this.#turns.end(error ? '연결 또는 턴 오류로 확인 요청이 취소됐어요.' : '턴이 끝나 확인 요청이 취소됐어요.')
     super.finishTurn(error, result)

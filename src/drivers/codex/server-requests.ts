@@ -22,7 +22,8 @@ interface Owner {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /**
- * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs: whatever is decided
+ * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs, for it
+ * and for its subagents: whatever is decided
  * after its end, or after the user's stop, becomes the refusal.
  */
 export function createServerRequests(
@@ -47,17 +48,19 @@ export function createServerRequests(
 
   async function confirm(params: RequestFields): Promise<ElicitationAnswer> {
     const refusal: ElicitationAnswer = { action: 'cancel', content: null }
-    const refuse = (reason: string) => {
+    const cancelWith = (reason: string) => {
       owner.notice(reason)
       return refusal
     }
     const turn = turns.current
     // A server may ask on its own account. Such a request belongs to the turn that it meets.
     const isStandalone = params.turnId === null
-    if (!turn || turn.over.signal.aborted || params.threadId !== owner.threadId()) return refusal
-    if (!isStandalone && !(isText(params.turnId) && (turn.id ?? params.turnId) === params.turnId)) return refusal
-    if (!FORM_MODES.has(params.mode)) return refuse('이 앱은 URL 방식의 MCP 확인 요청을 지원하지 않아 취소했어요.')
-    if (!owner.requestElicitation) return refuse('확인 창을 사용할 수 없어 MCP 요청을 취소했어요.')
+    const isOwn = params.threadId === owner.threadId()
+    const namesTurn = isText(params.turnId) && (turn?.id ?? params.turnId) === params.turnId
+    const belongs = isOwn ? isStandalone || namesTurn : turns.isSubagentTurn(params)
+    if (!turn || turn.over.signal.aborted || !belongs) return refusal
+    if (!FORM_MODES.has(params.mode)) return cancelWith('이 앱은 URL 방식의 MCP 확인 요청을 지원하지 않아 취소했어요.')
+    if (!owner.requestElicitation) return cancelWith('확인 창을 사용할 수 없어 MCP 요청을 취소했어요.')
 
     const answered = new AbortController()
     const { signal: turnOver } = turn.over
@@ -69,17 +72,17 @@ export function createServerRequests(
     ).unref()
     const ask = async () => {
       await turn.locked
-      const isCurrent = turns.isCurrent(isStandalone ? { ...params, turnId: turn.id } : params, turn)
+      const isCurrent = turns.isCurrent(isOwn && isStandalone ? { ...params, turnId: turn.id } : params, turn)
       return isCurrent ? owner.requestElicitation!(params, { signal }) : refusal
     }
     try {
       const answer = await Promise.race([ask(), closed])
-      if (signal.aborted) return refuse(String(signal.reason))
+      if (signal.aborted) return cancelWith(String(signal.reason))
       if (!answer || !ACTIONS.has(answer.action)) throw new Error('The answer has no known action.')
       return { action: answer.action, content: answer.action === 'accept' ? (answer.content ?? null) : null }
     } catch {
-      if (signal.aborted) return refuse(String(signal.reason))
-      return refuse('확인 창 처리 중 오류가 발생해 MCP 요청을 취소했어요.')
+      if (signal.aborted) return cancelWith(String(signal.reason))
+      return cancelWith('확인 창 처리 중 오류가 발생해 MCP 요청을 취소했어요.')
     } finally {
       clearTimeout(timer)
       answered.abort()

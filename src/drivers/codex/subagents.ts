@@ -165,6 +165,10 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
       return turns
     },
 
+    /** Whether this is the turn of a subagent that has begun to work during the session's running turn. */
+    isWorking: ({ threadId, turnId }: { threadId?: unknown; turnId?: unknown }) =>
+      isId(threadId) && working.has(threadId) && (turnId === null || working.get(threadId) === turnId),
+
     conversationBegan(threadId: unknown, turnId: unknown) {
       if (isId(threadId) && isId(turnId) && working.size < MOST_SUBAGENTS) working.set(threadId, turnId)
     },

@@ -24,6 +24,7 @@ export interface TurnReference {
 
 interface Effects {
   threadId(): string | null
+  isSubagentTurn(reference: TurnReference): boolean
   interrupt(turnId: string): void
   /** Takes an event that came before the turn's id, as if it came now. */
   replay(event: EarlyEvent): void
@@ -43,7 +44,7 @@ function remember(ids: Set<string>, id: string) {
  * shown, in order, once the id is known; a turn that was given up and starts all the same is stopped.
  */
 export function createTurnLock(
-  { threadId, interrupt, replay }: Effects,
+  { threadId, isSubagentTurn, interrupt, replay }: Effects,
   { holdMs = TURN_START_TIMEOUT_MS + 1_000, waitMs = TURN_START_TIMEOUT_MS + 1_000 } = {},
 ) {
   let current: (CodexTurn & { lock(): void }) | null = null
@@ -64,7 +65,7 @@ export function createTurnLock(
 
   function isCurrent(params: TurnReference, turn: CodexTurn | null = current): boolean {
     if (!turn || turn !== current || turn.over.signal.aborted || turn.id === null) return false
-    return params.threadId === threadId() && params.turnId === turn.id
+    return params.threadId === threadId() ? params.turnId === turn.id : isSubagentTurn(params)
   }
 
   /** The server has begun a turn. One that nobody waits for any more is stopped. */
@@ -90,6 +91,7 @@ export function createTurnLock(
       return current
     },
     isCurrent,
+    isSubagentTurn,
     started,
 
     begin(): CodexTurn {
@@ -179,7 +181,7 @@ export function createTurnLock(
     /** Waits until a request of the server can be told to be of this turn, or of none. */
     async waitFor(params: TurnReference, turn: CodexTurn | null): Promise<boolean> {
       if (!turn || turn !== current || turn.over.signal.aborted) return false
-      if (params.threadId !== threadId() || !isId(params.turnId)) return false
+      if ((params.threadId !== threadId() && !isSubagentTurn(params)) || !isId(params.turnId)) return false
       if (turn.id === null) {
         if (waiting >= MOST_ENTRIES) return false
         waiting++

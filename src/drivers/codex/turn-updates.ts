@@ -12,8 +12,8 @@ const FAILED: readonly unknown[] = ['failed', 'declined']
 export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   /** Answers whose text has come in pieces already. */
   const streamed = new Set<string>()
-  /** Tools at work; a command has a process. */
-  const openTools = new Map<string, string | null>()
+  /** Tools at work. */
+  const openTools = new Map<string, ThreadItem>()
 
   /** The message that the chat's last words belong to. */
   let speaking: string | null = null
@@ -36,7 +36,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   function toolStarted(item: ThreadItem | undefined): boolean {
     const card = itemToolCall(item)
     if (!item || !card) return false
-    openTools.set(item.id, (item.type === 'commandExecution' && item.processId) || null)
+    openTools.set(item.id, item)
     speaking = null
     emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card })
     return true
@@ -86,8 +86,9 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
       openTools.clear()
       speaking = null
     },
-    /** The processes of the commands that still run. */
-    runningProcesses: () => [...openTools.values()].filter((id) => id !== null),
+    /** The process ids of the commands that still run; null for one that has none. */
+    runningCommands: () =>
+      [...openTools.values()].flatMap((item) => (item.type === 'commandExecution' ? (item.processId ?? null) : [])),
     knows: (method: string) => handlers.has(method),
     handle: (method: string, params: NotificationFields) => handlers.get(method)?.(params),
   }

@@ -20,7 +20,12 @@ it.each([
 
 const contentOf = (own: object, reviewReadOnly: boolean) => {
   const env = { PATH: '/bin', OPENCODE_CONFIG_CONTENT: JSON.stringify(own) }
-  const launch = opencodeLaunch({ command: '/opt/opencode' }, env, { reviewReadOnly })
+  const launch = opencodeLaunch(
+    { command: '/opt/opencode' },
+    env,
+    { args: ['acp'], env: {} as never },
+    { reviewReadOnly },
+  )
   expect(env.OPENCODE_CONFIG_CONTENT).toBe(JSON.stringify(own))
   expect(launch).toMatchObject({
     command: '/opt/opencode',

@@ -1,6 +1,7 @@
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME } from '../../sessions/figma-mcp.js'
 import { fieldsOf } from '../../shared/is-record.js'
+import type { LocalService } from '../acp/local-service.js'
 
 /** How an ACP agent is started. */
 export interface AcpLaunch {
@@ -70,14 +71,16 @@ export function opencodeConfigContent(
 export function opencodeLaunch(
   { command }: { command: string },
   env: Environment,
+  service: Pick<LocalService, 'args' | 'env'>,
   { reviewReadOnly = false } = {},
 ): AcpLaunch {
   const denied = reviewReadOnly ? REVIEW_DENIED_PERMISSIONS.map((name) => [name, 'deny'] as const) : []
   return {
     command,
-    args: ['acp'],
+    args: service.args,
     env: {
       ...env,
+      ...service.env,
       OPENCODE_DISABLE_AUTOUPDATE: '1',
       OPENCODE_CONFIG_CONTENT: opencodeConfigContent(env.OPENCODE_CONFIG_CONTENT, Object.fromEntries(denied), {
         figma: !reviewReadOnly,

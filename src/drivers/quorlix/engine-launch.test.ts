@@ -24,7 +24,13 @@ it('starts in a closed environment below the working folder', async () => {
   for (const preferred of [undefined, 'opencode/big-pickle', 'opencode/mimo-v2.5-free']) {
     launches.push(await prepareQuorlixEngine(cwd, preferred, '/engine'))
   }
-  const [{ args, env, url }] = launches as [(typeof launches)[0]]
+  const [
+    {
+      args,
+      env,
+      service: { url },
+    },
+  ] = launches as [(typeof launches)[0]]
   expect(`http://127.0.0.1:${args.at(-1)}`).toBe(url)
   expect(args.slice(0, -1)).toEqual(['acp', '--hostname', '127.0.0.1', '--port'])
   expect(Object.keys(env)).toHaveLength(17)

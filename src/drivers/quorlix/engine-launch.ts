@@ -1,9 +1,8 @@
-import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionUpdate } from '../../shared/sessions.js'
+import { createLocalService, type LocalService } from '../acp/local-service.js'
 import { IDENTITY_POLICY, RESPONSE_STYLE } from './agent-prompts.js'
 import {
   ENGINE_MODELS,
@@ -28,7 +27,7 @@ export interface QuorlixLaunch {
   args: string[]
   /** All of it: nothing of the app's own environment reaches the engine. */
   env: Record<string, string>
-  url: string
+  service: LocalService
   /** Whether an update is meant for the user. */
   isPublicUpdate(record: SessionUpdate): Promise<boolean>
   /** Fails with the first used-up limit or outage of that session; runs until the signal. */
@@ -59,17 +58,8 @@ export async function prepareQuorlixEngine(
   const model = modelValue(modelIdOf(preferred, MODELS) ?? MODEL)
   const folders = makeFolders(cwd)
   refuseForeignLogins(join(folders.data, 'opencode', 'auth.json'))
-  const port = await findFreePort()
-  const password = randomUUID()
-  const url = `http://127.0.0.1:${port}`
-  const authorization = `Basic ${Buffer.from(`${USER_NAME}:${password}`).toString('base64')}`
-
-  async function read<Answer>(path: string, failure: string, signal: AbortSignal): Promise<Answer> {
-    const response = await fetch(url + path, { headers: { authorization }, signal })
-    if (response.ok) return (await response.json()) as Answer
-    await response.body?.cancel()
-    throw new Error(failure)
-  }
+  const service = await createLocalService(USER_NAME)
+  const read = service.request
   const inFolder = `directory=${encodeURIComponent(cwd)}`
 
   async function isForUser(sessionId: string, messageId: string): Promise<boolean> {
@@ -87,9 +77,9 @@ export async function prepareQuorlixEngine(
 
   return {
     command,
-    args: ['acp', '--hostname', '127.0.0.1', '--port', String(port)],
-    env: engineEnvironment(folders, password, engineConfig(cwd, model)),
-    url,
+    args: service.args,
+    env: { ...engineEnvironment(folders, engineConfig(cwd, model)), ...service.env },
+    service,
 
     async isPublicUpdate({ sessionId, update }) {
       const { sessionUpdate } = update
@@ -159,18 +149,7 @@ function refuseForeignLogins(path: string) {
   }
 }
 
-/** The engine takes the port a moment later. */
-async function findFreePort(): Promise<number> {
-  const server = createServer()
-  const port = await new Promise<number>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', () => resolve((server.address() as { port: number }).port))
-  })
-  await new Promise((resolve) => server.close(resolve))
-  return port
-}
-
-const engineEnvironment = (folders: ReturnType<typeof makeFolders>, password: string, config: object) => ({
+const engineEnvironment = (folders: ReturnType<typeof makeFolders>, config: object) => ({
   PATH: '/usr/bin:/bin:/usr/sbin:/sbin',
   LANG: 'en_US.UTF-8',
   TMPDIR: folders.tmp,
@@ -185,8 +164,6 @@ const engineEnvironment = (folders: ReturnType<typeof makeFolders>, password: st
   OPENCODE_DISABLE_AUTOUPDATE: '1',
   OPENCODE_DISABLE_LSP_DOWNLOAD: '1',
   OPENCODE_EXPERIMENTAL_DISABLE_FILEWATCHER: '1',
-  OPENCODE_SERVER_USERNAME: USER_NAME,
-  OPENCODE_SERVER_PASSWORD: password,
   OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
 })
 

@@ -18,14 +18,17 @@ export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> 
   let failure: unknown
   for (const model of new Set([selected, ...FALLBACK_MODELS.map(modelValue)])) {
     const isFallback = model !== selected
+    let hasPrompt = !isFallback
     try {
       if (isFallback) await turn.switchTo(model)
       // Something may have come while the model changed.
       if (isFallback && !turn.isUntouched()) break
       if (isFallback) turn.onFallback()
+      hasPrompt = true
       return await turn.attempt(model)
     } catch (error) {
-      failure = error
+      // That the hidden model can't be had says less than why the user's own has failed.
+      if (hasPrompt) failure = error
       if (!turn.isUntouched() || !canRetryWithAnotherModel(error)) break
     }
   }

@@ -1,0 +1,43 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  await once(server.close(), 'close')
+  return port
+}
+
+/**
+ * The HTTP service that OpenCode and the free engine open beside ACP. It holds the keys and runs commands, so every start
+ * gets a password of its own.
+ */
+export async function createLocalService(userName: string) {
+  const port = await findFreePort()
+  const password = randomUUID()
+  const url = `http://127.0.0.1:${port}`
+  const authorization = `Basic ${Buffer.from(`${userName}:${password}`).toString('base64')}`
+
+  return {
+    url,
+    password,
+    args: ['acp', '--hostname', '127.0.0.1', '--port', String(port)],
+    env: { OPENCODE_SERVER_USERNAME: userName, OPENCODE_SERVER_PASSWORD: password },
+
+    /** With a body it is a POST. Throws `failure` when the service refuses. */
+    async request<Answer>(path: string, failure: string, signal: AbortSignal, body?: object): Promise<Answer> {
+      const response = await fetch(url + path, {
+        headers: { authorization, 'content-type': 'application/json' },
+        signal,
+        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      })
+      if (response.ok) return (await response.json()) as Answer
+      await response.body?.cancel()
+      throw new Error(failure)
+    },
+  }
+}
+
+export type LocalService = Awaited<ReturnType<typeof createLocalService>>

@@ -1,0 +1,66 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { messageOf } from '../../shared/message-of.js'
+import type { PendingToolCall } from '../../shared/sessions.js'
+import type { LocalService } from './local-service.js'
+
+const POLL_MS = 400
+const REPLY_MS = 5_000
+const KINDS: Record<string, PendingToolCall['kind']> = {
+  bash: 'execute',
+  edit: 'edit',
+  read: 'read',
+  webfetch: 'fetch',
+}
+
+interface WaitingPermission {
+  id: string
+  sessionID: string
+  permission: string
+  patterns?: string[]
+  metadata?: Record<string, unknown>
+}
+
+function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermission): PendingToolCall {
+  const call = { toolCallId: id, status: 'pending', kind: KINDS[permission] ?? 'other' } as const
+  if (permission !== 'bash') return { ...call, title: [permission, ...patterns].join(' '), rawInput: { ...metadata } }
+  const command = typeof metadata?.command === 'string' ? metadata.command : patterns.join(' && ')
+  return { ...call, title: command, rawInput: { ...metadata, command } }
+}
+
+/**
+ * Polls the local service, until `turnOver`, for what never comes over ACP: the permission requests of subagents, and
+ * that the model's answer broke off and is being written again.
+ */
+export async function watchTurn(
+  service: Pick<LocalService, 'request'>,
+  { sessionId, cwd }: { sessionId: string; cwd: string },
+  owner: { requestPermission(toolCall: PendingToolCall): Promise<boolean>; onRetry(): void },
+  turnOver: AbortSignal,
+) {
+  const inFolder = `?directory=${encodeURIComponent(cwd)}`
+  const read = <Answer>(path: string) =>
+    service.request<Answer>(path + inFolder, path, turnOver).catch((): undefined => undefined)
+  const seen = new Set<string>()
+
+  async function decide(waiting: WaitingPermission) {
+    const isAllowed = (await owner.requestPermission(toolCallOf(waiting))) && !turnOver.aborted
+    const path = `/permission/${encodeURIComponent(waiting.id)}/reply${inFolder}`
+    await service
+      .request(path, '거절됨', AbortSignal.timeout(REPLY_MS), { reply: isAllowed ? 'once' : 'reject' })
+      .catch((error) => turnOver.aborted || console.warn('[acp] 하위 에이전트에 답하지 못했어요:', messageOf(error)))
+  }
+
+  while (await wait(POLL_MS, true, { signal: turnOver }).catch(() => false)) {
+    const [permissions, states] = await Promise.all([
+      read<WaitingPermission[]>('/permission'),
+      read<Record<string, { type?: string }>>('/session/status'),
+    ])
+    if (turnOver.aborted) return
+    if (states?.[sessionId]?.type === 'retry') owner.onRetry()
+    for (const waiting of Array.isArray(permissions) ? permissions : []) {
+      if (waiting.sessionID === sessionId || seen.has(waiting.id)) continue
+      seen.add(waiting.id)
+      void decide(waiting)
+    }
+  }
+}
