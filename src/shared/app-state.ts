@@ -20,7 +20,10 @@ export interface UpdateStatus {
   percent?: number
   version?: string
   error?: string
+  notes?: string
   store?: boolean
+  /** The Store's newest version, once a check has succeeded. */
+  latest?: string
 }
 
 /** One setting that a vendor's sessions offer, with the value in force. */

@@ -11,6 +11,13 @@ export const ANTHROPIC_API_URL = 'https://api.anthropic.com'
 export const OPENCODE_URL = 'https://opencode.ai'
 export const OPENROUTER_URL = 'https://openrouter.ai'
 
+/** Where the user gets an API key. */
+export const KEY_PAGES = {
+  claude: 'https://platform.claude.com/settings/keys',
+  opencode: 'https://opencode.ai/auth',
+  openrouter: 'https://openrouter.ai/keys',
+}
+
 /** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */
 export const OPENCODE_KEY_PREFIX: string = ''
 

@@ -63,7 +63,7 @@ export const setup = {
   openrouterSave: change<[payload: KeyAction], { openrouter: OpenRouterAccountsState }>(),
   openrouterModels: read<[], { verified: string[]; models: OpenRouterModel[] }>(),
   claudeKeySave: change<
-    [payload: { action: 'remove' } | { key?: string; enabled: boolean }],
+    [payload: { action: 'remove' } | { key?: string; enabled?: boolean }],
     { claudeApiKey: ClaudeApiKeyState }
   >(),
   accountAdd: changeAccounts<[vendor: string, label: string]>(),

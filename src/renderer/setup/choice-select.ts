@@ -1,0 +1,52 @@
+import type { Result } from '../../shared/result.js'
+import { el, label } from '../shared/elements.js'
+import { answerOf, changeDetector } from './setup-page.js'
+
+export type Choice = readonly [value: string, text: string]
+
+export const optionsOf = (choices: readonly Choice[]) => choices.map(([value, text]) => new Option(text, value))
+
+/** A select that saves each change and springs back when that is refused. `report` gets the reason, or "" on success. */
+export function createChoiceSelect(
+  name: string,
+  save: (value: string) => Promise<Result>,
+  report: (reason: string) => void,
+) {
+  const element = el('select')
+  label(element, name)
+  const choicesChanged = changeDetector()
+  let saved = ''
+  // A change waits for the agent's running turn; until then the app state still has the old value.
+  let waiting = 0
+
+  element.addEventListener('change', async () => {
+    const { value } = element
+    waiting++
+    const answer = await answerOf(save(value))
+    waiting--
+    if (answer.ok) saved = value
+    else if (!waiting) element.value = saved
+    report(answer.ok ? '' : answer.error || '응답이 없어요')
+  })
+
+  function fill(choices: readonly Choice[], current: string | null) {
+    const offered = (value: string | null) => choices.find(([one]) => one === value)?.[0]
+    const wanted = waiting ? offered(element.value) : undefined
+    // An open list is not rebuilt under the pointer for nothing.
+    if (choicesChanged(choices)) element.replaceChildren(...optionsOf(choices))
+    saved = offered(current) ?? choices[0]?.[0] ?? ''
+    if (element.value !== (wanted ?? saved)) element.value = wanted ?? saved
+    element.disabled = false
+  }
+
+  return {
+    element,
+    /** Chooses `current`, or the first entry when it is not offered. */
+    fill,
+    /** Shows why there is nothing to choose. */
+    disable(text: string) {
+      fill([['', text]], '')
+      element.disabled = true
+    },
+  }
+}

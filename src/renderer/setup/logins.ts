@@ -1,0 +1,131 @@
+import type { DiagnosisCopy, LoginProgress } from '../../shared/diagnosis.js'
+import type { VendorId } from '../../shared/sessions.js'
+import { banner, button, buttons, field, group } from './controls.js'
+import { answerOf, newLoginId } from './setup-page.js'
+
+/** A cancelled login command is killed after two seconds. */
+const EXIT_WAIT_MS = 3000
+const CHECK_CODE = '코드를 다시 확인해 주세요'
+
+/** The place in which a login is shown. */
+export interface LoginHost {
+  show(area: HTMLElement): void
+  /** The login was finished or cancelled, or has made way for another. */
+  ended(): void
+  failed(copy: Omit<DiagnosisCopy, 'code'>): void
+}
+export type Logins = ReturnType<typeof createLogins>
+
+function createLoginArea() {
+  let url = ''
+  const link = button('브라우저가 열리지 않았나요? 링크 열기', '', () => window.setup.openExternal(url))
+  const submit = button('코드 확인', 'primary', async () => {
+    if (!input.value.trim()) return input.focus()
+    setChecking(true)
+    const answer = await answerOf(window.setup.submitLoginCode(input.value))
+    if (!answer.ok) askForCode()
+  })
+  const input = field('브라우저에 표시된 코드를 붙여 넣어 주세요', { submit })
+  const codeBox = group('div', 'fields', input, submit)
+  link.hidden = true
+  codeBox.hidden = true
+
+  function setChecking(checking: boolean) {
+    submit.disabled = checking
+    submit.textContent = checking ? '확인 중…' : '코드 확인'
+  }
+  function askForCode() {
+    if (!codeBox.hidden) input.placeholder = CHECK_CODE
+    codeBox.hidden = false
+    setChecking(false)
+    input.value = ''
+    input.focus()
+  }
+
+  return {
+    element: group(
+      'div',
+      'stack',
+      banner('ok', '브라우저에서 로그인해 주세요', '로그인을 마치면 자동으로 이어져요.'),
+      buttons(
+        link,
+        button('취소', 'ghost', () => window.setup.cancelLogin()),
+      ),
+      codeBox,
+    ),
+    askForCode,
+    showLink(address: string) {
+      url = address
+      link.hidden = false
+    },
+  }
+}
+
+/** Leads through a vendor's browser login, one at a time on the whole page. */
+export function createLogins(onEnded: () => void) {
+  interface Login {
+    vendor: VendorId
+    loginId: string
+    area: ReturnType<typeof createLoginArea>
+    /** null once its box shows something else; the command may still run. */
+    host: LoginHost | null
+    exited?: () => void
+  }
+  let running: Login | null = null
+  let replacing = false
+
+  window.setup.onLoginProgress(({ vendor, loginId, phase, url, error }: LoginProgress) => {
+    const login = running
+    if (!login || vendor !== login.vendor || (loginId && loginId !== login.loginId) || phase === 'started') return
+    if (phase === 'url') return url && login.area.showLink(url)
+    if (phase === 'waiting_code') return login.area.askForCode()
+    running = null
+    if (login.exited) return login.exited()
+    if (phase === 'failed') {
+      return login.host?.failed({
+        title: '로그인이 끝나지 않았어요',
+        detail: error || '브라우저 로그인이 확인되지 않았어요. 다시 시도해 주세요.',
+        actions: ['login', 'prompt'],
+      })
+    }
+    login.host?.ended()
+    onEnded()
+  })
+
+  /** The main process refuses a second login until the first one's command has exited. */
+  async function cancel(login: Login) {
+    const { host } = login
+    login.host = null
+    host?.ended()
+    const exited = new Promise<void>((resolve) => {
+      login.exited = resolve
+      setTimeout(resolve, EXIT_WAIT_MS)
+    })
+    replacing = true
+    await Promise.all([answerOf(window.setup.cancelLogin()), exited])
+    replacing = false
+  }
+
+  return {
+    async start(vendor: VendorId, method: string, host: LoginHost) {
+      if (replacing) return
+      if (running) await cancel(running)
+      const login: Login = { vendor, loginId: newLoginId(), area: createLoginArea(), host }
+      running = login
+      host.show(login.area.element)
+      const answer = await answerOf(window.setup.login(vendor, method, login.loginId))
+      if (answer.ok || running !== login) return
+      running = null
+      login.exited?.()
+      login.host?.failed({
+        title: '로그인을 시작할 수 없어요',
+        detail: answer.error ?? '',
+        actions: ['recheck', 'prompt'],
+      })
+    },
+    /** Stops reporting to a host that now shows something else. The user may still finish the login in the browser. */
+    forget(host: LoginHost | null) {
+      if (running && running.host === host) running.host = null
+    },
+  }
+}

@@ -1,0 +1,29 @@
+const PREFIX = 'openrouter/'
+
+/** A model's id as the OpenCode session knows it. */
+export function normalizeOpenRouterSlug(text: string): string {
+  const slug = text.trim()
+  return !slug || slug.startsWith(PREFIX) ? slug : `${PREFIX}${slug}`
+}
+
+interface Models {
+  ids: readonly string[]
+  /** The model that OpenCode runs now, which need not be one of OpenRouter's. */
+  current: string | null | undefined
+  defaultModel: string
+  search: string
+}
+
+/** What the model select offers for a search. The chosen model stays among the results, so a search never changes it. */
+export function openRouterChoices({ ids, current, defaultModel, search }: Models) {
+  const known = new Map(ids.filter((id) => id.trim()).map((id) => [normalizeOpenRouterSlug(id), id]))
+  const all = [...known]
+  if (current?.startsWith(PREFIX) && !known.has(current)) all.unshift([current, current.slice(PREFIX.length)])
+  const find = (wanted: Models['current']) => all.find(([value]) => value === wanted)
+  const kept = find(current) ?? find(normalizeOpenRouterSlug(defaultModel))
+
+  const query = search.trim().toLowerCase()
+  const choices = all.filter(([value]) => value.toLowerCase().includes(query))
+  if (kept && choices.length && !choices.includes(kept)) choices.unshift(kept)
+  return { choices, chosen: kept?.[0] ?? '', total: all.length }
+}

@@ -1,0 +1,47 @@
+import type { AppState, TokenSource } from '../../shared/app-state.js'
+import type { AgentDiagnosis, HandshakeResult } from '../../shared/diagnosis.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { VendorId } from '../../shared/sessions.js'
+import type { Logins } from './logins.js'
+
+export type SetupMode = 'onboarding' | 'settings'
+
+/** What the pieces of the setup page share. */
+export interface SetupPage {
+  state(): AppState
+  mode(): SetupMode
+  /** The last check and connection test of each vendor. */
+  diag: Partial<Record<VendorId, AgentDiagnosis>>
+  handshake: Partial<Record<VendorId, HandshakeResult | null>>
+  logins: Logins
+}
+
+const SOURCE_LABEL: Record<TokenSource, string> = { web: '로그인 세션', oauth: 'OAuth', config: '설정 토큰' }
+export const sourceLabel = (source: TokenSource | null) => (source && SOURCE_LABEL[source]) || '연결됨'
+
+export const sessionTime = ({ ms = 0 }: HandshakeResult) => `세션 생성 ${(ms / 1000).toFixed(1)}초`
+
+/** Lets a page tell its own login's progress events from those of others. */
+export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+
+/** The answer of a request; one that fails or brings nothing counts as a refusal. */
+export async function answerOf<Answer>(
+  request: Promise<Answer>,
+): Promise<NonNullable<Answer> | { ok: false; error?: string }> {
+  try {
+    return (await request) ?? { ok: false }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+/** Returns a test that is true when its values differ from those of the call before, and on the first call. */
+export function changeDetector() {
+  let last: string | undefined
+  return (...values: unknown[]) => {
+    const signature = JSON.stringify(values)
+    const changed = signature !== last
+    last = signature
+    return changed
+  }
+}

@@ -1,0 +1,175 @@
+import type { McpToolInfo } from './diagnosis.js'
+
+/**
+ * Finds tools in spite of typos, initials and the wrong input language. All text is first folded to the keys that
+ * type it on the Korean 2-set keyboard, so "쿠폰" equals "znvhs" and a wrong letter in a syllable is one wrong key.
+ */
+
+const LETTERS_BY_KEYS =
+  'r:ㄱㄲ s:ㄴ e:ㄷㄸ f:ㄹ a:ㅁ q:ㅂㅃ t:ㅅㅆ d:ㅇ w:ㅈㅉ c:ㅊ z:ㅋ x:ㅌ v:ㅍ g:ㅎ ' +
+  'rt:ㄳ sw:ㄵ sg:ㄶ fr:ㄺ fa:ㄻ fq:ㄼ ft:ㄽ fx:ㄾ fv:ㄿ fg:ㅀ qt:ㅄ ' +
+  'k:ㅏ o:ㅐㅒ i:ㅑ j:ㅓ p:ㅔㅖ u:ㅕ h:ㅗ y:ㅛ n:ㅜ b:ㅠ m:ㅡ l:ㅣ hk:ㅘ ho:ㅙ hl:ㅚ nj:ㅝ np:ㅞ nl:ㅟ ml:ㅢ'
+const KEYS = new Map(
+  LETTERS_BY_KEYS.split(' ').flatMap((entry) => {
+    const [keys = '', letters = ''] = entry.split(':')
+    return [...letters].map((letter) => [letter, keys] as const)
+  }),
+)
+const keysOf = (letters: string) => [...letters].map((letter) => KEYS.get(letter) ?? '')
+const CHO = keysOf('ㄱㄲㄴㄷㄸㄹㅁㅂㅃㅅㅆㅇㅈㅉㅊㅋㅌㅍㅎ')
+const JUNG = keysOf('ㅏㅐㅑㅒㅓㅔㅕㅖㅗㅘㅙㅚㅛㅜㅝㅞㅟㅠㅡㅢㅣ')
+const JONG = keysOf(' ㄱㄲㄳㄴㄵㄶㄷㄹㄺㄻㄼㄽㄾㄿㅀㅁㅂㅄㅅㅆㅇㅈㅊㅋㅌㅍㅎ')
+
+export function toKeys(text: string | null | undefined): string {
+  let keys = ''
+  for (const character of (text ?? '').normalize('NFC').toLowerCase()) {
+    const offset = character.charCodeAt(0) - 0xac00
+    keys +=
+      offset >= 0 && offset < 11_172
+        ? `${CHO[Math.floor(offset / 588)]}${JUNG[Math.floor(offset / 28) % 21]}${JONG[offset % 28]}`
+        : (KEYS.get(character) ?? character)
+  }
+  return keys
+}
+
+const wordsOf = (keys: string): string[] => keys.match(/[a-z0-9]+/g) ?? []
+
+interface SearchField {
+  words: string[]
+  /** The words without anything between them. A term has no separators, so this is all that it is looked for in. */
+  compact: string
+}
+function searchField(text: string): SearchField {
+  const words = wordsOf(toKeys(text))
+  return { words, compact: words.join('') }
+}
+
+const indexes = new WeakMap<McpToolInfo, { head: SearchField; body: SearchField }>()
+function indexOf(tool: McpToolInfo) {
+  let index = indexes.get(tool)
+  if (!index) {
+    index = { head: searchField([tool.title, tool.name, tool.category].join(' ')), body: searchField(tool.description) }
+    indexes.set(tool, index)
+  }
+  return index
+}
+
+const typoLimit = ({ length }: string) => (length < 3 ? 0 : length < 5 ? 1 : length < 7 ? 2 : length < 10 ? 3 : 4)
+
+const newRows = (size: number) => [new Int32Array(size), new Int32Array(size), new Int32Array(size)] as const
+let rows = newRows(64)
+
+/**
+ * The edit distances of the term to the word's prefixes of 0 to `width` keys, a swap of neighbours counting as one;
+ * null when all exceed the limit. The row is reused by the next call.
+ */
+function prefixDistances(term: string, word: string, width: number, limit: number): Int32Array | null {
+  if (rows[0].length <= width) rows = newRows(width * 2 + 1)
+  let [older, last, row] = rows
+  for (let column = 0; column <= width; column++) last[column] = column
+  for (let line = 1; line <= term.length; line++) {
+    const key = term.charCodeAt(line - 1)
+    let least = line
+    row[0] = line
+    for (let column = 1; column <= width; column++) {
+      const other = word.charCodeAt(column - 1)
+      let distance = Math.min(last[column]! + 1, row[column - 1]! + 1, last[column - 1]! + (key === other ? 0 : 1))
+      if (line > 1 && column > 1 && key === word.charCodeAt(column - 2) && other === term.charCodeAt(line - 2)) {
+        distance = Math.min(distance, older[column - 2]! + 1)
+      }
+      row[column] = distance
+      if (distance < least) least = distance
+    }
+    if (least > limit) return null
+    const free = older
+    older = last
+    last = row
+    row = free
+  }
+  return last
+}
+
+/** At most `limit` + 1. */
+export function typoDistance(a: string, b: string, limit: number): number {
+  if (Math.abs(a.length - b.length) > limit) return limit + 1
+  return Math.min(prefixDistances(a, b, b.length, limit)?.[b.length] ?? limit + 1, limit + 1)
+}
+
+/** The term's keys come in order, and close together, from the start of a word on. */
+function initialsMatch(term: string, { words, compact }: SearchField): boolean {
+  let start = 0
+  for (const word of words) {
+    if (word[0] === term[0]) {
+      const end = Math.min(compact.length, start + term.length * 3)
+      let found = 0
+      for (let at = start; at < end; at++) if (compact[at] === term[found] && ++found === term.length) return true
+    }
+    start += word.length
+  }
+  return false
+}
+
+/** Scores tools for one word of the query. Descriptions share most of their words, so each is measured once. */
+function termScorer(term: string) {
+  const limit = typoLimit(term)
+  const shortest = Math.ceil(term.length - limit / 2)
+  const measured = new Map<string, number>()
+
+  function distanceTo(candidate: string): number {
+    if (candidate.length < term.length - limit) return Infinity
+    const width = Math.min(candidate.length, term.length + limit)
+    const distances = prefixDistances(term, candidate, width, limit)
+    if (!distances) return Infinity
+    let best = candidate.length === width ? distances[width]! : Infinity
+    // Prefixes count too, so that a particle at the end of the query or of the word does no harm.
+    if (term.length >= 4)
+      for (let length = shortest; length <= width; length++) best = Math.min(best, distances[length]!)
+    return best
+  }
+
+  function closestTypo({ words }: SearchField): number | null {
+    if (!limit) return null
+    let best = Infinity
+    for (let at = 0; at < words.length && best > 0; at++) {
+      const word = words[at]!
+      // The user may have left out a space. Very short words would match by chance.
+      const candidate = word.length >= 3 && word.length < term.length ? word + (words[at + 1] ?? '') : word
+      let distance = measured.get(candidate)
+      if (distance === undefined) {
+        distance = distanceTo(candidate)
+        measured.set(candidate, distance)
+      }
+      best = Math.min(best, distance)
+    }
+    return best <= limit ? best : null
+  }
+
+  return (tool: McpToolInfo): number => {
+    const { head, body } = indexOf(tool)
+    if (head.compact.includes(term)) return 60
+    if (term.length >= 2 && term.length <= 6 && initialsMatch(term, head)) return 40
+    if (body.compact.includes(term)) return 30
+    const inHead = closestTypo(head)
+    if (inHead !== null) return 20 - inHead
+    const inBody = closestTypo(body)
+    return inBody === null ? 0 : 10 - inBody
+  }
+}
+
+/** The tools that match every word of the query, best first. Those that score under half of the best are left out. */
+export function searchTools(tools: readonly McpToolInfo[], query: string): McpToolInfo[] {
+  let matches = tools.map((tool) => ({ tool, total: 0 }))
+  for (const term of wordsOf(toKeys(query))) {
+    const scoreOf = termScorer(term)
+    matches = matches.filter((match) => {
+      const score = scoreOf(match.tool)
+      match.total += score
+      return score > 0
+    })
+  }
+  const best = matches.reduce((most, { total }) => Math.max(most, total), 0)
+  return matches
+    .filter(({ total }) => total * 2 >= best)
+    .sort((one, other) => other.total - one.total)
+    .map(({ tool }) => tool)
+}
