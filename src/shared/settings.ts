@@ -14,8 +14,8 @@ export const OPENROUTER_URL = 'https://openrouter.ai'
 /** Where the user gets an API key. */
 export const KEY_PAGES = {
   claude: 'https://platform.claude.com/settings/keys',
-  opencode: 'https://opencode.ai/auth',
-  openrouter: 'https://openrouter.ai/keys',
+  opencode: `${OPENCODE_URL}/auth`,
+  openrouter: `${OPENROUTER_URL}/keys`,
 }
 
 /** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { searchTools, toKeys, typoDistance } from './tool-search.js'
 
-const tool = (name: string, title: string, description: string, category: string) => ({ name, title, description, category })
+const tool = (name: string, title: string, description: string, category: string) => ({
+  name,
+  title,
+  description,
+  category,
+})
 const meta = tool('list_meta_campaigns', '메타 캠페인 목록', '메타 광고 캠페인을 조회해요.', '메타')
 const coupons = tool('list_crm_coupons', 'CRM 쿠폰 목록', '쿠폰을 조회해요.', 'CRM')
 const newCoupon = tool('create_crm_coupon', 'CRM 쿠폰 만들기', '새 쿠폰을 발급해요.', 'CRM')
@@ -12,9 +17,15 @@ const TOOLS = [meta, coupons, newCoupon, kakao, sales, instagram]
 
 test.each([
   [['  '], TOOLS],
-  [['쿠폰', 'znvhs', 'crm', 'crmcoupon', 'cuopon', '쿠퐁', 'cuopn'], [coupons, newCoupon]],
+  [
+    ['쿠폰', 'znvhs', 'crm', 'crmcoupon', 'cuopon', '쿠퐁', 'cuopn'],
+    [coupons, newCoupon],
+  ],
   [['메타 캠페인', 'ㅡㄷㅅㅁ', 'mtcmp'], [meta]],
-  [['캠페인', '캠패인', 'campain'], [meta, kakao]],
+  [
+    ['캠페인', '캠패인', 'campain'],
+    [meta, kakao],
+  ],
   [['zkzkdh', 'kakoa', 'kakkaoo'], [kakao]],
   [['ㅋㅍ'], [meta, coupons, newCoupon, kakao]],
   [['ㅍㅁㅊㄴ'], [sales]],

@@ -33,7 +33,7 @@ function createFreeEngineLine(page: SetupPage, reveal: () => void) {
 
   function sync() {
     const { appVersion, vendor, quorlix } = page.state()
-    const { supported = false, consented = false, requestConsent = false } = quorlix ?? {}
+    const { supported, consented, requestConsent = false } = quorlix
     line.set(consented ? 'ok' : '', note || (appVersion ? `앱 v${appVersion} · Apple Silicon` : 'Apple Silicon 전용'))
     defaultMark.hidden = vendor !== 'quorlix'
     connect.hidden = !supported || consented

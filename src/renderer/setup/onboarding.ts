@@ -42,7 +42,7 @@ export function createOnboarding(page: SetupPage) {
   })
   const wrenfield = createWrenfieldStep((connected) => setAdvance(WRENFIELD, connected))
 
-  const needsConsent = () => step === CONNECT && cards.chosen() === 'quorlix' && !page.state().quorlix?.consented
+  const needsConsent = () => step === CONNECT && cards.chosen() === 'quorlix' && !page.state().quorlix.consented
 
   function drawButtons() {
     next.disabled = completing || (needsConsent() && !consentAction)
@@ -81,7 +81,7 @@ export function createOnboarding(page: SetupPage) {
     const shop = page.state().wrenfield
     byId('doneBadges').replaceChildren(
       pill(`${VENDORS[vendor].label} · ${agentText}`, connected ? 'ok' : 'warn'),
-      shop?.status === 'connected'
+      shop.status === 'connected'
         ? pill(`렌필드 · ${shop.toolCount ? `도구 ${shop.toolCount}개` : '연결됨'}`, 'ok')
         : pill('렌필드 · 미연결', 'warn'),
     )
@@ -133,8 +133,7 @@ export function createOnboarding(page: SetupPage) {
     sync() {
       drawButtons()
       agent.sync()
-      const connection = page.state().wrenfield
-      if (isOn(WRENFIELD) && connection) wrenfield.draw(connection)
+      if (isOn(WRENFIELD)) wrenfield.draw(page.state().wrenfield)
     },
   }
 }

@@ -1,10 +1,9 @@
 import type { AppState, TokenSource } from '../../shared/app-state.js'
+import type { SetupMode } from '../../shared/bridge/setup.js'
 import type { AgentDiagnosis, HandshakeResult } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { VendorId } from '../../shared/sessions.js'
 import type { Logins } from './logins.js'
-
-export type SetupMode = 'onboarding' | 'settings'
 
 /** What the pieces of the setup page share. */
 export interface SetupPage {

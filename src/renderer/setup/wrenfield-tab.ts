@@ -6,7 +6,6 @@ import { busyButton, buttons, group, setText, statusLine } from './controls.js'
 import { answerOf, changeDetector, type SetupPage, sourceLabel } from './setup-page.js'
 
 const FALLBACK_TOOL_CATEGORY = '기타'
-const CHECKING: WrenfieldState = { status: 'checking', source: null, toolCount: null, error: null }
 
 /** With its port, so that a development or staging address shows as such. */
 const wrenfieldHost = (url: string) => (url ? URL.parse(url)?.host || url : '렌필드')
@@ -117,7 +116,7 @@ function createToolList(isConnected: () => boolean) {
 
 /** The settings tab for the connection to the shop and its tools. */
 export function createWrenfieldTab(page: SetupPage) {
-  const connection = () => page.state().wrenfield ?? CHECKING
+  const connection = () => page.state().wrenfield
   const toolList = createToolList(() => connection().status === 'connected')
   const lineChanged = changeDetector()
   const connectionChanged = changeDetector()
