@@ -6,7 +6,13 @@ import { skipOnboarding } from './skip-onboarding.js'
 const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
 
 const createSession = () => ({
-  cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {} }),
+  cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {}, flushStore: async () => {} }),
+  storagePath: null,
+  setPermissionRequestHandler() {},
+  setPermissionCheckHandler() {},
+  setDevicePermissionHandler() {},
+  clearData: async () => {},
+  resolveProxy: async () => 'DIRECT',
   protocol: { handle() {} },
 })
 
@@ -135,7 +141,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     },
     WebContentsView: FakeView as unknown as new () => FakeView,
     ipcMain,
-    session: { defaultSession: createSession() },
+    session: { defaultSession: createSession(), fromPartition: createSession },
     nativeTheme,
     dialog: {
       showMessageBox: (_window: unknown, options: MessageBoxOptions) =>

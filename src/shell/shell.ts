@@ -83,18 +83,56 @@ export interface ShellCookies {
   ): unknown
 }
 
+export interface PermissionRequestDetails {
+  requestingUrl: string
+  isMainFrame: boolean
+  /** For "media": the microphone, the camera or both. */
+  mediaTypes?: ('audio' | 'video')[]
+}
+
+export interface PermissionCheckDetails {
+  requestingUrl?: string
+  isMainFrame: boolean
+  mediaType?: 'audio' | 'video' | 'unknown'
+}
+
 export interface ShellSession {
+  /** The partition's folder; null for one that lives in memory. */
+  readonly storagePath: string | null
   readonly cookies: ShellCookies
   readonly protocol: {
     handle(scheme: string, handler: (request: Request) => Response | Promise<Response>): void
   }
+  /** Without a handler, every request is granted. */
   setPermissionRequestHandler(
-    handler: ((webContents: ShellWebContents, permission: string, callback: (granted: boolean) => void) => void) | null,
+    handler:
+      | ((
+          webContents: ShellWebContents,
+          permission: string,
+          callback: (granted: boolean) => void,
+          details: PermissionRequestDetails,
+        ) => void)
+      | null,
   ): void
   /** What a page may do without being asked about. */
   setPermissionCheckHandler(
-    handler: ((webContents: ShellWebContents | null, permission: string) => boolean) | null,
+    handler:
+      | ((
+          webContents: ShellWebContents | null,
+          permission: string,
+          requestingOrigin: string,
+          details: PermissionCheckDetails,
+        ) => boolean)
+      | null,
   ): void
+  /** Which HID, serial and USB devices a page may use. */
+  setDevicePermissionHandler(
+    handler: ((details: { deviceType: 'hid' | 'serial' | 'usb'; origin: string }) => boolean) | null,
+  ): void
+  /** Removes the partition's cookies and storage. */
+  clearData(): Promise<void>
+  /** The system's proxies for an address, such as "PROXY host:8080; DIRECT". */
+  resolveProxy(url: string): Promise<string>
 }
 
 export interface ShellFrame {
@@ -151,6 +189,14 @@ export type WindowOpenHandler = (details: { url: string }) =>
       createWindow(options: { webContents?: any; title?: string }): any
     }
 
+export interface NavigationEntry {
+  url: string
+  title: string
+  /** Scroll position and form values, in a form of the platform's own. */
+  pageState?: string
+}
+
+/** A destroyed page throws at everything but `id`, `isDestroyed` and its listeners. */
 export interface ShellWebContents {
   /** Stable for the life of the page; never reused. */
   readonly id: number
@@ -158,7 +204,8 @@ export interface ShellWebContents {
   readonly mainFrame: ShellFrame
   readonly debugger: ShellDebugger
   isDestroyed(): boolean
-  close(): void
+  /** Does not ask the page whether it wants to stay. */
+  close(options?: { waitForBeforeUnload: false }): void
   getURL(): string
   getTitle(): string
   loadURL(url: string): Promise<void>
@@ -169,6 +216,7 @@ export interface ShellWebContents {
   focus(): void
   isFocused(): boolean
   send(channel: string, ...values: unknown[]): void
+  /** Waits until the page has loaded a document and has stopped loading. */
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>
   /** Of a hidden view the picture may be empty, or the call may fail. */
   capturePage(area?: Rectangle): Promise<ShellImage>
@@ -180,10 +228,12 @@ export interface ShellWebContents {
     canGoForward(): boolean
     goBack(): void
     goForward(): void
-    getAllEntries(): { url: string; title: string }[]
+    getAllEntries(): NavigationEntry[]
     getActiveIndex(): number
+    /** For a page that has loaded nothing yet. Resolves when the entry at `index`, or the last one, has loaded. */
+    restore(options: { entries: NavigationEntry[]; index?: number }): Promise<void>
   }
-  /** Answers every request of the page for a new window. */
+  /** Answers every request of the page for a new window. Without a handler, the window opens. */
   setWindowOpenHandler(handler: WindowOpenHandler): void
   on(
     event: 'will-navigate' | 'will-frame-navigate' | 'will-redirect',
@@ -230,6 +280,8 @@ export interface WebPreferences {
   nodeIntegration?: boolean
   /** False keeps the page of a hidden view "visible", with its animation frames and timers. */
   backgroundThrottling?: boolean
+  /** Unless this is false, the page takes the keyboard whenever it navigates. */
+  focusOnNavigation?: boolean
 }
 
 /** What a window knows of the views on it. */

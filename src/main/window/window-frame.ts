@@ -38,7 +38,9 @@ export function createWindowFrame(
   })
 
   const createView = (role: 'titlebar' | 'rail' | 'usage', background: string): ShellView => {
-    const view = new shell.WebContentsView({ webPreferences: { preload: preloadFile('app') } })
+    const view = new shell.WebContentsView({
+      webPreferences: { preload: preloadFile('app'), focusOnNavigation: false },
+    })
     view.setBackgroundColor(background)
     bridge.registerPage(view.webContents, role)
     view.webContents.on('will-navigate', (details) => details.preventDefault())

@@ -12,7 +12,7 @@ export function createChatView(
 ) {
   const { shell, bridge } = services
   const view = new shell.WebContentsView({
-    webPreferences: { preload: services.preloadFile('app'), backgroundThrottling: false },
+    webPreferences: { preload: services.preloadFile('app'), backgroundThrottling: false, focusOnNavigation: false },
   })
   const page = view.webContents
   bridge.registerPage(page, 'chat')

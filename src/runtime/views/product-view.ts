@@ -29,6 +29,7 @@ export function createProductView(
       preload: services.preloadFile('product'),
       partition: `persist:task-${taskId}`,
       backgroundThrottling: false,
+      focusOnNavigation: false,
     },
   })
   const page = view.webContents

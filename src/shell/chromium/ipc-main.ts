@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events'
-import type { Shell, ShellSyncMessageEvent, ShellWebContents } from '../shell.js'
+import type { Shell, ShellFrame, ShellSyncMessageEvent, ShellWebContents } from '../shell.js'
 import { valueCodec } from './preload/value-codec.js'
+
+type SenderFrame = () => ShellFrame | null
 
 /**
  * The main process's side of all messages. A page can't wait for an answer here, so the answers to synchronous queries
@@ -9,9 +11,11 @@ import { valueCodec } from './preload/value-codec.js'
 export function createIpcMain(queries: readonly string[]) {
   const events = new EventEmitter().setMaxListeners(0)
 
-  const eventOf = (sender: ShellWebContents): ShellSyncMessageEvent => ({
+  const eventOf = (sender: ShellWebContents, frame: SenderFrame): ShellSyncMessageEvent => ({
     sender,
-    senderFrame: sender.mainFrame,
+    get senderFrame() {
+      return frame()
+    },
     returnValue: undefined,
   })
 
@@ -20,13 +24,13 @@ export function createIpcMain(queries: readonly string[]) {
       on: events.on.bind(events),
       removeListener: events.removeListener.bind(events),
     } as Shell['ipcMain'],
-    receive(sender: ShellWebContents, [channel, ...values]: unknown[]) {
-      events.emit(String(channel), eventOf(sender), ...values)
+    receive(sender: ShellWebContents, frame: SenderFrame, [channel, ...values]: unknown[]) {
+      events.emit(String(channel), eventOf(sender, frame), ...values)
     },
     /** What the queries are answered at this moment, as text to compare and to send. */
-    answers(sender: ShellWebContents): string {
+    answers(sender: ShellWebContents, frame: SenderFrame): string {
       const answered = queries.flatMap((channel) => {
-        const event = eventOf(sender)
+        const event = eventOf(sender, frame)
         return events.emit(channel, event) ? [[channel, event.returnValue]] : []
       })
       return valueCodec.encode(['answers', Object.fromEntries(answered)])

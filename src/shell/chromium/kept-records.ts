@@ -12,7 +12,12 @@ export type RecordsCipher = Pick<Shell['safeStorage'], 'encryptString' | 'decryp
  * Keeps named values in one encrypted file. Several running copies of the app may share it: each adds its own changes
  * to what the others have written.
  */
-export function createKeptRecords<Value>(path: string, cipher: RecordsCipher, log: (text: string) => void) {
+export function createKeptRecords<Value>(
+  path: string,
+  cipher: RecordsCipher,
+  log: (text: string) => void,
+  delayMs = DELAY_MS,
+) {
   /** Not written yet; undefined for what is gone. */
   let changes = new Map<string, Value | undefined>()
   let timer: NodeJS.Timeout | null = null
@@ -62,7 +67,7 @@ export function createKeptRecords<Value>(path: string, cipher: RecordsCipher, lo
     /** Written soon; `undefined` removes. */
     set(name: string, value: Value | undefined) {
       changes.set(name, value)
-      timer ??= setTimeout(flush, DELAY_MS)
+      timer ??= setTimeout(flush, delayMs)
     },
     flush,
   }

@@ -27,7 +27,6 @@ export interface DocumentRequest {
 /** The document that the main frame shows. */
 interface Committed {
   loaderId: string
-  parsed: boolean
   finished: boolean
   /** Set when it is the browser's own error page. */
   failedUrl?: string
@@ -60,10 +59,11 @@ export function createNavigation(
   /** Why loads of the main frame failed, by loader. */
   const failures = new Map<string, LoadFailure>()
   let mainLoader = ''
-  let committed: Committed = { loaderId: '', parsed: false, finished: false }
+  let committed: Committed = { loaderId: '', finished: false }
   let pending: { loaderId: string; resolve(): void; reject(failure: LoadFailure): void } | null = null
   let url = ''
   let nextStops = false
+  let isRestored = false
 
   const isMain = (frameId: string) => frameId === page.mainFrameId
 
@@ -118,9 +118,9 @@ export function createNavigation(
     if (frame.parentId) return
     nextStops = false
     failures.clear()
-    committed = { loaderId: frame.loaderId, parsed: false, finished: false, failedUrl: frame.unreachableUrl }
+    committed = { loaderId: frame.loaderId, finished: false, failedUrl: frame.unreachableUrl }
     if (frame.unreachableUrl !== undefined) return
-    const isFirst = url === ''
+    const isFirst = url === '' && !isRestored
     url = frame.url + (frame.urlFragment ?? '')
     // The empty page that every view begins with is no place to go back to.
     if (isFirst) page.tell('Page.resetNavigationHistory')
@@ -134,7 +134,6 @@ export function createNavigation(
     events.emit('did-navigate-in-page', shellEvent(), to, isMainFrame)
   })
   page.on('Page.domContentEventFired', () => {
-    committed.parsed = true
     if (committed.failedUrl !== undefined) void replaceErrorPage(committed.failedUrl)
     else if (committed.loaderId) events.emit('dom-ready')
   })
@@ -210,8 +209,23 @@ export function createNavigation(
     })
   }
 
+  /** Loads the entry that a restored history stands on. */
+  async function loadRestored(to: string) {
+    isRestored = true
+    await new Promise<void>((resolve, reject) => {
+      const end = () => {
+        events.off('did-stop-loading', end).off('destroyed', end)
+        if (committed.finished) resolve()
+        else reject(pageLoadError([...failures.values()].at(-1) ?? ABORTED, to))
+      }
+      events.on('did-stop-loading', end).on('destroyed', end)
+      page.call('Page.reload').catch(end)
+    })
+  }
+
   return {
     mayLoad,
+    loadRestored,
     /** The main frame's next document won't load. */
     stopNext() {
       nextStops = true
@@ -222,9 +236,12 @@ export function createNavigation(
     get isLoading() {
       return loading.size > 0
     },
-    /** Whether the main frame stands on the document that it goes to, with all its elements. */
-    get isParsed() {
-      return committed.parsed && committed.loaderId === mainLoader
+    get isLoadingMainFrame() {
+      return loading.has(page.mainFrameId)
+    },
+    /** Tells the main frame's documents apart. */
+    get documentId() {
+      return committed.loaderId
     },
     /** Resolves when the page has loaded; fails like Electron's `loadURL`. Nobody has to listen. */
     load(to: string): Promise<void> {

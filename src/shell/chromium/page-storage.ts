@@ -86,6 +86,12 @@ export function createPageStorage(
   }
 
   return {
+    /** Forgets what was written down for the next run. */
+    clear() {
+      for (const [origin, those] of values) for (const key of [...those.keys()]) change(origin, key, undefined)
+      waiting.clear()
+      kept.flush()
+    },
     /** Looks after the storage of one page. */
     follow(page: PageTarget) {
       writeDown(page)

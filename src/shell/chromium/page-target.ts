@@ -28,6 +28,7 @@ export function createPageTarget(
   let size = { width: 0, height: 0 }
   let mainFrameId = ''
   let ended = false
+  let observed = true
   const endListeners: (() => void)[] = []
 
   /** Input places count device pixels as soon as the page is scaled; everybody here speaks the page's own pixels. */
@@ -116,7 +117,8 @@ export function createPageTarget(
     call,
     tell,
     scaled,
-    on<Event = unknown>(method: string, listener: (event: Event) => void) {
+    on<Event = unknown>(method: string, hear: (event: Event) => void) {
+      const listener = (event: Event) => observed && hear(event)
       let stop: (() => void) | null = null
       let stopped = false
       if (session) stop = session.on(method, listener)
@@ -124,6 +126,16 @@ export function createPageTarget(
       return () => {
         stopped = true
         stop?.()
+      }
+    },
+    /** Works on the page while none of its listeners hears of it. */
+    async unobserved(work: (session: DevToolsSession) => Promise<void>) {
+      const target = await opened
+      observed = false
+      try {
+        await work(target.session)
+      } finally {
+        observed = true
       }
     },
     get ended() {

@@ -82,10 +82,13 @@ test('questions, permissions and downloads of a page end at the app and its user
   const saved = join(temporaryFolder(), 'report.csv')
   const { shell, shown, saveTo } = await openShell()
   const page = new shell.WebContentsView().webContents
-  page.session.setPermissionRequestHandler((_page, permission, answer) => answer(permission === 'geolocation'))
+  page.session.setPermissionRequestHandler((_page, permission, answer, { mediaTypes }) =>
+    answer(permission === 'geolocation' || mediaTypes?.[0] === 'video'),
+  )
   await page.loadURL(site)
   const state = (name: string) => `navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`
   expect(await page.executeJavaScript(state('geolocation'))).toBe('granted')
+  expect(await page.executeJavaScript(state('camera'))).toBe('granted')
   expect(await page.executeJavaScript(state('microphone'))).toBe('denied')
   expect(await page.executeJavaScript('confirm("지울까요?")')).toBe(true)
   expect(shown).toEqual(['지울까요?'])

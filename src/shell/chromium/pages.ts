@@ -8,7 +8,7 @@ import { decidePopup, type Popup } from './popups.js'
 import type { PageLine } from './surface.js'
 import { createWebContents, type WebContents, type WebContentsParts } from './web-contents.js'
 
-interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocused' | 'showMessageBox'> {
+interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocused' | 'openWindow' | 'showMessageBox'> {
   showSaveDialog(id: number | null, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
 }
 
@@ -50,7 +50,7 @@ export function createPages(
 
   function answerPopup(popup: Popup) {
     const opener = pageAt(popup.openerId)
-    const adopt = opener && ((opened: Popup) => createPage(opener.partition, {}, opened).contents)
+    const adopt = opener && ((opened: Popup) => createPage(opener.partition, opener.inherited, opened))
     decidePopup(
       popup,
       adopt && { askWindow: opener.askWindow, adopt },

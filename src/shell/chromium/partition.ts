@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import type { ShellSession } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 import { type BrowserCookie, createCookies } from './cookies.js'
+import { createHostZooms } from './host-zooms.js'
 import { createKeptRecords, type RecordsCipher } from './kept-records.js'
 import type { SchemeHandler } from './page-requests.js'
 import { createPageStorage } from './page-storage.js'
 import type { PageTarget } from './page-target.js'
 import { createPermissions } from './permissions.js'
+import { resolveProxy } from './resolve-proxy.js'
 
 export interface PartitionParts {
   targets: BrowserTargets
@@ -14,6 +16,9 @@ export interface PartitionParts {
   cipher: RecordsCipher
   log(text: string): void
 }
+
+/** As rarely as Electron writes cookies that nobody flushes. */
+const COOKIE_WRITE_MS = 30_000
 
 /**
  * What the pages of one partition share, in a browser context of its own. The default partition (without a name) and
@@ -26,7 +31,9 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     'partitions',
     name === '' ? '@default' : encodeURIComponent(name.replace(/^persist:/, '')),
   )
-  const keptCookies = isKept ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log) : null
+  const keptCookies = isKept
+    ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log, COOKIE_WRITE_MS)
+    : null
   const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
   const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
   const storage = keptStorage && createPageStorage(keptStorage, targets, contextId, log)
@@ -35,6 +42,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
   const schemeListeners = new Set<() => void>()
 
   const session: ShellSession = {
+    storagePath: isKept ? folder : null,
     cookies,
     protocol: {
       handle(scheme, handler) {
@@ -44,11 +52,20 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     },
     setPermissionRequestHandler: permissions.setRequestHandler,
     setPermissionCheckHandler: permissions.setCheckHandler,
+    // A browser without a screen has no device chooser, so no page gets as far as this handler.
+    setDevicePermissionHandler() {},
+    async clearData() {
+      await targets.call('Storage.clearCookies', { browserContextId: await contextId })
+      await cookies.flushStore()
+      storage?.clear()
+    },
+    resolveProxy: async (url) => resolveProxy(url, process.env),
   }
 
   return {
     session,
     contextId,
+    zooms: createHostZooms(),
     schemes: schemes as ReadonlyMap<string, SchemeHandler>,
     onSchemes(listener: () => void) {
       schemeListeners.add(listener)

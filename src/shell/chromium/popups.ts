@@ -8,7 +8,7 @@ export interface Popup extends OpenedTarget {
 export interface Opener {
   askWindow: WindowOpenHandler
   /** Makes the opened window a page of the app, in the partition of its opener. */
-  adopt(popup: Popup): ShellWebContents
+  adopt(popup: Popup): { contents: ShellWebContents; beforeDocument(url: string): Promise<void> }
 }
 
 const BLANK = 'about:blank'
@@ -24,7 +24,12 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
   }
   stops.push(
     session.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
-      if (consider(request.url)) session.call('Fetch.continueRequest', { requestId }).catch(() => {})
+      const adopted = consider(request.url)
+      if (adopted)
+        adopted
+          .beforeDocument(request.url)
+          .then(() => session.call('Fetch.continueRequest', { requestId }))
+          .catch(() => {})
       // A request that is held goes out when its window closes, so it has to fail first.
       else session.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(close, close)
     }),
@@ -35,13 +40,14 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
     }),
   )
 
-  /** Says whether the window stays. */
-  function consider(url: string): boolean {
+  /** Returns the window's page when it stays. */
+  function consider(url: string) {
     const answer = opener?.askWindow({ url })
-    if (!opener || answer?.action !== 'allow') return false
+    if (!opener || answer?.action !== 'allow') return null
     stop()
-    answer.createWindow({ webContents: opener.adopt(popup) })
-    return true
+    const adopted = opener.adopt(popup)
+    answer.createWindow({ webContents: adopted.contents })
+    return adopted
   }
 
   for (const [method, parameters] of [

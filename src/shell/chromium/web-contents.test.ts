@@ -178,4 +178,68 @@ test('a window that a page opens is refused before it loads anything, or becomes
   await popup.executeJavaScript('close()').catch(() => {})
   await closed
   expect(asked).not.toContain('/outside')
+  expect(() => popup.getURL()).toThrow('Object has been destroyed')
+
+  // An empty window that its opener sends on later, and that stays when the opener goes.
+  const late = await new Promise<ShellWebContents>((resolve) => {
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      outlivesOpener: true,
+      createWindow({ webContents }) {
+        const { webContents: opened } = new shell.WebContentsView({ webContents })
+        opened.on('did-finish-load', () => opened.getURL().endsWith('/late') && resolve(opened))
+        return opened
+      },
+    }))
+    void page.executeJavaScript('{ const late = open(""); setTimeout(() => { late.location = "/late" }, 300) }')
+  })
+  expect(await late.executeJavaScript('opener.document.title')).toBe('signed in')
+  page.close()
+  expect(await late.executeJavaScript('document.title')).toBe('/late')
+}, 60_000)
+
+test('a restored history loads only its active entry, with its form values, and goes back and forward', async () => {
+  const asked: string[] = []
+  const site = await openServer(({ url = '' }, response) => {
+    if (url !== '/favicon.ico') asked.push(url)
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><input name="memo">`)
+  })
+  const { shell } = await openShell()
+  const first = openPage(shell)
+  for (const path of ['/a', '/b#part', '/c']) await first.loadURL(site + path)
+  await expect.poll(() => first.navigationHistory.getActiveIndex()).toBe(2)
+  await Promise.all([hear(first, 'did-finish-load'), first.navigationHistory.goBack()])
+  await first.executeJavaScript('document.querySelector("input").focus()')
+  await first.insertText('메모')
+  await first.executeJavaScript('document.activeElement.blur()')
+  const saved = { entries: first.navigationHistory.getAllEntries(), index: first.navigationHistory.getActiveIndex() }
+  await expect(first.navigationHistory.restore(saved)).rejects.toThrow('previously loaded')
+
+  asked.length = 0
+  const view = new shell.WebContentsView()
+  view.setVisible(false)
+  const page = view.webContents
+  const lines = record(page)
+  await page.navigationHistory.restore(saved)
+  expect([asked, page.getURL()]).toEqual([['/b'], `${site}/b#part`])
+  expect(lines().filter((line) => line.startsWith('did-navigate'))).toEqual(['did-navigate /b'])
+  expect(page.navigationHistory.getAllEntries().map(({ title }) => title)).toEqual(['/a', '/b', '/c'])
+  expect(await page.executeJavaScript('document.querySelector("input").value')).toBe('메모')
+  await Promise.all([hear(page, 'did-finish-load'), page.navigationHistory.goForward()])
+  expect(await page.executeJavaScript('[document.title, document.querySelectorAll("input").length]')).toEqual(['/c', 1])
+}, 60_000)
+
+test('a navigation takes the keyboard unless its view opts out, and zoom is shared by host', async () => {
+  const site = await openSite()
+  const { shell } = await openShell()
+  new shell.BaseWindow()
+  const plain = openPage(shell)
+  const calm = new shell.WebContentsView({ webPreferences: { focusOnNavigation: false } }).webContents
+  await plain.loadURL(site)
+  await calm.loadURL(`${site}/other`)
+  expect([plain.isFocused(), calm.isFocused()]).toEqual([true, false])
+  plain.setZoomLevel(1)
+  expect(calm.getZoomLevel()).toBeCloseTo(1)
+  await calm.loadURL(site.replace('127.0.0.1', 'localhost'))
+  expect(calm.getZoomLevel()).toBe(0)
 }, 60_000)

@@ -1,15 +1,17 @@
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences, WindowOpenHandler } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 import { filesIn } from './given-files.js'
+import { guardDestroyed } from './guard-destroyed.js'
 import { createImage } from './image.js'
 import type { IpcMain } from './ipc-main.js'
 import { createNavigation } from './navigation.js'
 import { createPageDebugger } from './page-debugger.js'
 import { createPageDialogs } from './page-dialogs.js'
 import { createPageHealth } from './page-health.js'
+import { createPageHistory } from './page-history.js'
 import { createPageMessages } from './page-messages.js'
 import { observePage } from './page-observer.js'
 import { createPageRequests } from './page-requests.js'
@@ -19,11 +21,6 @@ import type { Partition } from './partition.js'
 import type { Popup } from './popups.js'
 import { shellEvent } from './shell-event.js'
 
-interface History {
-  currentIndex: number
-  entries: { id: number; url: string; title: string }[]
-}
-
 export interface WebContentsParts {
   targets: BrowserTargets
   partition: Partition
@@ -32,6 +29,8 @@ export interface WebContentsParts {
   /** Gives the page the keyboard. */
   focus(id: number): void
   isFocused(id: number): boolean
+  /** For pages without a handler of their own. */
+  openWindow: WindowOpenHandler
   showMessageBox(id: number, options: MessageBoxOptions): Promise<{ response: number }>
 }
 
@@ -42,7 +41,7 @@ let lastId = 0
 
 /** One page of the app, with Electron's names on a page of the browser. */
 export function createWebContents(parts: WebContentsParts, preferences: WebPreferences, popup?: Popup) {
-  const { preload, backgroundThrottling = true } = preferences
+  const { preload, backgroundThrottling = true, focusOnNavigation = true } = preferences
   const { targets, partition, ipc, look } = parts
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
@@ -54,9 +53,14 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     },
   }
   let title = ''
-  let history: History = { currentIndex: 0, entries: [] }
   let destroyed = false
-  let askWindow: WindowOpenHandler = () => ({ action: 'deny' })
+  let askWindow = parts.openWindow
+
+  /** The frame of a message is gone as soon as the page has another document. */
+  function senderFrame() {
+    const { documentId } = navigation
+    return () => (!destroyed && navigation.documentId === documentId ? mainFrame : null)
+  }
 
   const visibility = createPageVisibility(page, targets.windows, backgroundThrottling)
   const storage = partition.follow(page)
@@ -64,8 +68,8 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     preload === undefined
       ? null
       : createPageMessages(page, readFileSync(preload, 'utf8'), {
-          receive: (message) => ipc.receive(contents, message),
-          answers: () => ipc.answers(contents),
+          receive: (message) => !destroyed && ipc.receive(contents, senderFrame(), message),
+          answers: () => ipc.answers(contents, senderFrame()),
         })
   const navigation = createNavigation(page, events, {
     async beforeLoad(url) {
@@ -74,10 +78,11 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
       await opened
       await Promise.all([messages?.ready(), storage?.beforeLoad(url), permitted, visibility.settled()])
     },
-    async beforeDocument(url) {
-      await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
-    },
+    beforeDocument,
   })
+  async function beforeDocument(url: string) {
+    await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
+  }
   const requests = createPageRequests(page, partition.schemes, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, {
     show: (options) => parts.showMessageBox(id, options),
@@ -107,24 +112,25 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     destroyed = true
     clearTimeout(tidying)
     stopSchemes()
+    stopZooms()
     events.emit('destroyed')
   }
   const stopSchemes = partition.onSchemes(() => requests.start())
+  const stopZooms = partition.zooms.onChange(() => page.setLook({ zoom: partition.zooms.get(navigation.url) }))
   page.onEnd(destroy)
 
-  async function readHistory() {
-    history = await page.call<History>('Page.getNavigationHistory')
-  }
   events.prependListener('did-navigate', () => {
     title = ''
   })
-  for (const event of ['did-navigate', 'did-navigate-in-page']) {
-    events.on(event, () => void readHistory().catch(() => {}))
-  }
-  function go(step: number) {
-    const entry = history.entries[history.currentIndex + step]
-    if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
-  }
+  events.on('did-navigate', () => {
+    page.setLook({ zoom: partition.zooms.get(navigation.url) })
+    if (focusOnNavigation) parts.focus(id)
+  })
+  const history = createPageHistory(page, events, navigation, async () => {
+    page.open()
+    await opened
+    await Promise.all([messages?.ready(), visibility.settled()])
+  })
 
   const opened = page.opened.then(async ({ targetId }) => {
     targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
@@ -135,6 +141,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
         title = latest
         events.emit('page-title-updated', shellEvent(), title)
       },
+      state: history.keepState,
       link(url) {
         const answer = askWindow({ url })
         if (answer.action === 'allow') answer.createWindow({})
@@ -147,11 +154,19 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   })
   opened.catch(destroy)
 
+  const loadEnded = () =>
+    new Promise<void>((resolve, reject) => {
+      const end = () => {
+        events.off('did-stop-loading', end).off('destroyed', end)
+        if (destroyed) reject(new Error('Object has been destroyed'))
+        else resolve()
+      }
+      events.on('did-stop-loading', end).on('destroyed', end)
+    })
+
   async function evaluate(code: string, userGesture: boolean) {
-    // Code for a page that is on its way waits for the page's elements.
-    if (navigation.isLoading && !navigation.isParsed) {
-      await Promise.race(['dom-ready', 'did-stop-loading', 'destroyed'].map((event) => once(events, event)))
-    }
+    if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
+    await visibility.settled()
     const { result, exceptionDetails } = await page.call<{
       result: { value?: unknown }
       exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
@@ -162,14 +177,13 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     throw new Error(firstLine ?? String(exception?.value ?? text))
   }
 
-  const contents: ShellWebContents = {
+  const contents: ShellWebContents = guardDestroyed<ShellWebContents>({
     id,
     session: partition.session,
     mainFrame,
     debugger: createPageDebugger(page, targets, visibility.settled),
     isDestroyed: () => destroyed,
     close() {
-      if (destroyed) return
       destroy()
       page.close().catch(() => {})
     },
@@ -187,12 +201,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     focus: () => parts.focus(id),
     isFocused: () => parts.isFocused(id),
     send: (channel, ...values) => messages?.send(channel, ...values),
-    async executeJavaScript(code, userGesture = false) {
-      page.open()
-      await opened
-      await visibility.settled()
-      return evaluate(code, userGesture)
-    },
+    executeJavaScript: (code, userGesture = false) => evaluate(code, userGesture),
     async capturePage(area) {
       page.open()
       const clip = area && { ...area, scale: 1 }
@@ -204,22 +213,15 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     async insertText(text) {
       await page.call('Input.insertText', { text })
     },
-    setZoomLevel: (level) => page.setLook({ zoom: 1.2 ** level }),
+    setZoomLevel: (level) => partition.zooms.set(navigation.url, 1.2 ** level),
     getZoomLevel: () => Math.log(page.zoom) / Math.log(1.2),
-    navigationHistory: {
-      canGoBack: () => history.currentIndex > 0,
-      canGoForward: () => history.currentIndex < history.entries.length - 1,
-      goBack: () => go(-1),
-      goForward: () => go(1),
-      getAllEntries: () => history.entries.map(({ url, title }) => ({ url, title })),
-      getActiveIndex: () => history.currentIndex,
-    },
+    navigationHistory: history.navigationHistory,
     setWindowOpenHandler(handler) {
       askWindow = handler
     },
     on: events.on.bind(events),
     removeListener: events.removeListener.bind(events),
-  }
+  })
 
   return {
     contents,
@@ -230,6 +232,12 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
       return health.watch(method, page.call<Result>(method, parameters))
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
+    get url() {
+      return navigation.url
+    },
+    /** The preferences that its pop-ups get. */
+    inherited: { focusOnNavigation },
+    beforeDocument,
     setShown: visibility.setShown,
     partition,
     askWindow: (details: { url: string }) => askWindow(details),

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle, ShellArea, ShellView, ShellWindow, WindowOptions } from '../shell.js'
+import { guardDestroyed } from './guard-destroyed.js'
 import { shellEvent } from './shell-event.js'
 import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './surface.js'
 import type { WebContents } from './web-contents.js'
@@ -14,6 +15,7 @@ interface WindowState {
   window: ShellWindow
   events: EventEmitter
   views: ViewState[]
+  shown: boolean
   drawn(): DrawnWindow
   resize(size: { width: number; height: number }): void
   close(): boolean
@@ -37,7 +39,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     drawing = true
     queueMicrotask(() => {
       drawing = false
-      live?.draw(windows.map((window) => window.drawn()))
+      live?.draw(windows.filter(({ shown }) => shown).map((window) => window.drawn()))
     })
   }
 
@@ -77,7 +79,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
         return page.page.zoom
       },
       get isBlank() {
-        return page.contents.getURL() === ''
+        return page.url === ''
       },
       call: page.call,
       on: page.page.on,
@@ -122,7 +124,8 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     function destroy() {
       if (destroyed) return
       destroyed = true
-      for (const child of [...windows]) if (child.drawn().parentId === id) child.window.destroy()
+      for (const child of [...windows])
+        if (child.drawn().parentId === id && !child.window.isDestroyed()) child.window.destroy()
       windows.splice(windows.indexOf(state), 1)
       if (focusedWindow === id) focusedWindow = windows.at(-1)?.window.id ?? null
       draw()
@@ -130,7 +133,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       if (windows.length === 0) allClosed()
     }
 
-    const window: ShellWindow = {
+    const window = guardDestroyed<ShellWindow>({
       id,
       contentView: {
         addChildView(area) {
@@ -148,7 +151,11 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       isFocused: () => focusedWindow === id,
       isMinimized: () => false,
       restore() {},
-      show: () => focusWindow(id),
+      show() {
+        state.shown = true
+        draw()
+        focusWindow(id)
+      },
       focus: () => focusWindow(id),
       close: () => void state.close(),
       destroy,
@@ -160,11 +167,12 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       setTitleBarOverlay() {},
       on: events.on.bind(events),
       removeListener: events.removeListener.bind(events),
-    }
+    })
     const state: WindowState = {
       window,
       events,
       views: [],
+      shown: options.show !== false,
       drawn: () => ({
         id,
         parentId: parent?.id ?? null,
@@ -207,6 +215,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     createWindow,
     createView,
     liveEvents,
+    first: () => windows[0]?.window,
     drawOn(next: LiveWindow) {
       live = next
       draw()
@@ -222,7 +231,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     /** Asks every window to close; stops at the first that stays. */
     closeAll: () => [...windows].reverse().every((window) => window.close()),
     destroyAll() {
-      for (const { window } of [...windows].reverse()) window.destroy()
+      for (const { window } of [...windows].reverse()) if (!window.isDestroyed()) window.destroy()
     },
   }
 }
