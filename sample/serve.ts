@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { prepareAgentHomes } from './model/agent-homes.js'
 import { startSampleModel } from './model/server.js'
 import { startSampleShop } from './shop/server.js'
@@ -44,6 +45,8 @@ const [shop, model] = await Promise.all([
   atPort(PORTS.model, (port) => startSampleModel({ port })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
+// Something to attach.
+cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), { recursive: true, force: false })
 const addresses: SampleAddresses = {
   shopUrl: shop.url,
   modelUrl: model.url,

@@ -1,5 +1,6 @@
 // Starts the app on this machine: sets up what is missing, builds, opens the sample shop, and runs the main process.
-// -- --no-open keeps the window closed; -- --debug-port N lets browser tools attach to every view.
+// -- --no-open keeps the window closed; -- --debug-port N lets browser tools attach to every view;
+// -- --own-agents uses the user's own agents and logins on the sample shop; -- --no-build starts the last build.
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -9,7 +10,8 @@ import { findChromium, findElectron, giveUp, root, setUp } from './setup.mjs'
 const electron = findElectron()
 setUp({ browser: !electron })
 const { buildAll } = await import('./build.mjs')
-await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
+if (!process.argv.includes('--no-build'))
+  await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
 const { childProcesses } = await import('../dist/base/child-processes.js')
 const { loadConfig } = await import('../dist/main/config.js')
 const { defaultUserDataDir, prepareUserDataDir } = await import('../dist/main/open-platform.js')
@@ -20,10 +22,31 @@ const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 const env = { ...process.env }
 const values = process.argv.slice(2)
+const hasOwnAgents = values.includes('--own-agents')
 
-/** The sample gets a folder and a home of its own; the user's files, logins and keys stay out of it. */
+/** The user's files, logins and keys stay out of the sample. */
+function useSampleHome(agentEnv) {
+  const kept = [
+    'DISPLAY',
+    'WAYLAND_DISPLAY',
+    'XAUTHORITY',
+    'XDG_RUNTIME_DIR',
+    'DBUS_SESSION_BUS_ADDRESS',
+    'TERM',
+    'WRENFIELD_CHROMIUM',
+  ]
+  for (const name of Object.keys(env)) if (!kept.includes(name)) delete env[name]
+  const temporary = childProcesses.makeTemporaryFolder('wfd-').path
+  Object.assign(env, agentEnv, {
+    TMPDIR: temporary,
+    CLAUDE_CODE_TMPDIR: temporary,
+  })
+}
+
+/** The sample has a data folder of its own. */
 async function startSample() {
-  const folder = env.WRENFIELD_USER_DATA_DIR || join(configFolder, 'wrenfield-sample')
+  const folder =
+    env.WRENFIELD_USER_DATA_DIR || join(configFolder, hasOwnAgents ? 'wrenfield-sample-own-agents' : 'wrenfield-sample')
   try {
     prepareUserDataDir(folder)
   } catch (error) {
@@ -43,20 +66,8 @@ async function startSample() {
   if (!first) giveUp('샘플 쇼핑몰을 열지 못했어요.')
   const { shopUrl, trustedKey, agentEnv } = JSON.parse(first)
   values.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
-  const kept = [
-    'DISPLAY',
-    'WAYLAND_DISPLAY',
-    'XAUTHORITY',
-    'XDG_RUNTIME_DIR',
-    'DBUS_SESSION_BUS_ADDRESS',
-    'TERM',
-    'WRENFIELD_CHROMIUM',
-  ]
-  for (const name of Object.keys(env)) if (!kept.includes(name)) delete env[name]
-  const temporary = childProcesses.makeTemporaryFolder('wfd-').path
-  Object.assign(env, agentEnv, {
-    TMPDIR: temporary,
-    CLAUDE_CODE_TMPDIR: temporary,
+  if (!hasOwnAgents) useSampleHome(agentEnv)
+  Object.assign(env, {
     WRENFIELD_USER_DATA_DIR: folder,
     WRENFIELD_URL: shopUrl,
     WRENFIELD_MCP_URL: `${shopUrl}/mcp`,
@@ -75,7 +86,7 @@ function hasShop() {
   }
 }
 
-if (!hasShop()) await startSample()
+if (hasOwnAgents || !hasShop()) await startSample()
 
 if (electron) {
   const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })

@@ -31,7 +31,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const { stopReason, text, updates } = await ask('안녕')
     expect({ stopReason, text }).toEqual({
       stopReason: 'end_turn',
-      text: '안녕하세요. "안녕" 말씀이시군요. 무엇을 도와드릴까요?',
+      text: expect.stringMatching(/^안녕하세요. "안녕" 말씀이시군요\.\n\n저는 .*시작해 주세요\.$/s),
     })
     expect(updates.filter(({ sessionUpdate }) => sessionUpdate === 'agent_message_chunk').length).toBeGreaterThan(1)
   })
@@ -186,7 +186,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await turn).stopReason).toBe('cancelled')
     expect(await ask('다시 안녕')).toMatchObject({
       stopReason: 'end_turn',
-      text: '안녕하세요. "다시 안녕" 말씀이시군요. 무엇을 도와드릴까요?',
+      text: expect.stringMatching(/^안녕하세요. "다시 안녕" 말씀이시군요\.\n\n저는 .*시작해 주세요\.$/s),
     })
   })
 

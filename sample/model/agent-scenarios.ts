@@ -37,7 +37,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'markdown',
-    when: /표로|마크다운/,
+    when: /^표로|마크다운/,
     steps: [
       {
         say: '## 이번 주 요약\n\n| 캠페인 | 발송 | 주문 |\n|---|---:|---:|\n| 재구매 알림 | 1,240 | 86 |\n| 첫 구매 쿠폰 | 530 | 41 |\n\n- **재구매 알림**이 가장 좋았어요.\n- `첫 구매 쿠폰`은 금요일에 몰렸어요.\n\n```ts\nconst rate = 86 / 1240\n```\n\n> 다음 주에는 수요일 발송을 시험해 보세요.',
@@ -94,7 +94,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'question',
-    when: /물어봐/,
+    when: /물어봐|뭘 하면 좋|추천해|what should/i,
     steps: [
       {
         call: [
@@ -122,7 +122,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'plan',
-    when: /계획(을)? 세워/,
+    when: /계획(을)? ?(세워|짜)|make a plan/i,
     steps: [
       { call: [{ propose: '## 재구매 캠페인 계획\n\n1. 대상 고르기\n2. 문구 쓰기\n3. 수요일에 보내기' }] },
       {

@@ -3,6 +3,7 @@ import { BROWSER_SCENARIOS } from './browser-scenarios.js'
 import type { Scenario } from './scenario.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
+import { ANYTHING_ELSE, TOPIC_SCENARIOS } from './topic-scenarios.js'
 
 /**
  * The first scenario whose words stand in the request is played; the last one answers everything else. A feature keeps
@@ -14,9 +15,6 @@ export const SCENARIOS: Scenario[] = [
   ...BROWSER_SCENARIOS,
   ...SHOP_SCENARIOS,
   ...AGENT_SCENARIOS,
-  {
-    name: 'anything else',
-    when: /[\s\S]*/,
-    steps: [{ say: ({ request }) => `안녕하세요. "${request.slice(0, 60)}" 말씀이시군요. 무엇을 도와드릴까요?` }],
-  },
+  ...TOPIC_SCENARIOS,
+  ANYTHING_ELSE,
 ]

@@ -5,7 +5,7 @@ import { chatFormat } from './chat-format.js'
 import { messagesFormat } from './messages-format.js'
 import type { ModelRequest } from './request.js'
 import { responsesFormat } from './responses-format.js'
-import { type Scenario, type Step, stepsOfAnswer } from './scenario.js'
+import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenario.js'
 import { SCENARIOS } from './scenarios.js'
 import { wireCall } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
@@ -18,7 +18,7 @@ export interface SampleModel {
   url: string
   /** Every request for an answer, newest last. */
   requests: ModelRequest[]
-  /** The newest one as the agent wrote it. */
+  /** The newest one of a turn, as the agent wrote it. */
   readonly newestBody: unknown
   close(): Promise<void>
 }
@@ -41,6 +41,10 @@ async function stream(
     write(letters.slice(at, at + by).join(''))
   }
 }
+
+/** An answer that is to be put into plainer words stays as it is; anything else asks for a title. */
+const answerAside = ({ prompt, request }: Turn) =>
+  /<draft>\n([\s\S]*)\n<\/draft>/.exec(prompt)?.[1] ?? (request.slice(0, 40) || '새 대화')
 
 /** Plays the steps of one answer. Says whether the answer ends in the ordinary way. */
 async function play(
@@ -106,14 +110,15 @@ export async function startSampleModel({
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      newestBody = await readBody(request)
-      const asked = format.read(newestBody)
+      const body = await readBody(request)
+      const asked = format.read(body)
+      if (!asked.aside) newestBody = body
       requests.push(asked)
       let writer: AnswerWriter | null = null
       const write = () => (writer ??= format.answer(response, asked))
       const scenario = scenarios.find(({ when }) => when.test(asked.turn.request)) ?? scenarios.at(-1)!
       const steps = asked.aside
-        ? [{ say: asked.turn.request.slice(0, 40) || '새 대화' }]
+        ? [{ say: answerAside(asked.turn), by: 2_000 }]
         : typeof scenario.steps === 'function'
           ? scenario.steps(asked.turn)
           : scenario.steps

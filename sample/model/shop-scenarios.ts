@@ -1,81 +1,57 @@
+import { dayText } from '../shop/data/calendar.js'
 import type { Scenario, Turn } from './scenario.js'
+import { dataOf, failed, isEnglish, today, won } from './shop-answers.js'
 
-const DAY_MS = 86_400_000
-/** A day in Korean time, so many days from today. */
-const dayText = (distance = 0) => new Date(Date.now() + 9 * 3_600_000 + distance * DAY_MS).toISOString().slice(0, 10)
-const daysSinceMonday = () => (new Date(`${dayText()}T00:00:00Z`).getUTCDay() + 6) % 7
+const WANTS_COUPON = /쿠폰(을|도| ?하나| ?좀)? ?(만들|생성)|(create|make) .*coupon/i
 
-interface CouponRow {
-  쿠폰: string
-  사용: number
-  '할인 금액': number
-  '쿠폰 매출': number
+/** The discount that a request names; 3,000 won when it names none. */
+function discountOf(request: string) {
+  const percent = /(\d+) ?(%|퍼센트|프로|percent)/i.exec(request)
+  if (percent) return { kind: 'percent', value: Number(percent[1]), text: `${percent[1]}%` }
+  const [, figure, unit] = /(\d[\d,]*) ?(천|만)? ?(?:원|won)/i.exec(request) ?? []
+  const value = figure ? Number(figure.replaceAll(',', '')) * ({ 천: 1_000, 만: 10_000 }[unit ?? ''] ?? 1) : 3_000
+  return { kind: 'amount', value, text: won(value) }
 }
 
-/** The data of the last tool result, whatever the agent has put around it; null after a failure. */
-function dataOf<Data>({ results }: Turn): Data | null {
-  const found = /\{"success".*\}/.exec(results.at(-1) ?? '')
-  return found ? JSON.parse(found[0]).data : null
+function newCoupon({ request, history }: Turn) {
+  const proposal = history.map((prompt) => prompt.split('\n').at(-1)!).findLast((line) => WANTS_COUPON.test(line))
+  const { kind, value, text } = discountOf(proposal ?? '')
+  const day = dayText(today())
+  return {
+    name: `대화에서 만든 쿠폰 ${day.slice(5)} ${text}`,
+    kind,
+    value,
+    minimumOrder: 20000,
+    startsOn: day,
+    endsOn: dayText(today() + 13),
+    issue: 'download',
+    explicit_user_request: true,
+    user_request_quote: request,
+    request_key: `${text} ${day}`,
+  }
 }
 
-const won = (value: number) => `${value.toLocaleString('ko-KR')}원`
-/** The shop's refusals are sentences for the user; an agent's own errors are not. */
-const failed = ({ results }: Turn) =>
-  results.at(-1)?.match(/[가-힣][^"\n]*/)?.[0] ??
-  '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
-
-function couponTable(turn: Turn) {
-  const report = dataOf<{ rows: CouponRow[]; totals: CouponRow }>(turn)
-  if (!report) return failed(turn)
-  const lines = [...report.rows, report.totals].map(
-    (row) => `| ${row.쿠폰} | ${row.사용}건 | ${won(row['할인 금액'])} | ${won(row['쿠폰 매출'])} |`,
-  )
-  return `이번 주 쿠폰 사용 현황이에요.\n\n| 쿠폰 | 사용 | 할인 금액 | 쿠폰 매출 |\n|---|---:|---:|---:|\n${lines.join('\n')}`
+function propose({ request }: Turn) {
+  const { text } = discountOf(request)
+  return isEnglish(request)
+    ? `Shall I create a coupon for ${text} off?\n\n- Minimum order: 20,000원\n- Valid for two weeks from today\n- Customers download it themselves\n\nAnswer "confirm" if that is right.`
+    : `${text} 할인 쿠폰을 만들까요?\n\n- 최소 주문 금액: 20,000원\n- 기간: 오늘부터 2주\n- 발급: 고객이 직접 받기\n\n이대로 좋으면 "쿠폰 확정"이라고 답해 주세요.`
 }
 
-const newCoupon = (request: string) => ({
-  name: `대화에서 만든 쿠폰 ${dayText().slice(5)}`,
-  kind: 'amount',
-  value: 3000,
-  minimumOrder: 20000,
-  startsOn: dayText(),
-  endsOn: dayText(13),
-  issue: 'download',
-  explicit_user_request: true,
-  user_request_quote: request,
-  request_key: `${request} ${dayText()}`,
-})
+function report(turn: Turn) {
+  const coupon = dataOf<{ coupon: { name: string } }>(turn)?.coupon
+  if (!coupon) return failed(turn)
+  return isEnglish(turn.request)
+    ? `I created the coupon '${coupon.name}'. It is on the coupon page.`
+    : `'${coupon.name}' 쿠폰을 만들었어요. 쿠폰 화면에서 볼 수 있어요.`
+}
 
-/** Turns that work with the shop's own tools. */
+/** Turns that change something in the shop. */
 export const SHOP_SCENARIOS: Scenario[] = [
-  {
-    name: 'coupon use',
-    when: /쿠폰 (사용|이용)/,
-    steps: [
-      { call: () => [{ tool: 'get_coupon_report', input: { from: dayText(-daysSinceMonday()), to: dayText() } }] },
-      { say: couponTable },
-    ],
-  },
-  {
-    name: 'coupon proposal',
-    when: /쿠폰(을|도)? 만들/,
-    steps: [
-      {
-        say: `3,000원 할인 쿠폰을 만들까요?\n\n- 최소 주문 금액: 20,000원\n- 기간: 오늘부터 2주\n- 발급: 고객이 직접 받기\n\n이대로 좋으면 "쿠폰 확정"이라고 답해 주세요.`,
-      },
-    ],
-  },
+  { name: 'coupon proposal', when: WANTS_COUPON, steps: [{ say: propose }] },
   {
     name: 'coupon creation',
-    when: /쿠폰 확정/,
-    steps: ({ request }) => [
-      { call: [{ tool: 'create_crm_coupon', input: newCoupon(request) }] },
-      {
-        say: (turn) => {
-          const coupon = dataOf<{ coupon: { name: string } }>(turn)?.coupon
-          return coupon ? `'${coupon.name}' 쿠폰을 만들었어요. 쿠폰 화면에서 볼 수 있어요.` : failed(turn)
-        },
-      },
-    ],
+    when: /쿠폰 확정|^confirm\b/i,
+    steps: (turn) => [{ call: [{ tool: 'create_crm_coupon', input: newCoupon(turn) }] }, { say: report }],
   },
 ]

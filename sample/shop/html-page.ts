@@ -12,7 +12,7 @@ export const htmlPage = (page: {
 <meta name="viewport" content="width=device-width">
 <title>${page.title}</title>
 <link rel="stylesheet" href="${page.stylesheet}">
-<main>
+<main data-brand="${page.brand}">
 <p class="brand"><span aria-hidden="true"></span>${page.brand}</p>
 ${page.content}
 </main>`

@@ -85,7 +85,7 @@ export function createOAuth({ key, now, origin, shops, sessions, access }: Parts
     const buttons = accountsFor(request).map(({ memberId, shopId }) => {
       const { name } = shops.member(memberId)!
       const shop = shops.open(memberId, shopId)!.shop.koreanName
-      return `<button name="account" value="${memberId} ${shopId}">${name} · ${shop}로 연결</button>`
+      return `<button name="account" value="${memberId} ${shopId}">${name} · ${shop}에 연결</button>`
     })
     const rights = scopes.map((scope) => `<dt>${SCOPE_NAMES[scope]}</dt><dd>${scope}</dd>`)
     return htmlPage({

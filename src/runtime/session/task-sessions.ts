@@ -35,9 +35,10 @@ export function createTaskSessions(
   const makeSession = createSessionMaker(services, task, parts)
   const steps = createSessionSteps(services, task, parts)
   const report = createStartReport(task)
+  let hadShopTools = false
   const shopReturn = createShopReturn(shop, (isSignedIn) => {
     if (!isSignedIn) return state.set({ wrenfield: { ...NO_TOOLS, error: null } })
-    notice('렌필드가 다시 연결됐어요.')
+    notice(hadShopTools ? '렌필드가 다시 연결됐어요.' : '렌필드가 연결됐어요.')
     parts.onShopBack()
   })
   /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
@@ -82,6 +83,7 @@ export function createTaskSessions(
     if (!isNewest()) return session.dispose()
 
     const hasTools = servers.length > 0
+    hadShopTools ||= hasTools
     const connected = session.usedMcpNames.includes(WRENFIELD)
     const outcome = mcpStartOutcome({ expected: hasTools, connected, retried })
     if (outcome === 'retry') {

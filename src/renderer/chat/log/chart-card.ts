@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/is-record.js'
 import { onDemand } from '../../../shared/on-demand.js'
 
 /** Draws the charts that agents put into answers: they give the kind and the data, the look is the app's. */
@@ -11,6 +12,7 @@ const MIN_WIDTH = 160
 const FONT = 12
 const SMALL_FONT = 11
 const GAP = 8
+const LABEL_GAP = 4
 
 export interface ChartData {
   type: 'bar' | 'line'
@@ -20,7 +22,6 @@ export interface ChartData {
   series: { name: string; data: (number | null)[] }[]
 }
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 const textOf = (value: unknown): string => {
   if (value === null || value === undefined) return ''
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
@@ -29,14 +30,14 @@ const isNumber = (value: unknown): value is number => typeof value === 'number'
 
 /** The chart that a value describes, or null when any part of it breaks a rule. */
 export function normalizeChart(value: unknown): ChartData | null {
-  if (!isObject(value) || (value.type !== 'bar' && value.type !== 'line')) return null
+  if (!isRecord(value) || (value.type !== 'bar' && value.type !== 'line')) return null
   const { type, title, unit, labels, series } = value
   if (!Array.isArray(labels) || labels.length === 0 || labels.length > MAX_LABELS) return null
   if (!Array.isArray(series) || series.length === 0 || series.length > MAX_SERIES) return null
   const lowest = type === 'bar' ? 0 : Number.NEGATIVE_INFINITY
   const isCell = (value: unknown) => value === null || (Number.isFinite(value) && Number(value) >= lowest)
   const isSeries = (one: unknown) =>
-    isObject(one) && Array.isArray(one.data) && one.data.length === labels.length && one.data.every(isCell)
+    isRecord(one) && Array.isArray(one.data) && one.data.length === labels.length && one.data.every(isCell)
   if (!series.every(isSeries) || !series.some(({ data }) => data.some(isNumber))) return null
   return {
     type,
@@ -158,8 +159,18 @@ function drawLines({ labels, series }: ChartData, width: number): Drawing {
   })
   const count = Math.min(labels.length, MAX_X_LABELS)
   const places = Array.from({ length: count }, (_, index) => Math.round((index * last) / Math.max(1, count - 1)))
-  const names = [...new Set(places)].map((place) => {
+  const spans = [...new Set(places)].map((place) => {
     const anchor = last > 0 && place === 0 ? undefined : last > 0 && place === last ? 'end' : 'middle'
+    const width = widthOf(labels[place] ?? '', SMALL_FONT)
+    const left = xOf(place) - (anchor === 'end' ? width : anchor ? width / 2 : 0)
+    return { place, anchor, left, right: left + width } as const
+  })
+  // The first and the last always stand; one between them only where it touches no other.
+  let taken = Number.NEGATIVE_INFINITY
+  const names = spans.flatMap(({ place, anchor, left, right }) => {
+    const isInner = place > 0 && place < last
+    if (isInner && (left < taken + LABEL_GAP || right + LABEL_GAP > spans.at(-1)!.left)) return []
+    taken = right
     return written('xl', xOf(place), 164, labels[place] ?? '', anchor)
   })
   return { height: 170, shapes: [...grid, ...lines, ...names] }
