@@ -1,8 +1,7 @@
-import { execFile } from 'node:child_process'
 import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { readJsonFile } from '../base/atomic-file.js'
+import { runProgram } from '../base/run-program.js'
 import type { UsageRecord, UsageWindow } from '../shared/accounts.js'
 import { fieldsOf, isRecord } from '../shared/is-record.js'
 import { ANTHROPIC_API_URL, OPENCODE_URL } from '../shared/settings.js'
@@ -21,7 +20,7 @@ interface Source {
 }
 
 const runForOutput = async (command: string, values: string[]) =>
-  (await promisify(execFile)(command, values, { timeout: KEYCHAIN_TIMEOUT_MS })).stdout
+  (await runProgram(command, values, { timeoutMs: KEYCHAIN_TIMEOUT_MS })).stdout
 
 function credentialIn(stored: unknown): Credential | null {
   const { claudeAiOauth } = fieldsOf(stored)

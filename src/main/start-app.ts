@@ -19,6 +19,7 @@ import type { Shell } from '../shell/shell.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
 import { openAccounts, watchUsage } from './accounts.js'
+import { connectAccountTray } from './accounts-tray.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
@@ -113,6 +114,7 @@ export async function startApp(
   })
   await opened
   watchUsage(services, accounts)
+  connectAccountTray(services, { tasks, accounts, builtFolder })
 }
 
 /** Records unhandled errors. */

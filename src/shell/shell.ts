@@ -491,5 +491,8 @@ export interface Shell {
     createFromPath(path: string): ShellImage
     createFromBuffer(data: Buffer): ShellImage
   }
-  readonly Tray: new (image: string) => ShellTray
+  // biome-ignore lint/suspicious/noExplicitAny: a ShellImage; see "parent" of a window
+  readonly Tray: new (
+    image: any,
+  ) => ShellTray
 }
