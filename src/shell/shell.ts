@@ -491,8 +491,8 @@ export interface Shell {
     createFromPath(path: string): ShellImage
     createFromBuffer(data: Buffer): ShellImage
   }
-  // biome-ignore lint/suspicious/noExplicitAny: a ShellImage; see "parent" of a window
   readonly Tray: new (
+    // biome-ignore lint/suspicious/noExplicitAny: a ShellImage; see "parent" of a window
     image: any,
   ) => ShellTray
 }

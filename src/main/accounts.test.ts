@@ -1,0 +1,141 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFakeShell, type FakePage } from '../../test/fake-shell.js'
+import { type AgentScript, createScriptedAgent } from '../../test/scripted-agent.js'
+import type { AccountEffects } from '../accounts/accounts.js'
+import { makeOnboardingState } from '../setup/onboarding-store.js'
+import type { AppState } from '../shared/app-state.js'
+import type { ConfigOption, VendorId } from '../shared/sessions.js'
+import { loadConfig } from './config.js'
+import { startApp } from './start-app.js'
+
+vi.setConfig({ testTimeout: 30_000 })
+const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 20_000 })
+
+let userDataDir: string
+beforeEach(() => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'app-accounts-'))
+  return () => rmSync(userDataDir, { recursive: true, maxRetries: 3 })
+})
+
+/** The app with one task and the settings window, whose pages the test plays. */
+async function open(vendor: VendorId, script: AgentScript = {}, effects: AccountEffects = {}) {
+  const desktop = createFakeShell({ userDataDir })
+  makeOnboardingState(userDataDir).setVendor(vendor)
+  const agents = createScriptedAgent(script)
+  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
+  const accountEffects = { ...agents.accountEffects, ...effects }
+  await startApp(desktop.shell, { config, builtFolder: '/built' }, { ...agents, accountEffects })
+  const pages = (name: string) =>
+    desktop.windows
+      .flatMap(({ views }) => views.map(({ webContents }) => webContents))
+      .filter((page) => page.getURL().includes(`/${name}/`))
+  const chat = pages('chat')[0]!
+  chat.emit('did-finish-load')
+  const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState
+  await desktop.ask(chat, 'agent.openSettings')
+  const settings = (name: string, ...values: unknown[]) => desktop.ask(pages('setup')[0]!, name, ...values)
+  const { sessions } = agents
+  const live = () => sessions.filter(({ disposed, sessionId }) => !disposed && sessionId)
+  const status = (wanted: string) => until(() => stateOf(chat)?.agent.status === wanted)
+
+  /** Sends a request, and resolves when the agent has it. */
+  async function beginTurn() {
+    await status('ready')
+    const answer = desktop.ask(chat, 'agent.send', '안녕')
+    await until(() => sessions.some(({ turn }) => turn))
+    return { answer, session: sessions.find(({ turn }) => turn)! }
+  }
+  return { ...desktop, pages, chat, state: () => stateOf(chat), settings, sessions, live, status, beginTurn }
+}
+
+test('a new key reaches an idle task at once and a working one after its turn, and no page or other agent', async () => {
+  const { ask, pages, chat, state, settings, live, beginTurn } = await open('opencode')
+  await settings('setup.opencodeSave', { action: 'add', label: '업무', key: 'first-secret' })
+  const { answer, session } = await beginTurn()
+  await ask(chat, 'agent.newConversation')
+  pages('chat')[1]?.emit('did-finish-load')
+  await until(() => live().length === 2)
+
+  await settings('setup.claudeKeySave', { key: 'claude-secret', enabled: true })
+  await settings('setup.openrouterSave', { action: 'add', label: '공용', key: 'sk-or-v1-secret' })
+  await settings('setup.opencodeSave', { action: 'add', label: '개인', key: 'second-secret' })
+  const next = { OPENCODE_API_KEY: 'second-secret', OPENROUTER_API_KEY: 'sk-or-v1-secret' }
+  await until(() => live().length === 2)
+  expect(live().map(({ opts }) => opts.env)).toEqual([{ OPENCODE_API_KEY: 'first-secret' }, next])
+  expect(state().accountChangePending).toEqual({ vendor: 'opencode' })
+  expect(await ask(chat, 'agent.accountActivate', 'codex', 'default')).toMatchObject({ ok: false })
+
+  // The failure belongs to the account that the turn ran on.
+  session.finishTurn(new Error('API key first-secret has expired'))
+  expect(await answer).toEqual({ error: expect.stringContaining('계정 키가 만료됐어요') })
+  expect(state().opencode?.accounts.map(({ status }) => status)).toEqual(['expired', undefined])
+  await until(() => session.disposed && live().length === 2)
+  expect(live().map(({ opts }) => opts.env)).toEqual([next, next])
+  expect(state().accountChangePending).toBeNull()
+  expect(JSON.stringify([...pages('chat'), ...pages('setup')].map(({ sent }) => sent))).not.toContain('secret')
+})
+
+test("Claude keeps its conversation when it changes to a key, and that key's failure asks for no login", async () => {
+  const { state, settings, sessions, status, beginTurn } = await open('claude', { resumes: true })
+  const first = await beginTurn()
+  first.session.finishTurn()
+  await first.answer
+  await settings('setup.claudeKeySave', { key: 'claude-secret', enabled: true })
+  expect(state().agent.status).toBe('refreshing')
+  await status('ready')
+  expect(sessions.at(-1)?.opts).toMatchObject({
+    env: { ANTHROPIC_API_KEY: 'claude-secret' },
+    resume: { sessionId: first.session.sessionId },
+  })
+
+  const second = await beginTurn()
+  second.session.finishTurn(new Error('Invalid API key: claude-secret'))
+  expect(await second.answer).toEqual({ error: 'Invalid API key: ***' })
+  expect(state().agent.status).toBe('failed')
+})
+
+test('Codex follows the active account, which only the settings may add or remove', async () => {
+  const { ask, chat, state, settings, live, status } = await open('codex')
+  const homeInUse = async () => (await status('ready')) && live()[0]?.opts.env?.WRENFIELD_CODEX_HOME
+  expect(await homeInUse()).toBe(join(userDataDir, 'codex'))
+  expect(await ask(chat, 'setup.accountAdd', 'codex', '업무')).toMatchObject({ ok: false })
+  await settings('setup.accountAdd', 'codex', '업무')
+  const id = state().agentAccounts?.codex.activeId ?? ''
+  expect(await homeInUse()).toBe(join(userDataDir, 'agent-accounts', 'codex', id))
+  await settings('setup.accountRemove', 'codex', id)
+  expect(await homeInUse()).toBe(join(userDataDir, 'codex'))
+})
+
+test('no Codex starts on a damaged account list', async () => {
+  mkdirSync(join(userDataDir, 'agent-accounts'))
+  writeFileSync(join(userDataDir, 'agent-accounts', 'accounts.json'), '{broken')
+  const { state, sessions, status } = await open('codex')
+  await status('failed')
+  expect([state().agent.error, sessions]).toEqual([expect.stringContaining('계정 목록을 읽지 못했어요.'), []])
+})
+
+test('a failed settings sync ends the start with its own sentence', async () => {
+  const syncProfile = () => Promise.reject(new Error('Codex 설정 도구가 종료됐어요.'))
+  const { state, sessions, status } = await open('codex', {}, { syncProfile })
+  await status('failed')
+  expect([state().agent.error, sessions]).toEqual(['Codex 설정 도구가 종료됐어요.', []])
+})
+
+test('an OpenCode key whose plan has no model is reported at the start', async () => {
+  const value = 'opencode-go/sample'
+  const model = { id: 'model', category: 'model', currentValue: value, options: [{ value, name: value }] }
+  const environment = { OPENCODE_PLAN: 'zen' }
+  const { state, settings, live, status } = await open(
+    'opencode',
+    { options: [model as ConfigOption] },
+    { environment },
+  )
+  await status('ready')
+  await settings('setup.opencodeSave', { action: 'add', key: 'key' })
+  await status('login_required')
+  expect(state().agent.error).toContain('Zen 모델을 찾지 못했어요. OPENCODE_PLAN=zen 환경변수도')
+  expect(live()).toEqual([])
+})
