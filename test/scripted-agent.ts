@@ -92,6 +92,7 @@ const withoutVendors = (): AccountEffects => ({
   fetchImpl: async () => new Response(null, { status: 503 }),
   syncProfile: async () => {},
   readCredential: async () => null,
+  readOpencodeProviders: async () => null,
   codexUsage: { readCodexUsage: async () => emptyUsage('login-required'), isCodexUsageInFlight: () => false },
 })
 

@@ -1,8 +1,9 @@
 import { homedir } from 'node:os'
 import type { SecretStorage } from '../base/encrypted-record.js'
+import { singleFlight } from '../base/single-flight.js'
 import { makeOpencodeConfig } from '../drivers/opencode/opencode-config.js'
 import { choosePlan, planSource } from '../drivers/opencode/opencode-plans.js'
-import { buildCliEnv } from '../sessions/child-environment.js'
+import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
 import type { AccountUsage, AccountVendor, OpencodeState, OpenRouterAccountsState } from '../shared/accounts.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
@@ -35,6 +36,8 @@ export interface AccountChange {
   label?: unknown
 }
 
+type Providers = readonly { provider: string }[]
+
 /** Everything outside the app's own data folder. */
 export interface AccountEffects {
   environment?: NodeJS.ProcessEnv
@@ -43,6 +46,8 @@ export interface AccountEffects {
   syncProfile?: typeof syncCodexProfile
   readCredential?: typeof readClaudeCredential
   codexUsage?: ReturnType<typeof createCodexUsageReader>
+  /** Asks OpenCode for the providers of its terminal login; null when it doesn't tell. */
+  readOpencodeProviders?(tool: { env: Environment; binPath: string | null }): Promise<Providers | null>
 }
 
 /** The app's accounts and keys: what each agent runs on, how much of it is used, and what pages may know of that. */
@@ -55,6 +60,7 @@ export function createAccounts(
     syncProfile = syncCodexProfile,
     readCredential = readClaudeCredential,
     codexUsage = createCodexUsageReader(app.appVersion, { environment }),
+    readOpencodeProviders,
   }: AccountEffects = {},
 ) {
   const { userDataDir, secretStorage, tasks } = app
@@ -68,7 +74,7 @@ export function createAccounts(
   /** Set and cleared by logins and logouts. `codexAuthBusy` is the home of the profile that one of them works on. */
   const auth: { isLoginRunning: boolean; codexAuthBusy: string | null } = { isLoginRunning: false, codexAuthBusy: null }
   /** Of OpenCode's own terminal login; null while unknown. */
-  let opencodeProviders: readonly { provider: string }[] | null = null
+  let opencodeProviders: Providers | null = null
   const modelCache: ModelCache = { at: 0, list: null }
   /** One server that stands in for those of all vendors, as the sample's does. */
   const origin = environment.WRENFIELD_VENDOR_API_URL || undefined
@@ -116,6 +122,16 @@ export function createAccounts(
     return { ...opencode.env(), ...(key && { OPENROUTER_API_KEY: key }) }
   }
 
+  /** The whole environment of a check or a login: it sees the same account and keys as a session. */
+  const vendorEnv = (vendor: VendorId) => buildCliEnv(vendor, agentEnv(vendor), environment, homeDir)
+
+  /** Finds out the plan of the terminal login, where that decides and isn't known yet. */
+  const detectOpencodeProviders = singleFlight(async () => {
+    const { planSource: source, binPath } = opencodeState()
+    if (source !== 'login' || opencodeProviders) return
+    opencodeProviders = (await readOpencodeProviders?.({ env: vendorEnv('opencode'), binPath })) ?? opencodeProviders
+  })
+
   function opencodeState(): OpencodeState {
     const stored = opencode.state()
     const hasAccount = stored.activeId !== null
@@ -162,13 +178,12 @@ export function createAccounts(
     tasks,
     isCodexUsageInFlight: codexUsage.isCodexUsageInFlight,
     agentEnv,
-    /** The whole environment of a check or a login: it sees the same account and keys as a session. */
-    vendorEnv: (vendor: VendorId) => buildCliEnv(vendor, agentEnv(vendor), environment, homeDir),
+    vendorEnv,
     /** The variable that overrules OpenCode's plan. */
     forcedPlan: () => environment.OPENCODE_PLAN,
-    opencodeProviders: () => opencodeProviders,
+    detectOpencodeProviders,
     /** What a check found of OpenCode's terminal login; it decides the plan while no key is registered. */
-    rememberOpencodeProviders(providers: typeof opencodeProviders | undefined) {
+    rememberOpencodeProviders(providers: Providers | null | undefined) {
       opencodeProviders = providers ?? null
     },
     openRouterModels: () => fetchAllModels({ cache: modelCache, origin, fetchImpl }),

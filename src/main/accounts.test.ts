@@ -81,6 +81,7 @@ test('a new key reaches an idle task at once and a working one after its turn, a
 test("Claude keeps its conversation when it changes to a key, and that key's failure asks for no login", async () => {
   const { state, settings, sessions, status, beginTurn } = await open('claude', { resumes: true })
   const first = await beginTurn()
+  first.session.say('반가워요.')
   first.session.finishTurn()
   await first.answer
   await settings('setup.claudeKeySave', { key: 'claude-secret', enabled: true })
@@ -122,6 +123,18 @@ test('a failed settings sync ends the start with its own sentence', async () => 
   const { state, sessions, status } = await open('codex', {}, { syncProfile })
   await status('failed')
   expect([state().agent.error, sessions]).toEqual(['Codex 설정 도구가 종료됐어요.', []])
+})
+
+test("OpenCode's plan is that of the terminal login until a key is registered", async () => {
+  const readOpencodeProviders = async () => [{ provider: 'OpenCode Zen' }]
+  const { state, settings, status } = await open('opencode', {}, { readOpencodeProviders })
+  await status('ready')
+  expect(state().opencode).toMatchObject({ plan: 'zen', planSource: 'login' })
+  const onboarding = makeOnboardingState(userDataDir)
+  onboarding.setOption('opencode', 'model', 'opencode/sample')
+  await settings('setup.opencodeSave', { action: 'add', key: 'key' })
+  expect(state().opencode).toMatchObject({ plan: 'go', planSource: 'account' })
+  expect(onboarding.prefs('opencode').model).toBeNull()
 })
 
 test('an OpenCode key whose plan has no model is reported at the start', async () => {

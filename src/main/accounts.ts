@@ -1,8 +1,15 @@
 import { type AccountEffects, createAccounts } from '../accounts/accounts.js'
 import type { Services } from '../runtime/services.js'
+import { resolveVendorBinary } from '../sessions/vendor-binary.js'
+import { checkLoginStatus } from '../setup/login-status.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
 const USAGE_EVERY_MS = 5 * 60_000
+
+const readOpencodeProviders: AccountEffects['readOpencodeProviders'] = async ({ env, binPath }) => {
+  const binary = resolveVendorBinary('opencode', { checkEnv: env, binPath })
+  return binary.ok ? ((await checkLoginStatus('opencode', { binary, env })).providers ?? null) : null
+}
 
 /** Makes the app's accounts, which reach every open task. */
 export function openAccounts(
@@ -17,7 +24,7 @@ export function openAccounts(
       secretStorage: shell.safeStorage,
       tasks: () => tasks.present().flatMap(({ closed, features }) => (features && !closed ? [features.accounts] : [])),
     },
-    effects,
+    { readOpencodeProviders, ...effects },
   )
 }
 

@@ -77,6 +77,7 @@ export function addAccounts(
     async prepareSession(vendor) {
       if (vendor === 'codex') return prepareCodex()
       if (vendor !== 'opencode') return { env: accounts.agentEnv(vendor) }
+      await accounts.detectOpencodeProviders()
       const current = accounts.state().opencode
       state.set({ opencode: current })
       return { env: accounts.agentEnv(vendor), binPath: current.binPath, opencodeAccountId: current.activeId }
@@ -131,7 +132,7 @@ export function addAccounts(
       // Another account may offer other models.
       if (vendor !== 'claude') options.forgetOptions(vendor)
       const { vendor: current, onboardingCompleted, turn } = state.get()
-      if (vendor !== current || onboardingCompleted === false) return
+      if (vendor !== current || !onboardingCompleted) return
       claudeAuthChanged ||= vendor === 'claude'
       if (turn.running) showPendingChange(vendor)
       parts.requestRestart()
