@@ -1,7 +1,7 @@
 // Builds to dist/: the main process file by file, pages and preloads as one plain script each.
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, extname, join, relative } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { build, stop } from 'esbuild'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -107,8 +107,9 @@ export async function buildAll() {
     outdir,
   )
   const last = `${outdir}-last`
-  if (existsSync(dist)) renameSync(dist, last)
-  renameSync(outdir, dist)
+  const { renameFile } = await import(pathToFileURL(join(outdir, 'base/rename-file.js')).href)
+  if (existsSync(dist)) renameFile(dist, last)
+  renameFile(outdir, dist)
   rmSync(last, { recursive: true, force: true })
   process.off('SIGINT', giveUp)
   return Math.round(performance.now() - started)

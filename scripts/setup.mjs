@@ -7,6 +7,20 @@ import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+const INSTALLED_CHROMIUMS = {
+  darwin: ['Google Chrome', 'Chromium'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
+  win32: [
+    `${process.env.ProgramFiles}\\Google\\Chrome\\Application\\chrome.exe`,
+    `${process.env['ProgramFiles(x86)']}\\Microsoft\\Edge\\Application\\msedge.exe`,
+  ],
+}
+const ELECTRON = join(root, 'node_modules', 'electron')
+const ELECTRON_DOWNLOAD_MS = 300_000
+
+const isNodeAtLeast = (major, minor) => {
+  const [hasMajor, hasMinor] = process.versions.node.split('.').map(Number)
+  return hasMajor > major || (hasMajor === major && hasMinor >= minor)
+}
 
 /** Ends the run with one line that says what to do. */
 export function giveUp(sentence) {
@@ -63,7 +77,12 @@ function install(packages) {
 
 /** The browser that the app runs on where Electron's own program isn't there. */
 export function findChromium() {
-  return process.env.WRENFIELD_CHROMIUM || onPath(CHROMIUM_NAMES)
+  return (
+    process.env.WRENFIELD_CHROMIUM ||
+    onPath(CHROMIUM_NAMES) ||
+    INSTALLED_CHROMIUMS[process.platform]?.find(existsSync) ||
+    null
+  )
 }
 
 function ensureBrowser() {
@@ -75,26 +94,46 @@ function ensureBrowser() {
     if (!fonts.stdout?.trim()) missing.push('fonts-noto-cjk')
   }
   if (!missing.length || install(missing)) return
+  if (process.platform !== 'linux')
+    giveUp('Chrome이나 Chromium이 필요해요. 설치하거나 WRENFIELD_CHROMIUM에 경로를 적어 주세요.')
   const advice = `설치해 주세요: sudo apt-get install ${missing.join(' ')}`
   if (!findChromium()) giveUp(`Chromium이 필요해요. ${advice}`)
   console.warn(`한글 글꼴이 없으면 글자가 네모로 보일 수 있어요. ${advice}`)
 }
 
 /** Electron's program, when its package could fetch it. */
-export function findElectron() {
+function findElectron() {
   try {
-    const folder = join(root, 'node_modules', 'electron')
-    const program = join(folder, 'dist', readFileSync(join(folder, 'path.txt'), 'utf8'))
+    const program = join(ELECTRON, 'dist', readFileSync(join(ELECTRON, 'path.txt'), 'utf8'))
     return existsSync(program) ? program : null
   } catch {
     return null
   }
 }
 
-export function setUp({ browser = true } = {}) {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19))
-    giveUp(`Node 20.19 이상이 필요해요. 지금은 ${process.versions.node}이에요.`)
+/** Electron's package comes without its program. On macOS and Windows, one try is made to download it. */
+function ensureElectron() {
+  if (findElectron() || process.platform === 'linux' || process.env.WRENFIELD_CHROMIUM) return findElectron()
+  if (!isNodeAtLeast(22, 12)) {
+    console.warn('Electron을 받으려면 Node 22.12 이상이 필요해요. 설치된 브라우저로 시작할게요.')
+    return null
+  }
+  const failed = join(ELECTRON, '.download-failed')
+  if (!existsSync(failed)) {
+    console.log('Electron을 받고 있어요…')
+    run(process.execPath, [join(ELECTRON, 'install.js')], { timeout: ELECTRON_DOWNLOAD_MS })
+    if (findElectron()) return findElectron()
+    if (existsSync(ELECTRON)) writeFileSync(failed, '')
+  }
+  console.warn('Electron을 받지 못해 설치된 브라우저로 시작해요. 다시 받으려면: node node_modules/electron/install.js')
+  return null
+}
+
+/** With `electron`, returns Electron's program where it can be had. Otherwise it sees to a Chromium and returns null. */
+export function setUp({ electron = false } = {}) {
+  if (!isNodeAtLeast(20, 19)) giveUp(`Node 20.19 이상이 필요해요. 지금은 ${process.versions.node}이에요.`)
   ensurePackages()
-  if (browser) ensureBrowser()
+  const program = electron ? ensureElectron() : null
+  if (!program) ensureBrowser()
+  return program
 }

@@ -5,10 +5,9 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { findChromium, findElectron, giveUp, root, setUp } from './setup.mjs'
+import { findChromium, giveUp, root, setUp } from './setup.mjs'
 
-const electron = findElectron()
-setUp({ browser: !electron })
+const electron = setUp({ electron: true })
 const { buildAll } = await import('./build.mjs')
 if (!process.argv.includes('--no-build'))
   await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
@@ -34,11 +33,18 @@ function useSampleHome(agentEnv) {
     'DBUS_SESSION_BUS_ADDRESS',
     'TERM',
     'WRENFIELD_CHROMIUM',
+    'SYSTEMROOT',
+    'COMSPEC',
+    'PATHEXT',
   ]
-  for (const name of Object.keys(env)) if (!kept.includes(name)) delete env[name]
+  for (const name of Object.keys(env)) if (!kept.includes(name.toUpperCase())) delete env[name]
+  // The sample's home has no keychain, and macOS would offer to reset the user's own.
+  if (process.platform === 'darwin') values.push('--use-mock-keychain')
   const temporary = childProcesses.makeTemporaryFolder('wfd-').path
   Object.assign(env, agentEnv, {
     TMPDIR: temporary,
+    TEMP: temporary,
+    TMP: temporary,
     CLAUDE_CODE_TMPDIR: temporary,
   })
 }
@@ -56,7 +62,7 @@ async function startSample() {
   if (!existsSync(join(folder, 'sample'))) makeOnboardingState(folder).complete()
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
     stdio: ['pipe', 'pipe', 'inherit'],
-    env: { PATH: env.PATH },
+    env: { PATH: env.PATH, SystemRoot: process.env.SystemRoot },
   })
   const first = await new Promise((resolve) => {
     createInterface({ input: sample.stdout })
@@ -86,6 +92,8 @@ function hasShop() {
   }
 }
 
+// The sample's environment no longer tells where programs are installed.
+if (!electron) env.WRENFIELD_CHROMIUM = findChromium()
 if (hasOwnAgents || !hasShop()) await startSample()
 
 if (electron) {
@@ -97,7 +105,6 @@ if (electron) {
   })
 } else {
   // One process: whatever ends it ends the app.
-  env.WRENFIELD_CHROMIUM ??= findChromium()
   for (const name of Object.keys(process.env)) if (!(name in env)) delete process.env[name]
   Object.assign(process.env, env)
   // npm may be killed without a chance to pass that on.

@@ -111,9 +111,16 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     JSON.stringify({ packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }),
   )
   mkdirSync(join(home, '.config/opencode/node_modules'), { recursive: true })
+  if (process.platform === 'win32') {
+    for (const name of ['Roaming', 'Local']) mkdirSync(join(home, 'AppData', name), { recursive: true })
+  }
   const env = {
     PATH: process.env.PATH ?? '',
     HOME: home,
+    // Windows finds the home folder, and with it the user's own logins, by these.
+    USERPROFILE: home,
+    APPDATA: join(home, 'AppData', 'Roaming'),
+    LOCALAPPDATA: join(home, 'AppData', 'Local'),
     LANG: 'ko_KR.UTF-8',
     WRENFIELD_VENDOR_API_URL: modelUrl,
     CODEX_PATH: installCodex(home, codexSettings),

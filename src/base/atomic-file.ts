@@ -7,11 +7,11 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { renameFile } from './rename-file.js'
 
 export type JsonFile =
   | { state: 'read'; value: unknown }
@@ -64,7 +64,7 @@ export function writeFileAtomically(
     } finally {
       closeSync(file)
     }
-    renameSync(temporary, path)
+    renameFile(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -81,7 +81,7 @@ export function keepDamagedFile(path: string): string | null {
     } catch (error) {
       if (existsSync(kept)) continue
       // A file without the right to read, or a folder: it can still get out of the way.
-      renameSync(path, kept)
+      renameFile(path, kept)
       console.warn('[files] 읽지 못한 파일을 옮겨 두었어요:', (error as Error).message)
       return kept
     }

@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  fstatSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { renameFile } from './rename-file.js'
 
 /** Tells one state of a file from every other one; null when nothing is there. */
 export function fileIdentity(path: string): string | null {
@@ -54,7 +45,7 @@ export function changeFile<Value>(path: string, next: () => FileChange<Value> | 
       close()
       if (!isOurs()) continue
       change.beforeReplacing?.()
-      renameSync(temporary, path)
+      renameFile(temporary, path)
       return change.value
     } finally {
       close()

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createChildProcesses } from './child-processes.js'
-import { listProcesses } from './process-family.js'
+import { familyOf, listProcesses, parseWindowsProcesses } from './process-family.js'
 
 /** Ignores every polite signal, and starts another one of its kind in a session of its own. Each tells its number. */
 const STUBBORN = `
@@ -87,3 +87,8 @@ test.each(['SIGKILL', 'exit'])(
   },
   10_000,
 )
+
+test('on Windows a family leaves out an older process whose ended parent had the same id', () => {
+  const listed = parseWindowsProcesses('4 0 1\r\n100 4 5000\r\n200 100 6000\r\n300 200 7000\r\n400 100 2000\r\n')
+  expect(familyOf([100], listed).map(({ pid }) => pid)).toEqual([100, 200, 300])
+})

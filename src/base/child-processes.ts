@@ -5,8 +5,9 @@ import { join } from 'node:path'
 import { startGuardian } from './guardian.js'
 import { familyOf, killFamily } from './process-family.js'
 
-/** How often the guardian looks what working children have started. */
-const LOOK_EVERY_MS = 2_000
+const IS_WINDOWS = process.platform === 'win32'
+/** How often the guardian looks what working children have started. A look costs more on Windows. */
+const LOOK_EVERY_MS = IS_WINDOWS ? 10_000 : 2_000
 /** A child gets this long to end by itself before it is killed with all that it has started. */
 const GRACE_MS = 2_000
 
@@ -41,12 +42,11 @@ export interface ChildProcesses {
   killAll(): void
 }
 
+/** Windows knows neither groups nor a request to end: this kills the tree of a program that still runs. */
+const taskkill = (pid: number) =>
+  ['taskkill', ['/F', '/T', '/PID', String(pid)], { windowsHide: true, stdio: 'ignore' }] as const
+
 function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL') {
-  // Windows knows neither groups nor a request to end.
-  if (process.platform === 'win32') {
-    spawnSync('taskkill', ['/F', '/T', '/PID', String(pid)], { windowsHide: true })
-    return
-  }
   try {
     process.kill(-pid, signal)
   } catch {
@@ -78,6 +78,13 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
   const end = async (child: ChildProcess, graceMs = GRACE_MS) => {
     const entry = running.get(child)
     if (!entry) return
+    if (IS_WINDOWS) {
+      const killAlone = () => child.kill()
+      spawn(...taskkill(entry.pid))
+        .once('error', killAlone)
+        .once('exit', killAlone)
+      return entry.gone
+    }
     const family = familyOf([entry.pid])
     signalGroup(entry.pid, 'SIGTERM')
     const timer = setTimeout(() => {
@@ -91,15 +98,15 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
 
   return {
     start(command, values, { last = false, ...options } = {}) {
-      const child = spawn(command, values, { detached: process.platform !== 'win32', windowsHide: true, ...options })
+      const child = spawn(command, values, { detached: !IS_WINDOWS, windowsHide: true, ...options })
       const { pid } = child
       // A program that can't be started has no number; its "error" event tells the caller.
       if (pid === undefined) return child
       const gone = new Promise<void>((resolve) => {
         child.once('exit', () => {
           running.delete(child)
-          // What it has started in its group and left behind.
-          signalGroup(pid, 'SIGKILL')
+          // What it has started in its group and left behind. On Windows only the guardian knows of that.
+          if (!IS_WINDOWS) signalGroup(pid, 'SIGKILL')
           tellGuardian('-', pid)
           resolve()
         })
@@ -144,7 +151,8 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
       }
     },
     killAll() {
-      if (running.size > 0) {
+      if (IS_WINDOWS) for (const { pid } of running.values()) spawnSync(...taskkill(pid))
+      else if (running.size > 0) {
         const pids = [...running.values()].map(({ pid }) => pid)
         const family = familyOf(pids)
         for (const pid of pids) signalGroup(pid, 'SIGKILL')

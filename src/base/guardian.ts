@@ -60,6 +60,8 @@ function guard(graceMs: number, lookEveryMs: number, given: typeof processFamily
       for (const leader of leaders.keys()) {
         spawnSync('taskkill', ['/F', '/T', '/PID', String(leader)], { windowsHide: true })
       }
+      // What a leader that has ended already has left behind.
+      killFamily([...leaders.values()].flat())
       return void leave()
     }
     clearInterval(timer)

@@ -10,8 +10,30 @@ interface ProcessRecord {
   started: string
 }
 
+/** Reads lines of process id, parent id and start time in milliseconds. Windows has no groups. */
+export function parseWindowsProcesses(text: string): ProcessRecord[] {
+  const rows = [...text.matchAll(/^([1-9]\d*) (\d+) (\d+)\s*$/gm)].map((row) => row.slice(1).map(Number))
+  const starts = new Map(rows.map(([pid, , started]) => [pid, started!]))
+  return rows.map(([pid, parent, started]) => ({
+    pid: pid!,
+    // A process keeps the id of a parent that has ended, and a later process may get that id.
+    parent: (starts.get(parent) ?? 0) > started! ? 0 : parent!,
+    group: 0,
+    started: String(started),
+  }))
+}
+
+/** On Windows this takes about a second, so there it is work for the guardian. */
 export function listProcesses(): ProcessRecord[] {
-  if (process.platform === 'win32') return []
+  if (process.platform === 'win32') {
+    const { spawnSync } = process.getBuiltinModule('node:child_process')
+    const script = `Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object { '{0} {1} {2}' -f $_.ProcessId, $_.ParentProcessId, ([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds() }`
+    const program = `${process.env.SystemRoot}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`
+    const options = { encoding: 'utf8', windowsHide: true, timeout: 15_000 } as const
+    return parseWindowsProcesses(
+      spawnSync(program, ['-NoProfile', '-NonInteractive', '-Command', script], options).stdout ?? '',
+    )
+  }
   if (process.platform === 'linux') {
     const { readdirSync, readFileSync } = process.getBuiltinModule('node:fs')
     return readdirSync('/proc').flatMap((name) => {
@@ -47,6 +69,7 @@ export function familyOf(leaders: readonly number[], processes = listProcesses()
 
 /** Those that still run. */
 export function livingOf(family: readonly ProcessRecord[]): ProcessRecord[] {
+  if (family.length === 0) return []
   const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
   return family.filter(({ pid, started }) => living.has(`${pid} ${started}`))
 }

@@ -1,17 +1,16 @@
-import http from 'node:http'
-import https from 'node:https'
+import { openRequest } from './system-network.js'
 
 /**
  * Asks a server and reads its whole answer. Unlike `fetch` it asks only once: that one goes on for as long as it may
  * where a server takes the connection and hangs up.
  */
-export function requestOnce(
+export async function requestOnce(
   url: URL,
   { method, headers, signal }: { method: string; headers: Record<string, string>; signal: AbortSignal },
 ): Promise<Response> {
-  const { request } = url.protocol === 'https:' ? https : http
+  const sent = await openRequest(url, { method, headers, signal, agent: false })
   return new Promise((resolve, reject) => {
-    const sent = request(url, { method, headers, signal, agent: false }, (answer) => {
+    sent.on('response', (answer) => {
       const parts: Buffer[] = []
       answer.on('data', (part: Buffer) => parts.push(part))
       answer.on('error', reject)

@@ -1,5 +1,7 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { withSystemProxy } from '../base/proxied-fetch.js'
+import { useSystemNetwork } from '../base/system-network.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
@@ -34,6 +36,8 @@ function giveUp(error: Error) {
 
 async function start({ shell, windowUrl }: Platform, startApp: typeof import('./start-app.js').startApp) {
   await shell.app.whenReady()
+  useSystemNetwork((url) => shell.session.defaultSession.resolveProxy(url))
+  globalThis.fetch = withSystemProxy(fetch)
   const config = loadConfig(shell.app.getPath('userData'))
   if (!isWebAddress(config.wrenfieldUrl)) {
     throw new Error(
@@ -46,7 +50,8 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
 }
 
 try {
-  const opening = openPlatform(readStartOptions(process.argv.slice(2)), { appFolder: join(builtFolder, '..') })
+  // A packaged app has no folder before its options.
+  const opening = openPlatform(readStartOptions(process.argv.slice(1)), { appFolder: join(builtFolder, '..') })
   // The app's own modules load while the browser comes up.
   const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
   const platform = await opening

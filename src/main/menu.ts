@@ -3,6 +3,42 @@ import type { TaskRegistry } from './tasks/task-registry.js'
 import type { Panels } from './window/panels.js'
 import type { WindowFrame } from './window/window-frame.js'
 
+// Each item is spelled out: the platform would fill these menus with English labels.
+const SEPARATOR: MenuItem = { type: 'separator' }
+const APP_MENU: MenuItem[] = [
+  { role: 'about', label: '렌필드 정보' },
+  SEPARATOR,
+  { role: 'services', label: '서비스' },
+  SEPARATOR,
+  { role: 'hide', label: '렌필드 가리기' },
+  { role: 'hideOthers', label: '기타 가리기' },
+  { role: 'unhide', label: '모두 보기' },
+  SEPARATOR,
+  { role: 'quit', label: '렌필드 종료' },
+]
+const EDIT_MENU: MenuItem[] = [
+  { role: 'undo', label: '실행 취소' },
+  { role: 'redo', label: '다시 실행' },
+  SEPARATOR,
+  { role: 'cut', label: '잘라내기' },
+  { role: 'copy', label: '복사' },
+  { role: 'paste', label: '붙여넣기' },
+  SEPARATOR,
+  { role: 'selectAll', label: '모두 선택' },
+]
+
+function windowMenu(platform: NodeJS.Platform): MenuItem[] {
+  const minimize: MenuItem = { role: 'minimize', label: '최소화' }
+  if (platform === 'darwin') {
+    return [minimize, { role: 'zoom', label: '확대/축소' }, SEPARATOR, { role: 'front', label: '모두 앞으로 가져오기' }]
+  }
+  return [
+    platform === 'win32' ? minimize : { role: 'togglefullscreen', label: '전체 화면' },
+    SEPARATOR,
+    { role: 'quit', label: '끝내기' },
+  ]
+}
+
 /** The application menu. Where no menu bar shows, its shortcuts work all the same. */
 export function buildMenu(
   { tasks, panels, frame }: { tasks: TaskRegistry; panels: Panels; frame: WindowFrame },
@@ -33,9 +69,9 @@ export function buildMenu(
     { role: 'togglefullscreen', label: '전체 화면' },
   ]
   return [
-    ...(platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
-    { role: 'editMenu', label: '편집' },
+    ...(platform === 'darwin' ? [{ role: 'appMenu' as const, submenu: APP_MENU }] : []),
+    { role: 'editMenu', label: '편집', submenu: EDIT_MENU },
     { label: '보기', submenu: view },
-    { role: 'windowMenu', label: '창' },
+    { role: 'windowMenu', label: '창', submenu: windowMenu(platform) },
   ]
 }

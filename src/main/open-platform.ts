@@ -31,7 +31,7 @@ export function defaultUserDataDir(env: NodeJS.ProcessEnv) {
     darwin: join(homedir(), 'Library', 'Application Support'),
     win32: env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
   }[process.platform as string]
-  return join(folder ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Wrenfield')
+  return join(folder ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'wrenfield-desktop')
 }
 
 /** Makes the folder that everything of this run lands in. */
@@ -69,13 +69,13 @@ export async function openPlatform(
   { open, debugPort, trustedKeys }: StartOptions,
   { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
 ): Promise<Platform> {
-  const override = env.WRENFIELD_USER_DATA_DIR
+  const userDataPath = prepareUserDataDir(env.WRENFIELD_USER_DATA_DIR || defaultUserDataDir(env))
   if (process.versions.electron) {
     const { shell } = await import('../shell/electron.js')
-    if (override) shell.app.setPath('userData', prepareUserDataDir(override))
+    // Electron would name the folder after the product.
+    shell.app.setPath('userData', userDataPath)
     return { shell, windowUrl: null }
   }
-  const userDataPath = prepareUserDataDir(override || defaultUserDataDir(env))
   const program = findChromium(env)
   const browser = startBrowser({ program, userDataPath, debugPort, trustedKeys })
   // The shell, which waits for the browser, hears of it.

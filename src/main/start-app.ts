@@ -10,6 +10,8 @@ import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskWindow } from '../runtime/task-host.js'
 import { createTaskRuntime } from '../runtime/task-runtime.js'
+import { restrictPermissions } from '../runtime/views/page-permissions.js'
+import { removeDeletedPartitions } from '../runtime/views/task-partition.js'
 import { makeOnboardingState } from '../setup/onboarding-store.js'
 import { makeUiState } from '../setup/ui-state.js'
 import type { Config } from '../shared/config.js'
@@ -50,6 +52,7 @@ export async function startApp(
   const recordUrgent = (type: string, data: FailureRecord) => console.warn(`[${type}]`, JSON.stringify(data))
   const pageFile = (page: string) => join(builtFolder, 'renderer', page, 'index.html')
   const preloadFile = (name: string) => join(builtFolder, 'preload', `${name}-preload.js`)
+  restrictPermissions(shell.session.defaultSession, [pageFile('chat'), pageFile('setup')])
   const { urlLedger, mediaServer } = openMedia(shell, userDataDir, config.wrenfieldUrl)
   const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile })
   const services: Services = {
@@ -113,6 +116,9 @@ export async function startApp(
     if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
   await opened
+  removeDeletedPartitions(userDataDir).catch((error) =>
+    console.warn('[tasks] 지운 작업의 폴더를 정리하지 못했어요:', error.message),
+  )
   watchUsage(services, accounts)
   connectAccountTray(services, { tasks, accounts, builtFolder })
 }

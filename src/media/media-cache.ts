@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { renameFile } from '../base/rename-file.js'
 import { MAX_MEDIA_BYTES, maxBytesFor, SIGNATURE_BYTES, sniffMediaType } from '../shared/media-rules.js'
 import { type OpenAddressOptions, openAddress } from './open-address.js'
 import { isRefusal, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
@@ -46,7 +47,7 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
     try {
       await mkdir(folder, { recursive: true })
       await pipeline(response, onlyMedia, createWriteStream(part, { mode: 0o600 }))
-      await rename(part, file)
+      renameFile(part, file)
     } catch (error) {
       await rm(part, { force: true })
       throw error

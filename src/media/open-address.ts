@@ -1,7 +1,7 @@
 import { lookup as lookupName } from 'node:dns'
-import { get as getPlain, type IncomingMessage, type RequestOptions } from 'node:http'
-import { get as getSecure } from 'node:https'
+import type { IncomingMessage, RequestOptions } from 'node:http'
 import type { LookupFunction } from 'node:net'
+import { openRequest } from '../base/system-network.js'
 import { isPrivateHost } from '../shared/media-rules.js'
 import { LOCAL_NETWORK, refusal } from './refusal.js'
 
@@ -17,11 +17,10 @@ export const lookupOutside: LookupFunction = (name, options, callback) =>
     else callback(null, first.address, first.family)
   })
 
-const request = (url: URL, options: RequestOptions) =>
-  new Promise<IncomingMessage>((resolve, reject) => {
-    const get = url.protocol === 'https:' ? getSecure : getPlain
-    get(url, options, resolve).on('error', reject)
-  })
+async function request(url: URL, options: RequestOptions) {
+  const sent = await openRequest(url, options)
+  return new Promise<IncomingMessage>((resolve, reject) => sent.on('response', resolve).on('error', reject).end())
+}
 
 export interface OpenAddressOptions {
   /** The shop's own server may stand in the local network. No other one leads there. */

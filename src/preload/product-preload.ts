@@ -51,6 +51,13 @@ try {
   warn(`표식 설치 실패: ${messageOf(error)}`)
 }
 
+// Closing would destroy the task's view for good. A browser ignores it too, in a tab that no script has opened.
+contextBridge.executeInMainWorld({
+  func: () => {
+    window.close = () => {}
+  },
+})
+
 const { get, onChanged } = pageSide('appearance', appearance)
 const { applyWebTheme, watchRoot } = createWebTheme(warn)
 onChanged(applyWebTheme)

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import { type ChildProcesses, childProcesses } from '../base/child-processes.js'
+import { proxyRulesFor } from '../base/system-network.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 
 const START_MS = 5_000
@@ -64,6 +65,8 @@ export function createProxyProcess(
     })
     // It may end while it is told something.
     child.stdin!.on('error', () => {})
+    // Only the app can ask the system how to reach the shop's server.
+    void proxyRulesFor(new URL(mcpUrl)).then((rules) => child.stdin!.write(`ROUTE ${rules}\n`))
     child.stderr!.on('data', (text) => console.warn('[mcp-proxy]', String(text).trimEnd()))
 
     const entry = new Promise<McpServerEntry>((resolve, reject) => {

@@ -25,6 +25,7 @@ function createStore(cookies: Record<string, string>, domain = 'shop.test') {
     written,
     read,
     values: () => Object.fromEntries(held),
+    flushStore: async () => {},
     get: async ({ name }: { name?: string }) => [...held.keys()].filter((key) => !name || key === name).map(read),
     set: async (details: Parameters<ShellCookies['set']>[0]) => {
       written.push(details)

@@ -3,7 +3,7 @@ import type { ShellCookie, ShellCookies } from '../shell/shell.js'
 /** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
 const SHARED = 'refreshToken'
 
-type CookieStore = Pick<ShellCookies, 'get' | 'set'>
+type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'flushStore'>
 
 /** Reads whose token it is and when it was issued. Only for telling tokens apart: the server alone validates them. */
 function readClaims(token: string): { sub: string; iat: number } | null {
@@ -23,7 +23,7 @@ function mayReplace({ name, value }: ShellCookie, current: string, sameAccount: 
   return incoming.iat > held.iat || (incoming.iat === held.iat && value > current)
 }
 
-function isProductCookie({ domain = '' }: ShellCookie, wrenfieldUrl: string) {
+export function isProductCookie({ domain = '' }: ShellCookie, wrenfieldUrl: string) {
   const name = domain.replace(/^\./, '').toLowerCase()
   const host = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).hostname : ''
   return name !== '' && (host === name || host.endsWith(`.${name}`))
@@ -50,6 +50,8 @@ async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisti
     ...(cookie.hostOnly ? {} : { domain }),
     ...(lasting ? { expirationDate: cookie.expirationDate } : {}),
   })
+  // The platform writes cookies only now and then; a crash before that would cost the login.
+  if (lasting) await target.flushStore()
 }
 
 let warned = false

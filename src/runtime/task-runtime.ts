@@ -160,7 +160,7 @@ export function createTaskRuntime(
     pinned: record?.pinned ?? false,
     title: null,
     get productPage() {
-      return product?.page ?? null
+      return product && !product.page.isDestroyed() ? product.page : null
     },
     state: () => ({
       id,
@@ -208,7 +208,7 @@ export function createTaskRuntime(
       if (isVisible() && state.get().turn.unseen) state.set({ turn: { unseen: false } })
     },
     focusChat() {
-      if (!closed) chat?.page.focus()
+      if (!closed && chat && !chat.page.isDestroyed()) chat.page.focus()
     },
     updateTheme(theme) {
       if (closed) return

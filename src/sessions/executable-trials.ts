@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { childProcesses } from '../base/child-processes.js'
+import { familyOf, killFamily, listProcesses } from '../base/process-family.js'
 import type { Environment } from './child-environment.js'
 
 /** Whether a program starts in an environment, and the version it reports. */
@@ -26,6 +27,18 @@ function endGroup(pid: number) {
   } catch {
     // Nothing was left of it.
   }
+}
+
+/** Windows has no groups, but a process keeps the id of its ended parent. */
+function endOrphans(pid: number, since: number) {
+  const processes = listProcesses()
+  const orphans = processes.filter(({ parent, started }) => parent === pid && Number(started) >= since)
+  killFamily(
+    familyOf(
+      orphans.map((orphan) => orphan.pid),
+      processes,
+    ),
+  )
 }
 
 /** Tries whether programs start, and remembers the outcome until the file changes. */
@@ -56,6 +69,7 @@ export function createExecutableTrials({
       const trial = known(key)
       if (trial) return trial
       const options = { detached: process.platform !== 'win32', windowsHide: true, timeout: longestRunMs }
+      const since = Date.now()
       const { pid, status, stdout } = spawnSync(command, ['--version'], {
         ...options,
         env,
@@ -65,6 +79,7 @@ export function createExecutableTrials({
       })
       // The time limit ends the program alone; what it has started goes with its group.
       if (status !== 0 && pid && options.detached) endGroup(pid)
+      else if (status === null && pid) endOrphans(pid, since)
       return keep(key, status, stdout ?? '')
     },
 

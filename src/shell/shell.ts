@@ -401,6 +401,14 @@ export interface MenuItem {
     | 'paste'
     | 'selectAll'
     | 'quit'
+    | 'about'
+    | 'services'
+    | 'hide'
+    | 'hideOthers'
+    | 'unhide'
+    | 'minimize'
+    | 'zoom'
+    | 'front'
   type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
   accelerator?: string
   enabled?: boolean
@@ -426,6 +434,14 @@ export interface ShellTray {
   destroy(): void
 }
 
+export interface SchemePrivileges {
+  standard?: boolean
+  secure?: boolean
+  stream?: boolean
+  supportFetchAPI?: boolean
+  corsEnabled?: boolean
+}
+
 export interface Shell {
   readonly app: ShellApp
   readonly BaseWindow: new (options?: WindowOptions) => ShellWindow
@@ -439,13 +455,7 @@ export interface Shell {
     registerSchemesAsPrivileged(
       schemes: {
         scheme: string
-        privileges: {
-          standard?: boolean
-          secure?: boolean
-          stream?: boolean
-          supportFetchAPI?: boolean
-          corsEnabled?: boolean
-        }
+        privileges: SchemePrivileges
       }[],
     ): void
   }

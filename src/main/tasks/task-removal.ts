@@ -1,10 +1,11 @@
 import type { Services } from '../../runtime/services.js'
+import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
 import type { Result } from '../../shared/result.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
 
-interface Parts extends Pick<Services, 'conversations'> {
+interface Parts extends Pick<Services, 'conversations' | 'shell'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
 }
@@ -43,6 +44,9 @@ export function removeTask(parts: Parts, id: unknown): Result {
     runtime.deleted = true
     runtime.dispose()
   }
+  clearTaskPartition(parts.shell, id).catch((error) =>
+    console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
+  )
   tasks.broadcastTaskState()
   return removed
 }

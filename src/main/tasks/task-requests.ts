@@ -17,12 +17,13 @@ const wantsIsolation = (options: unknown) => (options as { isolated?: unknown } 
 /** Handles the requests about the task list, from the rail, the title bar and the chat pages. */
 export function connectTaskRequests(
   {
+    shell,
     bridge,
     conversations,
     projects,
     uiState,
     productLogin,
-  }: Pick<Services, 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
+  }: Pick<Services, 'shell' | 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
   tasks: TaskRegistry,
   opener: TaskOpener,
 ) {
@@ -40,7 +41,7 @@ export function connectTaskRequests(
 
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
-  bridge.handle('agent.deleteConversation', (_event, id) => removeTask({ conversations, tasks, opener }, id))
+  bridge.handle('agent.deleteConversation', (_event, id) => removeTask({ shell, conversations, tasks, opener }, id))
 
   /** One login serves all tasks, so all let go of the shop's tools. */
   bridge.handle('agent.disconnect', async () => {

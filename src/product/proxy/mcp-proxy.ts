@@ -1,7 +1,14 @@
 // The proxy program: one for each task, started by the app, gone when its standard input ends.
+
+import { createInterface } from 'node:readline'
+import { setTimeout as delay } from 'node:timers/promises'
+import { useSystemNetwork } from '../../base/system-network.js'
 import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
+
+/** Started by hand, the program is told no route. */
+const ROUTE_MS = 5_000
 
 const settings = readProxySettings(process.env)
 const proxy = createProxy(settings, process.env, () => {
@@ -29,8 +36,14 @@ if (settings.port === null) {
     for (const line of lines) void answerLine(line)
   })
 } else {
-  // Each line is a request of the user to the agent.
-  process.stdin.on('data', proxy.forgetReadings)
+  // One line names the system's proxies for the shop's server. Each other line is a request of the user to the agent.
+  const route = new Promise<string>((resolve) => {
+    createInterface({ input: process.stdin }).on('line', (line) => {
+      if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
+      else proxy.forgetReadings()
+    })
+  })
+  useSystemNetwork(() => Promise.race([route, delay(ROUTE_MS, 'DIRECT')]))
   const port = await serveHttp(proxy, { port: settings.port, secret: settings.secret })
   process.stdout.write(`PROXY_LISTENING ${port}\n`)
 }

@@ -1,5 +1,6 @@
 import http from 'node:http'
 import https from 'node:https'
+import { openRequest } from '../../base/system-network.js'
 import { fieldsOf } from './tool-result.js'
 
 export interface RpcError {
@@ -33,7 +34,7 @@ function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: Up
 /** Calls the shop's MCP server, which answers each request by itself: there is no session to open. */
 export function createUpstream(url: string, onTokenRefused = () => {}) {
   const target = new URL(url)
-  const { Agent, request } = target.protocol === 'https:' ? https : http
+  const { Agent } = target.protocol === 'https:' ? https : http
   const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
 
   const post = (body: string, asked: UpstreamCall) =>
@@ -46,14 +47,16 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
         authorization: `Bearer ${token}`,
         'content-length': Buffer.byteLength(body),
       }
-      const outgoing = request(target, { method: 'POST', agent, headers, signal }, (response) => {
+      const read = (response: http.IncomingMessage) => {
         const parts: Buffer[] = []
         response.on('data', (part: Buffer) => parts.push(part))
         response.on('error', fail)
         response.on('end', () => resolve({ status: response.statusCode!, text: Buffer.concat(parts).toString() }))
-      })
-      outgoing.on('error', fail)
-      outgoing.end(body)
+      }
+      openRequest(target, { method: 'POST', agent, headers, signal }).then(
+        (outgoing) => outgoing.on('response', read).on('error', fail).end(body),
+        fail,
+      )
     })
 
   return async function callUpstream(asked: UpstreamCall): Promise<RpcReply> {

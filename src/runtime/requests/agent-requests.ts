@@ -18,7 +18,7 @@ interface Parts {
 
 /** Handles the requests that replace the task's agent: another vendor, a new session, and the shop's tools coming or going. */
 export function handleAgentRequests(
-  services: Pick<Services, 'shell' | 'window' | 'onboarding'>,
+  services: Pick<Services, 'shell' | 'window' | 'config' | 'onboarding'>,
   task: TaskContext,
   requests: TaskIpcScope,
   parts: Parts,

@@ -1,8 +1,13 @@
+import { randomUUID } from 'node:crypto'
+import { seedLoginCookies } from '../../product/wrenfield-login-cookies.js'
+import { isWebAddress } from '../../shared/web-rules.js'
+import type { NavigationDetails } from '../../shell/shell.js'
 import type { Services } from '../services.js'
+import { restrictPermissions } from '../views/page-permissions.js'
 
 /** Shows the shop server's own page for a login. Answers the way to close it; `closed` hears only of the user's closing. */
 export function openLoginWindow(
-  { shell, window: parent }: Pick<Services, 'shell' | 'window'>,
+  { shell, window: parent, config }: Pick<Services, 'shell' | 'window' | 'config'>,
   url: string,
   closed: (reason: Error) => void,
 ) {
@@ -13,8 +18,20 @@ export function openLoginWindow(
     title: '렌필드 연결',
     autoHideMenuBar: true,
   })
-  const view = new shell.WebContentsView()
+  // Not the default session: that one serves local files to the app's own pages.
+  const session = shell.session.fromPartition(`login-${randomUUID()}`)
+  restrictPermissions(session)
+  const view = new shell.WebContentsView({ webPreferences: { session } })
   const page = view.webContents
+  const stayOnWeb = (details: NavigationDetails) => {
+    if (!isWebAddress(details.url)) details.preventDefault()
+  }
+  page.on('will-navigate', stayOnWeb)
+  page.on('will-redirect', stayOnWeb)
+  page.setWindowOpenHandler(() => ({ action: 'deny' }))
+  page.on('destroyed', () => {
+    if (!window.isDestroyed()) window.close()
+  })
   window.contentView.addChildView(view)
   const fill = () => {
     const { width, height } = window.getContentBounds()
@@ -25,10 +42,15 @@ export function openLoginWindow(
   let isOurs = false
   window.on('closed', () => {
     if (!page.isDestroyed()) page.close()
+    // It fails only when the browser has gone, and the session with it.
+    session.clearData().catch(() => {})
     if (!isOurs) closed(new Error('연결 창을 닫았어요. 다시 시도할 수 있어요.'))
   })
-  // What fails to load can be closed by the user.
-  page.loadURL(url).catch(() => {})
+  seedLoginCookies(shell.session.defaultSession.cookies, session.cookies, config.wrenfieldUrl)
+    .catch((error) => console.warn('[login] 쿠키 복제 실패:', error.message))
+    .then(() => page.loadURL(url))
+    // What fails to load can be closed by the user.
+    .catch(() => {})
   return () => {
     isOurs = true
     if (!window.isDestroyed()) window.close()

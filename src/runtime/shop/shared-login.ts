@@ -1,4 +1,4 @@
-import { seedLoginCookies, shareLoginCookie } from '../../product/wrenfield-login-cookies.js'
+import { isProductCookie, seedLoginCookies, shareLoginCookie } from '../../product/wrenfield-login-cookies.js'
 import type { ShellCookie, ShellEvent, ShellWebContents } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import type { TaskList, TaskRuntime } from '../task-host.js'
@@ -20,8 +20,13 @@ export function connectSharedLogin(
       const other = runtime.productPage
       return runtime === owner || runtime.closed || !other || other.isDestroyed() ? [] : other.session.cookies
     })
-  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) =>
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
+    // A rotated token must be on disk before a crash: the server no longer takes the old one.
+    if (!cookie.session && isProductCookie(cookie, wrenfieldUrl)) {
+      own.flushStore().catch((error) => console.warn('[tasks] 로그인 쿠키를 저장하지 못했어요:', error.message))
+    }
     void shareLoginCookie({ cookie, removed, wrenfieldUrl, seed, siblings: openSiblings() })
+  }
   own.on('changed', onChanged)
 
   return {

@@ -10,7 +10,9 @@ import {
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { Services } from '../services.js'
 import { connectOfflinePage } from './offline-page.js'
+import { restrictPermissions } from './page-permissions.js'
 import { guardWebNavigation } from './product-guard.js'
+import { taskPartition } from './task-partition.js'
 import { createUserReload } from './user-reload.js'
 import { recordCrashes, recordLoads } from './view-troubles.js'
 
@@ -27,12 +29,13 @@ export function createProductView(
   const view = new shell.WebContentsView({
     webPreferences: {
       preload: services.preloadFile('product'),
-      partition: `persist:task-${taskId}`,
+      partition: taskPartition(taskId),
       backgroundThrottling: false,
       focusOnNavigation: false,
     },
   })
   const page = view.webContents
+  restrictPermissions(page.session)
   bridge.registerPage(page, 'product')
   view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
   /** Where the user is in the web app; null while the page doesn't say so in a usable way. */
@@ -79,7 +82,7 @@ export function createProductView(
     },
     /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
     getScreenPath() {
-      if (!webContext) return null
+      if (!webContext || page.isDestroyed()) return null
       // A login provider's page and the offline page say nothing themselves, and their paths are nobody's business.
       const url = page.getURL()
       return isAllowedWebUrl(url, wrenfieldUrl) ? new URL(url).pathname : '/'

@@ -42,6 +42,7 @@ export function createUserReload(
   })
 
   return function reloadWeb() {
+    if (page.isDestroyed()) return
     userReload = true
     page.reload()
   }

@@ -28,6 +28,7 @@ export function createApp(
     downloads: join(homedir(), 'Downloads'),
   }
   let quitting = false
+  let ready = false
   let failed = false
   let exitCode: number | null = null
 
@@ -61,7 +62,9 @@ export function createApp(
     },
     setName() {},
     getLocale: () => Intl.DateTimeFormat().resolvedOptions().locale,
-    whenReady: async () => {},
+    async whenReady() {
+      ready = true
+    },
     focus() {},
     quit,
     exit: (code = 0) => void exit(code),
@@ -69,6 +72,7 @@ export function createApp(
   }
   return {
     app,
+    isReady: () => ready,
     /** Without the browser nothing is left to ask or to save in: the windows close, and the app ends with an error. */
     browserGone(details: { type: string; reason: string; exitCode: number; name: string }) {
       events.emit('child-process-gone', shellEvent(), details)

@@ -1,11 +1,16 @@
+import type { SchemePrivileges } from '../shell.js'
 import type { DocumentRequest } from './navigation.js'
 import type { PageTarget } from './page-target.js'
 
 export type SchemeHandler = (request: Request) => Response | Promise<Response>
 
 interface HeldRequest extends DocumentRequest {
+  resourceType: string
   request: { url: string; urlFragment?: string; method: string; headers: Record<string, string> }
 }
+
+/** What a scheme must be registered with to answer a kind of request. */
+const NEEDED: Record<string, keyof SchemePrivileges> = { Media: 'stream', Fetch: 'supportFetchAPI' }
 
 /**
  * Holds the requests that the app has a say in: documents, and everything on its own URL schemes. All others pass
@@ -14,6 +19,7 @@ interface HeldRequest extends DocumentRequest {
 export function createPageRequests(
   page: PageTarget,
   schemes: ReadonlyMap<string, SchemeHandler>,
+  privileges: ReadonlyMap<string, SchemePrivileges>,
   mayLoad: (request: DocumentRequest) => Promise<boolean>,
 ) {
   /** The reply carries the whole file: ranges aren't asked for here. */
@@ -31,9 +37,14 @@ export function createPageRequests(
   }
 
   async function decide(held: HeldRequest) {
-    const handler = schemes.get(held.request.url.split(':', 1)[0]!)
-    if (handler) return fulfil(held, handler)
     const { requestId } = held
+    const scheme = held.request.url.split(':', 1)[0]!
+    const handler = schemes.get(scheme)
+    if (handler) {
+      const needed = NEEDED[held.resourceType]
+      if (!needed || privileges.get(scheme)?.[needed]) return fulfil(held, handler)
+      return page.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+    }
     if (await mayLoad(held)) await page.call('Fetch.continueRequest', { requestId })
     else await page.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }

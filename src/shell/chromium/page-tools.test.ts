@@ -47,7 +47,10 @@ test("the app's own scheme answers pictures and sound under a strict policy", as
     `<meta http-equiv="Content-Security-Policy" content="${policy}"><img src="wfmedia://media/a.svg"><audio src="wfmedia://media/a.wav" preload="auto">`,
   )
   const { shell } = await openShell()
-  const { session } = shell
+  const { session, protocol } = shell
+  protocol.registerSchemesAsPrivileged([{ scheme: 'wfmedia', privileges: { stream: true } }])
+  await shell.app.whenReady()
+  expect(() => protocol.registerSchemesAsPrivileged([])).toThrow('before app is ready')
   // One second of silence: 8,000 samples of one byte.
   const wave = Buffer.alloc(8_044, 128)
   wave.write(

@@ -8,7 +8,8 @@ import { decidePopup, type Popup } from './popups.js'
 import type { PageLine } from './surface.js'
 import { createWebContents, type WebContents, type WebContentsParts } from './web-contents.js'
 
-interface Surroundings extends Pick<WebContentsParts, 'ipc' | 'focus' | 'isFocused' | 'openWindow' | 'showMessageBox'> {
+interface Surroundings
+  extends Pick<WebContentsParts, 'ipc' | 'privileges' | 'focus' | 'isFocused' | 'openWindow' | 'showMessageBox'> {
   showSaveDialog(id: number | null, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
 }
 

@@ -1,7 +1,14 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
-import type { MessageBoxOptions, ShellFrame, ShellWebContents, WebPreferences, WindowOpenHandler } from '../shell.js'
+import type {
+  MessageBoxOptions,
+  SchemePrivileges,
+  ShellFrame,
+  ShellWebContents,
+  WebPreferences,
+  WindowOpenHandler,
+} from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 import { filesIn } from './given-files.js'
 import { guardDestroyed } from './guard-destroyed.js'
@@ -26,6 +33,7 @@ export interface WebContentsParts {
   partition: Partition
   ipc: IpcMain
   look: PageLook
+  privileges: ReadonlyMap<string, SchemePrivileges>
   /** Gives the page the keyboard. */
   focus(id: number): void
   isFocused(id: number): boolean
@@ -83,7 +91,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   async function beforeDocument(url: string) {
     await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
   }
-  const requests = createPageRequests(page, partition.schemes, navigation.mayLoad)
+  const requests = createPageRequests(page, partition.schemes, parts.privileges, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, {
     show: (options) => parts.showMessageBox(id, options),
     keepPage: navigation.stopNext,

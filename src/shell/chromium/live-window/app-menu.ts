@@ -2,9 +2,12 @@ import type { MenuItem } from '../../shell.js'
 import type { KeyInput, MenuLine } from './protocol.js'
 
 type Role = NonNullable<MenuItem['role']>
-export type MenuRole = Exclude<Role, 'appMenu' | 'editMenu' | 'windowMenu'>
+/** Roles that only a system with windows of its own can carry out. */
+const SYSTEM_ROLES = ['about', 'services', 'hide', 'hideOthers', 'unhide', 'minimize', 'zoom', 'front'] as const
+export type MenuRole = Exclude<Role, 'appMenu' | 'editMenu' | 'windowMenu' | (typeof SYSTEM_ROLES)[number]>
+const isEnabled = ({ enabled, role }: MenuItem) => enabled !== false && !SYSTEM_ROLES.some((one) => one === role)
 
-const ROLE_LABELS: Record<Role, string> = {
+const ROLE_LABELS: Partial<Record<Role, string>> = {
   appMenu: '앱',
   editMenu: '편집',
   windowMenu: '창',
@@ -91,7 +94,7 @@ export function createAppMenu(doRole: (role: MenuRole) => void, { platform = pro
   let lines: MenuLine[] = []
 
   const choose = (item: MenuItem) => {
-    if (item.enabled === false) return
+    if (!isEnabled(item)) return
     if (item.click) item.click()
     else if (item.role && !ROLE_MENUS[item.role]) doRole(item.role as MenuRole)
   }
@@ -103,10 +106,10 @@ export function createAppMenu(doRole: (role: MenuRole) => void, { platform = pro
     const shortcut = item.accelerator ?? (item.role && ROLE_KEYS[item.role]) ?? ''
     return {
       id,
-      label: item.label ?? (item.role ? ROLE_LABELS[item.role] : ''),
+      label: item.label ?? (item.role && ROLE_LABELS[item.role]) ?? '',
       shortcut: shortcutText(shortcut),
       kind: below ? 'submenu' : (item.type ?? 'normal'),
-      enabled: item.enabled !== false,
+      enabled: isEnabled(item),
       checked: item.checked === true,
       lines: linesOf(below ?? []),
     }

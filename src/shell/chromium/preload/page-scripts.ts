@@ -146,6 +146,8 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   const electron = {
     ipcRenderer,
     contextBridge: {
+      executeInMainWorld: ({ func, args = [] }: { func: () => unknown; args?: unknown[] }) =>
+        apply(func, undefined, args),
       exposeInMainWorld(name: string, api: unknown) {
         if (name in scope) throw new Error('Cannot bind an API on top of an existing property on the window object')
         defineProperty(scope, name, { value: exposed(api), enumerable: true })
