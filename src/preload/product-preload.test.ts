@@ -43,7 +43,7 @@ beforeAll(async () => {
         sendSync: () => ({ wrenfieldResolved: 'dark' }),
         on: (channel, listener) => { window.receive = (...values) => listener({}, ...values) },
       },
-      contextBridge: { exposeInMainWorld: (name, value) => { window[name] = value } },
+      contextBridge: { executeInMainWorld: ({ func }) => func(), exposeInMainWorld: (name, value) => { window[name] = value } },
     })
     ${bundle.outputFiles[0]?.text}
   }`
