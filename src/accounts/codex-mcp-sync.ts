@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, statSync, symlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { childProcesses } from '../base/child-processes.js'
+import { waitForChildExit } from '../base/wait-for-child-exit.js'
 import { withTimeout } from '../base/with-timeout.js'
 import { spawnCodexRpc } from '../drivers/codex/codex-rpc.js'
 import type { Environment } from '../sessions/child-environment.js'
@@ -36,7 +36,8 @@ export async function configRequest(command: string, env: Environment, method: s
     throw Object.assign(new Error(pid ? ended : 'Codex 설정 도구를 실행하지 못했어요.'), { code: CODEX_START_FAILED })
   } finally {
     rpc.close()
-    await childProcesses.end(rpc.child, 0)
+    // Closing kills a child that doesn't end by itself.
+    await waitForChildExit(rpc.child, 0)
   }
 }
 

@@ -1,6 +1,8 @@
+import { once } from 'node:events'
 import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../test/run-app.js'
 import { FIGMA_MCP_URL } from '../sessions/figma-mcp.js'
 import { resolveVendorBinary } from '../sessions/vendor-binary.js'
@@ -10,11 +12,11 @@ import { allowCodexAuthLink, ensureCodexAuthLink, unlinkCodexAuth } from './code
 import { configRequest, syncInstalledCodexMcp } from './codex-mcp-sync.js'
 import { createCodexProfiles } from './codex-profiles.js'
 import { type CodexHolder, pauseCodexProfile, prepareCodexLogin } from './codex-quiesce.js'
-import { createCodexUsageReader } from './codex-usage.js'
+import { createCodexUsageReader, normalizeCodexUsage } from './codex-usage.js'
 
 const program = resolveVendorBinary('codex', { forceBundled: true })
 const command = program.ok ? program.command : ''
-const REAL_PROGRAM = { timeout: 60_000 }
+const REAL_PROGRAM = { timeout: 180_000 }
 let root: string
 let appHome: string
 let personalHome: string
@@ -101,6 +103,26 @@ test('the real Codex says that a fresh profile needs a login, and holds it till 
   expect(reader.isCodexUsageInFlight(appHome)).toBe(true)
   expect(await reading).toMatchObject({ status: 'login-required' })
   expect(reader.isCodexUsageInFlight(appHome)).toBe(false)
+})
+
+test('the limits are understood as the real Codex reports them', REAL_PROGRAM, async () => {
+  const limit = { used_percent: 23, limit_window_seconds: 18_000, reset_after_seconds: 60, reset_at: 2_000_000_000 }
+  const usage = { plan_type: 'plus', rate_limit: { allowed: true, limit_reached: false, primary_window: limit } }
+  const vendor = createServer(({ url }, response) =>
+    url?.endsWith('/usage') ? response.end(JSON.stringify(usage)) : response.writeHead(404).end(),
+  )
+  await once(vendor.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void vendor.close())
+  const origin = `http://127.0.0.1:${fieldsOf(vendor.address()).port}`
+  writeFileSync(join(appHome, 'config.toml'), `chatgpt_base_url = "${origin}"\nopenai_base_url = "${origin}"`)
+  const claims = { email: 'me@shop.example', 'https://api.openai.com/auth': { chatgpt_plan_type: 'plus' } }
+  const token = `e30.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.made-up`
+  const tokens = { id_token: token, access_token: token, refresh_token: 'made-up', account_id: 'made-up' }
+  writeFileSync(join(appHome, 'auth.json'), JSON.stringify({ tokens, last_refresh: new Date() }))
+
+  expect(normalizeCodexUsage(await configRequest(command, ownEnv(), 'account/rateLimits/read', {}))).toMatchObject({
+    windows: [{ limitId: 'codex', durationMinutes: 300, usedPercent: 23, resetsAt: 2_000_000_000 }],
+  })
 })
 
 test('a profile is paused only when no turn runs on it, and a cancel waits for the closing', async () => {

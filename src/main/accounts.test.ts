@@ -1,6 +1,8 @@
+import { EventEmitter } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createFakeShell, type FakePage } from '../../test/fake-shell.js'
 import { type AgentScript, createScriptedAgent } from '../../test/scripted-agent.js'
@@ -8,12 +10,15 @@ import type { AccountEffects } from '../accounts/accounts.js'
 import { makeOnboardingState } from '../setup/onboarding-store.js'
 import type { AppState } from '../shared/app-state.js'
 import type { ConfigOption, VendorId } from '../shared/sessions.js'
+import { nativeImage } from '../shell/chromium/image.js'
+import type { MenuItem } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 vi.setConfig({ testTimeout: 30_000 })
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 20_000 })
 
+const SOURCES = fileURLToPath(new URL('..', import.meta.url))
 let userDataDir: string
 beforeEach(() => {
   userDataDir = mkdtempSync(join(tmpdir(), 'app-accounts-'))
@@ -23,11 +28,16 @@ beforeEach(() => {
 /** The app with one task and the settings window, whose pages the test plays. */
 async function open(vendor: VendorId, script: AgentScript = {}, effects: AccountEffects = {}) {
   const desktop = createFakeShell({ userDataDir })
+  const trayMenus: MenuItem[][] = []
+  const icon = Object.assign(new EventEmitter(), { setToolTip() {}, popUpContextMenu: trayMenus.push.bind(trayMenus) })
+  Object.assign(desktop.shell, { nativeImage, Tray: new Proxy(class {}, { construct: () => icon }) })
+  /** The first click; later ones would have to wait. */
+  const openTray = () => (icon.emit('click') ? trayMenus[0]! : [])
   makeOnboardingState(userDataDir).setVendor(vendor)
   const agents = createScriptedAgent(script)
   const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
   const accountEffects = { ...agents.accountEffects, ...effects }
-  await startApp(desktop.shell, { config, builtFolder: '/built' }, { ...agents, accountEffects })
+  await startApp(desktop.shell, { config, builtFolder: SOURCES }, { ...agents, accountEffects })
   const pages = (name: string) =>
     desktop.windows
       .flatMap(({ views }) => views.map(({ webContents }) => webContents))
@@ -48,7 +58,7 @@ async function open(vendor: VendorId, script: AgentScript = {}, effects: Account
     await until(() => sessions.some(({ turn }) => turn))
     return { answer, session: sessions.find(({ turn }) => turn)! }
   }
-  return { ...desktop, pages, chat, state: () => stateOf(chat), settings, sessions, live, status, beginTurn }
+  return { ...desktop, pages, chat, state: () => stateOf(chat), settings, sessions, live, status, beginTurn, openTray }
 }
 
 test('a new key reaches an idle task at once and a working one after its turn, and no page or other agent', async () => {
@@ -108,6 +118,23 @@ test('Codex follows the active account, which only the settings may add or remov
   expect(await homeInUse()).toBe(join(userDataDir, 'agent-accounts', 'codex', id))
   await settings('setup.accountRemove', 'codex', id)
   expect(await homeInUse()).toBe(join(userDataDir, 'codex'))
+})
+
+test("the tray moves the task to another vendor's account, but not in the middle of a turn", async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  const { questions, state, live, beginTurn, openTray } = await open('claude').finally(() => platform.mockRestore())
+  const codexAccount = openTray().find(({ label }) => label === '기본 계정')
+  const { answer, session } = await beginTurn()
+  codexAccount?.click?.()
+  await until(() => questions.length)
+  expect(questions).toMatchObject([{ type: 'error', message: '현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.' }])
+
+  session.say('반가워요.')
+  session.finishTurn()
+  await answer
+  codexAccount?.click?.()
+  await until(() => live()[0]?.opts.accountProfileId === 'default')
+  expect(state().vendor).toBe('codex')
 })
 
 test('no Codex starts on a damaged account list', async () => {
