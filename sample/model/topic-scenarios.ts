@@ -157,7 +157,7 @@ function answer(topic: Topic, request: string, data: Record<string, unknown>): s
       const value = cellOf(row, field)
       return value === null ? '-' : format(value as never)
     })
-  const totals = data.totals && rows.length > 1 ? [cells(data.totals as Row)] : []
+  const totals = data.totals ? [cells(data.totals as Row)] : []
   const heads = topic.columns.map(([, ko, en]) => (english ? en : ko))
   const points = rows.map((row): [string, number] => {
     const [label, value] = topic.columns.map(([field]) => cellOf(row, field))
