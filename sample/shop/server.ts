@@ -193,6 +193,7 @@ export async function startSampleShop({
     tokenFor: (memberId: string, shopId: string) => access.issue({ memberId, shopId }).access_token,
 
     offerConversations: support.offerConversations,
+    diagnostics: support.diagnostics,
 
     /** Cuts every connection and takes no new one until it is called with false. */
     setOffline(value: boolean) {

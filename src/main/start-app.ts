@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { childProcesses } from '../base/child-processes.js'
-import { createErrorReporter, type FailureRecord } from '../base/failures.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
 import { addAccounts } from '../runtime/features/accounts.js'
+import { addDiagnostics } from '../runtime/features/diagnostics.js'
 import { addSetup } from '../runtime/features/setup.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
@@ -24,6 +24,7 @@ import { openAccounts, watchUsage } from './accounts.js'
 import { connectAccountTray } from './accounts-tray.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
+import { openDiagnostics } from './open-diagnostics.js'
 import { connectQuit } from './quit.js'
 import { createSetup, openManagedRuntimes } from './setup.js'
 import { scheduleSupportRestore } from './support-restore.js'
@@ -49,12 +50,15 @@ export async function startApp(
   const getTheme = () => resolveThemes(uiState.themes(), shell.nativeTheme.shouldUseDarkColors)
   bridge.answerQuery('appearance.get', getTheme)
 
-  const recordUrgent = (type: string, data: FailureRecord) => console.warn(`[${type}]`, JSON.stringify(data))
   const pageFile = (page: string) => join(builtFolder, 'renderer', page, 'index.html')
   const preloadFile = (name: string) => join(builtFolder, 'preload', `${name}-preload.js`)
   restrictPermissions(shell.session.defaultSession, [pageFile('chat'), pageFile('setup')])
   const { urlLedger, mediaServer } = openMedia(shell, userDataDir, config.wrenfieldUrl)
   const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile })
+  const conversations = makeConversationStore(userDataDir)
+  const projects = makeProjectRegistry(userDataDir)
+  const tasks = createTaskRegistry({ bridge, conversations, projects, uiState }, frame)
+  const diagnostics = openDiagnostics({ shell, config, userDataDir, conversations }, tasks)
   const services: Services = {
     shell,
     window: frame.window,
@@ -65,18 +69,16 @@ export async function startApp(
     preloadFile,
     getTheme,
     uiState,
-    conversations: makeConversationStore(userDataDir),
-    projects: makeProjectRegistry(userDataDir),
+    conversations,
+    projects,
     onboarding: makeOnboardingState(userDataDir),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
     createSession,
     lastRateLimit: { report: null },
     urlLedger,
-    recordUrgent,
+    recordUrgent: diagnostics.recordUrgent,
   }
-  reportFailures(services)
 
-  const tasks = createTaskRegistry(services, frame)
   const panels = createPanels(services, frame, tasks)
   const { isDrawerOpen, setDrawer, layout, sendPanelState } = panels
   const taskWindow: TaskWindow = {
@@ -93,6 +95,7 @@ export async function startApp(
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
 
   const addFeatures: AddFeatures = (parts) => ({
+    diagnostics: addDiagnostics(parts, diagnostics),
     accounts: addAccounts(services, parts, accounts),
     setup: addSetup(services, parts, setup),
   })
@@ -121,19 +124,6 @@ export async function startApp(
   )
   watchUsage(services, accounts)
   connectAccountTray(services, { tasks, accounts, builtFolder })
-}
-
-/** Records unhandled errors. */
-function reportFailures({ shell, recordUrgent }: Pick<Services, 'shell' | 'recordUrgent'>) {
-  const reportMainError = createErrorReporter(recordUrgent)
-  process.on('unhandledRejection', (reason) => {
-    console.warn('[main] 처리 안 된 오류:', reason)
-    reportMainError('unhandledRejection', reason)
-  })
-  process.on('uncaughtExceptionMonitor', (error) => reportMainError('uncaughtException', error))
-  shell.app.on('child-process-gone', (_event, { type, reason, exitCode, name }) =>
-    recordUrgent('process.gone', { type, reason, exitCode, name: name ?? null }),
-  )
 }
 
 function connectWindow(frame: WindowFrame, panels: Panels, tasks: TaskRegistry) {

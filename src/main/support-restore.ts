@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { asHeaderValue, buildCookieHeader } from '../product/desktop-token.js'
 import type { Services } from '../runtime/services.js'
 import { restoreConversations } from '../tasks/conversation-restore.js'
+import { shopCookie } from './shop-cookie.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
 const FIRST_MS = 20_000
@@ -16,7 +16,7 @@ export function scheduleSupportRestore(
   tasks: TaskRegistry,
   { restore = restoreConversations } = {},
 ) {
-  const { shell, userDataDir, conversations } = services
+  const { userDataDir, conversations } = services
   const { wrenfieldUrl } = services.config
   let retries = 0
 
@@ -24,12 +24,7 @@ export function scheduleSupportRestore(
     if (!tasks.closing) setTimeout(() => void attempt(), waitMs).unref()
   }
 
-  /** The login of the task on screen; without one, the login that new tasks begin with. */
-  async function getCookie() {
-    const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
-    const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
-    return asHeaderValue(buildCookieHeader(await cookies.get({ url: wrenfieldUrl })))
-  }
+  const getCookie = () => shopCookie(services, tasks)
 
   async function attempt() {
     if (tasks.closing) return

@@ -26,7 +26,7 @@ export interface TaskFeatures {
 
   review?: ReviewFeature
 
-  diagnostics?: DiagnosticsFeature
+  diagnostics: DiagnosticsFeature
 
   ade?: AdeFeature
 
@@ -105,7 +105,7 @@ export interface ReviewFeature {
 export interface DiagnosticsFeature {
   isPrivate(): boolean
   record(type: string, data?: unknown): void
-  sessionStarted(session: AgentSessionBase, init: SessionInit): void
+  sessionStarted(session: AgentSessionBase): void
   /** An event of the driver. */
   recordSessionEvent(event: { type: string; data: unknown }): void
   beginTurn(turn: { text: string; attachments: unknown }): void

@@ -83,7 +83,7 @@ export function createSessionSteps(
 
       leaveMissingFolder()
       const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
-      const isPrivate = Boolean(computerEntry || diagnostics?.isPrivate())
+      const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
       review?.sessionPrepared({ servers, screenName: screenEntry?.name ?? null, cwd, vendor, isPrivate })
       return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
@@ -94,7 +94,7 @@ export function createSessionSteps(
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
       const { review, diagnostics, accounts } = features()
       void runStep('review', () => review?.sessionStarted(vendor))
-      void runStep('diagnostics', () => diagnostics?.sessionStarted(session, init))
+      void runStep('diagnostics', () => diagnostics.sessionStarted(session))
       void runStep('accounts', () => accounts.sessionStarted(session, init))
     },
 

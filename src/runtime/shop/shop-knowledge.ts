@@ -8,13 +8,19 @@ import {
   knowledgeForTurn,
   knowledgeHookInstalled,
 } from '../../product/knowledge-context.js'
+import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
+import type { TaskContext } from '../task-context.js'
 import { type IdentityStep, memberOf } from './identity-watch.js'
 
 /** Brings what the agent server knows about the task's shop into its prompts, logged in as the web app's user. */
 export function createShopKnowledge(
-  { config, userDataDir, shell, recordUrgent }: Pick<Services, 'config' | 'userDataDir' | 'shell' | 'recordUrgent'>,
-  { getCookie, getTenantId }: { getCookie(): Promise<string>; getTenantId(): string | null },
+  { config, userDataDir, shell }: Pick<Services, 'config' | 'userDataDir' | 'shell'>,
+  {
+    getCookie,
+    getTenantId,
+    features,
+  }: Pick<TaskContext, 'features'> & { getCookie(): Promise<string>; getTenantId(): string | null },
 ) {
   const hub = createTalvern({
     baseUrl: config.talvernUrl,
@@ -26,7 +32,7 @@ export function createShopKnowledge(
   const context = createKnowledgeContext({
     hub,
     hookInstalled: () => knowledgeHookInstalled(join(homedir(), '.claude', 'settings.json')),
-    log: recordUrgent,
+    log: (type, data) => void runStep('diagnostics', () => features().diagnostics.record(type, data)),
   })
 
   async function follow({ previous, key }: IdentityStep) {
@@ -45,7 +51,11 @@ export function createShopKnowledge(
     },
     /** What stands before a request; empty when there is nothing to tell. */
     forTurn: (session: { userCancelled: boolean }, turn: Omit<KnowledgeTurn, 'tenantId' | 'isPrivate'>) =>
-      knowledgeForTurn(context, session, { ...turn, tenantId: getTenantId() ?? '', isPrivate: false }),
+      knowledgeForTurn(context, session, {
+        ...turn,
+        tenantId: getTenantId() ?? '',
+        isPrivate: features().diagnostics.isPrivate(),
+      }),
     dispose: hub.dispose,
   }
 }

@@ -39,7 +39,6 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     userDataDir,
     config: loadConfig('/', { WRENFIELD_URL: url, TALVERN_URL: 'http://127.0.0.1:9', WRENFIELD_MCP_TOKEN: mcpToken }),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
-    recordUrgent() {},
   }
   const shop = createTaskShop(services, task as never, { product: { page } as never, conversation, onChange() {} })
   onTestFinished(() => {

@@ -25,7 +25,7 @@ function shopOf(answer: IdentityAnswer | null): NamedShop | null {
 
 /** Connects a task with the shop in its web app: the shop's tools, and whose they are. */
 export function createTaskShop(
-  services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir' | 'recordUrgent'>,
+  services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir'>,
   { id, state, notice, features }: TaskContext,
   {
     product,
@@ -52,6 +52,7 @@ export function createTaskShop(
     onState: (change) => state.set({ wrenfield: change }),
   })
   const knowledge = createShopKnowledge(services, {
+    features,
     getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
     getTenantId: () => conversationShop.current()?.tenantId ?? null,
   })

@@ -44,6 +44,9 @@ export function createPromptRun(
   const { state, notice } = task
   const buildPrompt = createPromptBuilder(services, task, parts)
 
+  const record = (type: string, data: object) =>
+    void runStep('diagnostics', () => task.features().diagnostics.record(type, data))
+
   const send = (session: AgentSessionBase, prompt: string | PromptBlock[], isCurrent: () => boolean) =>
     runWithRateLimitRetry({
       run: () => session.prompt(prompt),
@@ -117,7 +120,7 @@ export function createPromptRun(
       notice(text)
     }
     answerTracker.reset()
-    turnWatch.begin(watchLoops(session, { notice, stopped, turnWatch }))
+    turnWatch.begin(watchLoops(session, { notice, stopped, record, turnWatch }))
     turnSteps.begin(request)
     try {
       session.turnHasOutput = false

@@ -37,20 +37,20 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     begin(turn: { text: string; attachments: unknown }) {
       const { setup, diagnostics, review } = features()
       void runStep('setup', () => setup.beginTurn(turn))
-      void runStep('diagnostics', () => diagnostics?.beginTurn(turn))
+      void runStep('diagnostics', () => diagnostics.beginTurn(turn))
       void runStep('review', () => review?.beginTurn(turn))
       open()
     },
 
     fail(error: unknown) {
-      void runStep('diagnostics', () => features().diagnostics?.recordError(error))
+      void runStep('diagnostics', () => features().diagnostics.recordError(error))
     },
 
     async end(outcome: TurnOutcome) {
       const { review, diagnostics } = features()
       void runStep('review', () => review?.endTurn(outcome))
       await close(outcome.failed)
-      void runStep('diagnostics', () => diagnostics?.endTurn(outcome))
+      void runStep('diagnostics', () => diagnostics.endTurn(outcome))
     },
 
     /** A turn that the agent opens for a steering text is in no ledger and no diagnostics. */
@@ -60,7 +60,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     /** The tools lose their permission before the agent is waited for. */
     async stop(cancelAgent: () => Promise<void> | undefined) {
       const { diagnostics, computer, video, browser } = features()
-      void runStep('diagnostics', () => diagnostics?.record('turn.cancel'))
+      void runStep('diagnostics', () => diagnostics.record('turn.cancel'))
       activity.cancel()
       void runStep('computer', () => computer?.cancelPending())
       void runStep('video', () => video?.cancelAll())

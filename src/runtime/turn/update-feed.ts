@@ -29,7 +29,7 @@ export function createUpdateFeed(
     urlLedger.remember(ledgerTextOf(record))
     answerTracker.observe(record)
     turnWatch.trackUpdate(record)
-    void runStep('diagnostics', () => diagnostics?.observe(record))
+    void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)
     void runStep('browser', () => browser?.observe(record))
   }

@@ -14,11 +14,18 @@ export const watchLoops = (
   {
     notice,
     stopped,
+    record,
     turnWatch,
-  }: { notice(text: string): void; stopped(reason: string): void; turnWatch: Pick<TurnWatch, 'steer'> },
+  }: {
+    notice(text: string): void
+    stopped(reason: string): void
+    record(type: string, data: object): void
+    turnWatch: Pick<TurnWatch, 'steer'>
+  },
 ) =>
   createLoopGuard({
-    onSteer() {
+    onSteer({ count }) {
+      record('loop.steer', { count })
       if (!session.steeringSupported) return
       notice('같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.')
       turnWatch.steer()
@@ -26,6 +33,7 @@ export const watchLoops = (
     },
     // The title of the call is not for the notice: it can hold commands and addresses.
     onAbort({ count }) {
+      record('loop.abort', { count })
       stopped(`같은 작업이 ${count}번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.`)
       // Not within the very update that tells of the failure.
       setImmediate(() => {

@@ -1,0 +1,13 @@
+import { asHeaderValue, buildCookieHeader } from '../product/desktop-token.js'
+import type { Services } from '../runtime/services.js'
+import type { TaskRegistry } from './tasks/task-registry.js'
+
+/** The `cookie` header of the task on screen; without one, of the login that new tasks begin with. */
+export async function shopCookie(
+  { shell, config }: Pick<Services, 'shell' | 'config'>,
+  tasks: Pick<TaskRegistry, 'activeRuntime' | 'runtimes'>,
+): Promise<string> {
+  const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
+  const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
+  return asHeaderValue(buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })))
+}

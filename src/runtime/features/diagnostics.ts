@@ -1,0 +1,59 @@
+import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
+import { createDiagnosticsPrivacy } from '../../setup/diagnostics/privacy.js'
+import { currentModel } from '../task-state.js'
+import type { DiagnosticsFeature } from './task-features.js'
+import type { TaskParts } from './task-parts.js'
+
+/** Records a task's sessions and turns; of a private conversation only that things happened. */
+export function addDiagnostics(
+  { task, sessions }: Pick<TaskParts, 'task' | 'sessions'>,
+  diagnostics: Diagnostics,
+): DiagnosticsFeature {
+  const privateGuard = createDiagnosticsPrivacy({ privateSession: true })
+  let sessionGuard = createDiagnosticsPrivacy()
+  let turnId: string | null = null
+
+  const isPrivate = () => Boolean(sessions.current?.privateDiagnostics) || diagnostics.isPrivateConversation(task.id)
+  const agent = () => ({ vendor: task.state.get().vendor, model: currentModel(task.state.get()).model })
+
+  return {
+    isPrivate,
+    record: diagnostics.record,
+
+    sessionStarted({ sessionId }) {
+      sessionGuard = createDiagnosticsPrivacy()
+      const { account = null, mcpConnected } = task.state.get().agent
+      diagnostics.setSessionId(sessionId)
+      const facts = { account: isPrivate() ? null : account, mcp_connected: mcpConnected, session_id: sessionId }
+      diagnostics.record('session.ready', { ...agent(), ...facts })
+    },
+
+    recordSessionEvent({ type, data }) {
+      if (isPrivate()) diagnostics.record('session.private-diagnostic')
+      else diagnostics.record(type || 'diagnostic', data ?? {})
+    },
+
+    beginTurn({ text, attachments }) {
+      turnId = diagnostics.beginTurn({
+        conversationId: task.id,
+        userText: text,
+        attachments: Array.isArray(attachments) ? attachments : [],
+        privateMode: isPrivate(),
+        ...agent(),
+      })
+    },
+
+    observe(update) {
+      diagnostics.record('session.update', (isPrivate() ? privateGuard : sessionGuard).protectUpdate(update))
+    },
+
+    recordError(error) {
+      const recorded = isPrivate() ? new Error('Computer-enabled session error') : error
+      diagnostics.recordError(recorded, { ...agent(), conversationId: task.id })
+    },
+
+    async endTurn({ failed }) {
+      if (turnId) await diagnostics.endTurn({ turnId, reason: failed ? 'error' : 'turn' })
+    },
+  }
+}

@@ -1,0 +1,298 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import { WRENFIELD_URL } from '../../shared/settings.js'
+import { createBatchQueue, type DiagnosticBatch } from './batch-queue.js'
+import { transcriptHasComputerContent } from './privacy.js'
+import { createPrivateMarks } from './private-marks.js'
+import { sanitize } from './redaction.js'
+import { createTurnFiles, type DiagnosticTurn, type OpenTurn } from './turn-file.js'
+import { createUploader, type UploadOptions } from './upload.js'
+
+const HEARTBEAT_MS = 5 * 60_000
+const UPLOAD_INTERVAL_MS = 60_000
+
+export interface DiagnosticsOptions extends Partial<UploadOptions> {
+  userDataDir: string
+  appVersion?: string
+  platform?: string
+  arch?: string
+  getTranscript?(conversationId: string): readonly unknown[]
+  homeDir?: string
+  /** Every closed turn, heartbeat and urgent record starts an upload. */
+  autoUpload?: boolean
+}
+
+interface TurnStart {
+  conversationId?: string | null
+  userText?: string
+  attachments?: readonly unknown[]
+  vendor?: string | null
+  model?: string | null
+  privateMode?: boolean
+}
+
+interface Closing {
+  reason: string
+  partial: boolean
+  crashed?: boolean
+  transcript?: readonly unknown[]
+  /** The first event that no heartbeat has carried. */
+  from?: number
+}
+
+/** The installation keeps its id; every run gets a new one. */
+function openState(path: string) {
+  const file = readJsonFile(path)
+  const stored = fieldsOf(file.state === 'read' && file.value)
+  const isWhole = typeof stored.installId === 'string' && typeof stored.appSessionId === 'string'
+  const installId = isWhole ? String(stored.installId) : randomUUID()
+  const state = { batchSeq: 0, ...(isWhole && stored), installId, appSessionId: randomUUID(), turnSeq: 0 }
+  writeFileAtomically(path, `${JSON.stringify(state)}\n`, { flush: !isWhole })
+  return state
+}
+
+const nameOfAttachment = (attachment: unknown) => {
+  const { name, path, type } = fieldsOf(attachment)
+  return name ?? path ?? type ?? null
+}
+
+/** Records what happens in the app, turn by turn and redacted, and sends it to the shop's server for support. */
+export function createDiagnostics({
+  userDataDir,
+  appVersion = '',
+  platform = process.platform,
+  arch = process.arch,
+  wrenfieldUrl = WRENFIELD_URL,
+  getCookie = async () => '',
+  getTranscript = () => [],
+  fetchImpl = (...values) => fetch(...values),
+  now = Date.now,
+  homeDir = homedir(),
+  runtimeConfig,
+  autoUpload = true,
+  logger = console,
+}: DiagnosticsOptions) {
+  const folder = join(userDataDir, 'diagnostics')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const { installId, appSessionId } = openState(join(folder, 'state.json'))
+  const turnFiles = createTurnFiles(join(folder, 'turns'), appSessionId, now)
+  const queue = createBatchQueue(join(folder, 'queue'))
+  const marks = createPrivateMarks(join(folder, 'private-conversations'))
+  const uploadOptions = { wrenfieldUrl, getCookie, fetchImpl, now, runtimeConfig, logger }
+  const { config, uploadPending } = createUploader(join(folder, 'queue'), uploadOptions)
+  const app = { version: appVersion, platform, arch }
+
+  /** One for the whole app: a turn of another task interrupts it. */
+  let current: (OpenTurn & { flushedCount: number; privateMode: boolean }) | null = null
+  let system: OpenTurn | null = null
+  let turnSeq = 0
+  let urgentSeq = 0
+  let stopped = false
+  let heartbeatTimer: NodeJS.Timeout | undefined
+  let uploadTimer: NodeJS.Timeout | undefined
+
+  const timeNow = () => new Date(now()).toISOString()
+  const eventOf = (type: string, data: unknown) =>
+    JSON.stringify({ at: timeNow(), type: type || 'event', data: sanitize(data, '', homeDir) })
+  const warnOfQueue = (error: unknown) => logger.warn('[diagnostics] 큐 저장 실패:', messageOf(error))
+  const uploadSoon = () => void (autoUpload && uploadPending().catch(() => {}))
+
+  function batchFor(
+    turn: DiagnosticTurn,
+    { reason, partial, crashed = false, transcript, from = 0 }: Closing,
+  ): DiagnosticBatch {
+    const head = {
+      batch_id: randomUUID(),
+      install_id: installId,
+      app_session_id: appSessionId,
+      conversation_id: turn.conversationId,
+      agent_session_id: turn.agentSessionId,
+      turn_id: turn.id,
+      reason,
+      partial,
+      crashed,
+      app,
+      started_at: turn.startedAt,
+      ended_at: timeNow(),
+    }
+    return {
+      head,
+      events: turn.events.slice(from),
+      tail: transcript ? { transcript: sanitize(transcript, '', homeDir) } : {},
+    }
+  }
+
+  /** The turn's file goes only once its batch is on the disk; otherwise the next start recovers it. */
+  async function closeTurn(turn: DiagnosticTurn | OpenTurn, closing: Closing): Promise<string> {
+    if (turn === current) current = null
+    if (turn === system) system = null
+    const batch = batchFor(turn, closing)
+    try {
+      if ('flushTurnFile' in turn) turn.flushTurnFile()
+      const writing = queue.enqueue(batch)
+      if (writing) await writing
+      // The next system turn has the same file.
+      if (turn.id !== system?.id) turnFiles.remove(turn.id)
+    } catch (error) {
+      warnOfQueue(error)
+    }
+    return batch.head.batch_id
+  }
+
+  function closeCurrent(turn: NonNullable<typeof current>, closing: Closing) {
+    clearInterval(heartbeatTimer)
+    turn.events.push(eventOf('turn.end', { reason: closing.reason }))
+    return closeTurn(turn, { ...closing, from: turn.flushedCount })
+  }
+
+  function transcriptOf({ privateMode, conversationId }: NonNullable<typeof current>, given?: readonly unknown[]) {
+    if (privateMode || marks.isPrivateConversation(conversationId)) return undefined
+    const items = given ?? (conversationId ? getTranscript(conversationId) : [])
+    return transcriptHasComputerContent(items) ? undefined : items
+  }
+
+  function record(type: string, data: unknown = {}) {
+    if (stopped) return
+    const turn = current ?? (system ??= turnFiles.open(`system-${appSessionId}`))
+    turn.writeEvent(eventOf(type, data))
+  }
+
+  /** Sends what is new in a long turn. */
+  async function heartbeat(): Promise<string | null> {
+    const turn = current
+    if (!turn || turn.events.length === turn.flushedCount) return null
+    turn.flushTurnFile()
+    const count = turn.events.length
+    const batch = batchFor(turn, { reason: 'heartbeat', partial: true, from: turn.flushedCount })
+    await queue.enqueue(batch)
+    turn.flushedCount = count
+    uploadSoon()
+    return batch.head.batch_id
+  }
+
+  /** One event that goes out at once, also before a login. Never fails. */
+  function recordUrgent(type: string, data: unknown = {}): string | null {
+    if (stopped) return null
+    try {
+      const id = `system-${appSessionId}-u${++urgentSeq}`
+      const turn = {
+        id,
+        events: [eventOf(type, data)],
+        startedAt: timeNow(),
+        conversationId: null,
+        agentSessionId: null,
+      }
+      const { head, events } = batchFor(turn, { reason: 'session', partial: true })
+      const batchId = `u-${head.batch_id}`
+      queue.writeBatch({ head: { ...head, batch_id: batchId }, events, tail: { anonymous: true } })
+      uploadSoon()
+      return batchId
+    } catch (error) {
+      warnOfQueue(error)
+      return null
+    }
+  }
+
+  return {
+    installId,
+    supportCode: `WF-${installId.replaceAll('-', '').slice(0, 8).toUpperCase()}`,
+    ...marks,
+    record,
+    recordUrgent,
+    heartbeat,
+    config,
+    uploadPending,
+
+    recordError(error: unknown, context: object = {}) {
+      const { name = null, code = null } = fieldsOf(error)
+      record('session.error', { name, message: messageOf(error), code, ...context })
+    },
+
+    setSessionId(id: string | null) {
+      for (const turn of [current, system]) if (turn) turn.agentSessionId = id || null
+    },
+
+    beginTurn({
+      conversationId = null,
+      userText = '',
+      attachments = [],
+      vendor = null,
+      model = null,
+      ...turn
+    }: TurnStart) {
+      if (stopped) return null
+      const privateMode = turn.privateMode || marks.isPrivateConversation(conversationId)
+      if (current) void closeTurn(current, { reason: 'interrupted', partial: true })
+      if (system) void closeTurn(system, { reason: 'session', partial: true })
+      current = Object.assign(turnFiles.open(`${appSessionId}-${++turnSeq}`, conversationId), {
+        flushedCount: 0,
+        privateMode,
+      })
+      const names = privateMode ? [] : attachments.map(nameOfAttachment)
+      record('turn.start', { conversation_id: conversationId, vendor, model, attachments: names })
+      record('user.message', privateMode ? {} : { text: userText, attachments })
+      current.flushTurnFile()
+      clearInterval(heartbeatTimer)
+      heartbeatTimer = setInterval(() => heartbeat().catch(() => {}), HEARTBEAT_MS).unref()
+      return current.id
+    },
+
+    /** With a `turnId`, only that turn is closed: another task's may have taken its place. */
+    async endTurn({
+      reason = 'turn',
+      transcript,
+      turnId,
+    }: {
+      reason?: string
+      transcript?: readonly unknown[]
+      turnId?: string
+    } = {}) {
+      const turn = current
+      if (!turn || (turnId && turnId !== turn.id)) return { skipped: true }
+      const wantsTranscript = reason === 'error' || (reason === 'quit' && (await config()).includeTranscript !== false)
+      if (turn !== current) return { skipped: true }
+      const closing = {
+        reason,
+        partial: false,
+        transcript: wantsTranscript ? transcriptOf(turn, transcript) : undefined,
+      }
+      const batchId = await closeCurrent(turn, closing)
+      uploadSoon()
+      return { batchId }
+    },
+
+    /** Queues the turns that a crash has left, and begins to upload. */
+    async start() {
+      stopped = false
+      const recovering = turnFiles.leftovers().flatMap((turn) => {
+        if (turn.events.length > 0) return closeTurn(turn, { reason: 'recovered', partial: false, crashed: true })
+        turnFiles.remove(turn.id)
+        return []
+      })
+      clearInterval(uploadTimer)
+      uploadTimer = setInterval(() => uploadPending().catch(() => {}), UPLOAD_INTERVAL_MS).unref()
+      if (!recordUrgent('app.start', app)) uploadSoon()
+      return { recovered: await Promise.all(recovering) }
+    },
+
+    /** Closes what is open at once. Nobody has to wait for the last upload: the next start sends what is left. */
+    async stop({ reason = 'quit' } = {}) {
+      if (stopped) return
+      stopped = true
+      clearInterval(uploadTimer)
+      const transcript = current?.conversationId && reason === 'quit' ? transcriptOf(current) : undefined
+      await Promise.all([
+        current && closeCurrent(current, { reason, partial: true, transcript }),
+        system && closeTurn(system, { reason: 'app.stop', partial: true }),
+      ])
+      if (autoUpload) await uploadPending({ limit: 5 })
+    },
+  }
+}
+
+export type Diagnostics = ReturnType<typeof createDiagnostics>

@@ -1,0 +1,45 @@
+import { homedir } from 'node:os'
+
+const REDACTED = '[REDACTED]'
+const SECRET_SUFFIXES =
+  /(apikey|(access|refresh|id|auth|bearer)token|privatekey|password|passwd|authorization|cookie|secret)$/
+const KEY_VARIABLES =
+  'ANTHROPIC_API_KEY|ANTHROPIC_AUTH_TOKEN|OPENAI_API_KEY|CLAUDE_CODE_OAUTH_TOKEN|CODEZ_API_KEY|OPENCODE_API_KEY'
+
+const RULES: [RegExp, string][] = [
+  [/authorization:[^\r\n]*/gi, `Authorization: ${REDACTED}`],
+  [/cookie:[^\r\n]*/gi, `Cookie: ${REDACTED}`],
+  [/Bearer\s+[\w.~+/=-]{8,}/g, `Bearer ${REDACTED}`],
+  [/ghp_[A-Za-z0-9]{20,}/g, `ghp_${REDACTED}`],
+  [/github_pat_\w{20,}/g, `github_pat_${REDACTED}`],
+  [/sk-[\w-]{8,}/g, `sk-${REDACTED}`],
+  [/\boc_[\w-]{8,}/g, `oc_${REDACTED}`],
+  [/xox[baprs]-[A-Za-z0-9-]{8,}/g, `xox-${REDACTED}`],
+
+  [/(?<![\w-])eyJ[\w-]*\.eyJ[\w-]*\.[\w-]+/g, '[REDACTED_JWT]'],
+  [new RegExp(`\\b(${KEY_VARIABLES})\\s*=\\s*[^\\s,;]+`, 'g'), `$1=${REDACTED}`],
+]
+/** Most texts hold none of these, and are spared the rules. */
+const SUSPECT = /authorization:|cookie:|bearer|ghp_|github_pat_|sk-|oc_|xox|\.eyJ|_KEY|_TOKEN/i
+
+/** Replaces the keys, tokens and cookies in a text with redaction marks. */
+export function replaceSecrets(value: unknown): string {
+  const text = String(value)
+  return SUSPECT.test(text) ? RULES.reduce((masked, [shape, mark]) => masked.replace(shape, mark), text) : text
+}
+
+function isSecretKey(key: string) {
+  const name = key.toLowerCase().replace(/[-_]/g, '')
+  // Only as a whole name: counters end with it too.
+  return name === 'token' || SECRET_SUFFIXES.test(name)
+}
+
+/** A redacted deep copy of a value, without the user's home folder in its paths. */
+export function sanitize(value: unknown, key = '', homeDir = homedir()): unknown {
+  if (key && isSecretKey(key)) return REDACTED
+  if (typeof value === 'string') return homeDir ? replaceSecrets(value).replaceAll(homeDir, '~') : replaceSecrets(value)
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map((item) => sanitize(item, '', homeDir))
+  const fields = value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : value
+  return Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, sanitize(field, name, homeDir)]))
+}

@@ -1,0 +1,99 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const FLUSH_LINES = 100
+const FLUSH_MS = 1_000
+const APP_SESSION_ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/
+
+/** An open turn. Its events are kept as JSON lines, so that closing it doesn't serialize them all at once. */
+export interface DiagnosticTurn {
+  id: string
+  events: string[]
+  startedAt: string
+  conversationId: string | null
+  agentSessionId: string | null
+}
+
+function parse(line: string): { at?: unknown } | null {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return null
+  }
+}
+
+/** Keeps the events of open turns on the disk, so that the next start finds what a crash has cut off. */
+export function createTurnFiles(folder: string, appSessionId: string, now: () => number) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const pathOf = (id: string) => join(folder, `${id}.jsonl`)
+  const ownerFile = (session: string) => join(folder, `${session}.pid`)
+
+  /** A second running copy of the app may still be writing it. */
+  function isInUse(name: string) {
+    const session = APP_SESSION_ID.exec(name)?.[0]
+    if (!session || session === appSessionId) return session !== undefined
+    try {
+      const pid = Number(readFileSync(ownerFile(session), 'utf8'))
+      return pid > 0 && pid !== process.pid && process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  }
+
+  function readLeftover(name: string): DiagnosticTurn {
+    let events: string[] = []
+    try {
+      events = readFileSync(join(folder, name), 'utf8').split('\n').filter(parse)
+    } catch (error) {
+      console.warn('[diagnostics] 남은 기록을 읽지 못했어요:', (error as Error).message)
+    }
+    const { at } = parse(events[0] ?? '') ?? {}
+    const startedAt = typeof at === 'string' ? at : new Date(now()).toISOString()
+    return { id: name.slice(0, -'.jsonl'.length), events, startedAt, conversationId: null, agentSessionId: null }
+  }
+
+  return {
+    open(id: string, conversationId: string | null = null) {
+      writeFileSync(ownerFile(appSessionId), String(process.pid), { mode: 0o600 })
+      writeFileSync(pathOf(id), '', { mode: 0o600 })
+      let written = 0
+      let lastFlushAt = now()
+      const events: string[] = []
+
+      function flushTurnFile() {
+        if (written < events.length)
+          appendFileSync(pathOf(id), `${events.slice(written).join('\n')}\n`, { mode: 0o600 })
+        written = events.length
+        lastFlushAt = now()
+      }
+
+      const turn: DiagnosticTurn = {
+        id,
+        events,
+        startedAt: new Date(now()).toISOString(),
+        conversationId,
+        agentSessionId: null,
+      }
+      return Object.assign(turn, {
+        flushTurnFile,
+        writeEvent(line: string) {
+          events.push(line)
+          // A large event goes at once: a hundred of them in one write would hold the app.
+          const isDue = events.length - written >= FLUSH_LINES || now() - lastFlushAt >= FLUSH_MS
+          if (isDue || line.length > 64 * 1024) flushTurnFile()
+        },
+      })
+    },
+
+    remove: (id: string) => rmSync(pathOf(id), { force: true }),
+
+    /** The turns of runs that have ended without closing them. */
+    leftovers(): DiagnosticTurn[] {
+      const names = readdirSync(folder).filter((name) => !isInUse(name))
+      for (const name of names) if (name.endsWith('.pid')) rmSync(join(folder, name), { force: true })
+      return names.filter((name) => name.endsWith('.jsonl')).map(readLeftover)
+    },
+  }
+}
+
+export type OpenTurn = ReturnType<ReturnType<typeof createTurnFiles>['open']>

@@ -1,0 +1,126 @@
+import { readdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { gunzip, gzip } from 'node:zlib'
+import { singleFlight } from '../../base/single-flight.js'
+import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import { BATCH_SUFFIX } from './batch-queue.js'
+
+const CONFIG_TTL_MS = 3_600_000
+const CONFIG_MS = 10_000
+const UPLOAD_MS = 120_000
+/** The server would refuse the same batch again. */
+const REFUSED = [400, 403, 413]
+
+/** Anything but false means yes. */
+export interface DiagnosticsRuntimeConfig {
+  enabled?: unknown
+  includeTranscript?: unknown
+}
+export interface DiagnosticsUploadResult {
+  uploaded: string[]
+  skipped?: 'disabled' | 'empty' | 'no-session'
+}
+
+export interface UploadOptions {
+  wrenfieldUrl: string
+  /** Empty while nobody is signed in. */
+  getCookie(): Promise<string>
+  fetchImpl: typeof fetch
+  now(): number
+  /** Takes the place of the server's. */
+  runtimeConfig?: unknown
+  logger: Pick<Console, 'warn'>
+}
+
+const normalizeConfig = (answer: unknown): DiagnosticsRuntimeConfig => {
+  const { diagnostics } = fieldsOf(answer)
+  return isRecord(diagnostics) ? diagnostics : fieldsOf(answer)
+}
+const isUrgent = (name: string) => name.startsWith('u-')
+
+/** Sends the queued batches to the shop's server, as far as that server wants them. */
+export function createUploader(folder: string, options: UploadOptions) {
+  const { wrenfieldUrl, getCookie, fetchImpl, now, runtimeConfig, logger } = options
+  let cache: { value: DiagnosticsRuntimeConfig; at: number } | null = null
+
+  const request = (path: string, cookie: string, limitMs: number, { headers, ...init }: RequestInit = {}) =>
+    fetchImpl(new URL(path, wrenfieldUrl), {
+      ...init,
+      headers: { 'x-wrenfield-desktop': '1', ...headers, ...(cookie && { cookie }) },
+      redirect: 'error',
+      signal: AbortSignal.timeout(limitMs),
+    })
+
+  /** Never fails. What the server last said holds while it can't be asked. */
+  async function config(): Promise<DiagnosticsRuntimeConfig> {
+    if (runtimeConfig) return normalizeConfig(runtimeConfig)
+    if (cache && now() - cache.at < CONFIG_TTL_MS) return cache.value
+    try {
+      const response = await request('/api/desktop/runtime-config', await getCookie(), CONFIG_MS)
+      if (response.ok) cache = { value: normalizeConfig(await response.json()), at: now() }
+      else await response.body?.cancel()
+    } catch {
+      // The next call asks again.
+    }
+    return cache?.value ?? { enabled: true, includeTranscript: true }
+  }
+
+  /** Null when the file can't be read: it is kept aside, and holds up no other. */
+  async function readBody(name: string, withTranscript: boolean): Promise<Buffer | null> {
+    const path = join(folder, name)
+    try {
+      const stored = await readFile(path)
+      const text = await promisify(gunzip)(stored)
+      if (withTranscript || !text.includes('"transcript":')) return stored
+      return await promisify(gzip)(JSON.stringify({ ...JSON.parse(text.toString()), transcript: undefined }))
+    } catch (error) {
+      // A second running copy has sent it.
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+      logger.warn('[diagnostics] 읽지 못한 묶음을 따로 둬요:', name, messageOf(error))
+      await rename(path, `${path}.damaged`).catch(() => {})
+      return null
+    }
+  }
+
+  async function post(body: Buffer, cookie: string): Promise<number> {
+    const headers = { 'content-type': 'application/json', 'content-encoding': 'gzip' }
+    const response = await request('/api/desktop/diagnostics', cookie, UPLOAD_MS, { method: 'POST', headers, body })
+    await response.body?.cancel()
+    return response.status
+  }
+
+  async function uploadQueue({ limit = 10 } = {}): Promise<DiagnosticsUploadResult> {
+    const uploaded: string[] = []
+    const { enabled, includeTranscript } = await config()
+    if (enabled === false) return { uploaded, skipped: 'disabled' }
+    const cookie = await getCookie()
+    const all = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(BATCH_SUFFIX)).sort()
+    const names = [...all.filter(isUrgent), ...(cookie ? all.filter((name) => !isUrgent(name)) : [])]
+    if (names.length === 0) return { uploaded, skipped: all.length > 0 ? 'no-session' : 'empty' }
+
+    let isRejected = false
+    for (const name of names.slice(0, limit)) {
+      if (isRejected && !isUrgent(name)) break
+      const body = await readBody(name, includeTranscript !== false)
+      if (!body) continue
+      try {
+        let status = await post(body, cookie)
+        if (status === 401 && cookie && isUrgent(name)) status = await post(body, '')
+        isRejected ||= status === 401
+        if (status === 401) continue
+        if (REFUSED.includes(status)) logger.warn('[diagnostics] 거절된 묶음을 버려요:', name, status)
+        else if (status >= 200 && status < 300) uploaded.push(name.slice(0, -BATCH_SUFFIX.length))
+        else break
+        await rm(join(folder, name), { force: true })
+      } catch (error) {
+        logger.warn('[diagnostics] 업로드 대기:', messageOf(error))
+        break
+      }
+    }
+    return { uploaded }
+  }
+
+  return { config, uploadPending: singleFlight(uploadQueue) }
+}
