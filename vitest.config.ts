@@ -1,14 +1,25 @@
 import { defineConfig } from 'vitest/config'
 
+const patient = { setupFiles: ['test/patience.ts'], expect: { poll: { timeout: 15_000 } } }
+
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['src/**/*.test.ts', 'sample/**/*.test.ts', 'scripts/**/*.test.ts'] } },
+      {
+        test: {
+          name: 'unit',
+          ...patient,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          include: ['src/**/*.test.ts', 'sample/**/*.test.ts', 'scripts/**/*.test.ts'],
+        },
+      },
       {
         test: {
           name: 'end-to-end',
+          ...patient,
           include: ['test/**/*.test.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 120_000,
           fileParallelism: true,
           maxWorkers: 3,

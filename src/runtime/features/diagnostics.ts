@@ -1,5 +1,6 @@
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { createDiagnosticsPrivacy } from '../../setup/diagnostics/privacy.js'
+import { WRENFIELD } from '../shop/shop-servers.js'
 import { currentModel } from '../task-state.js'
 import type { DiagnosticsFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
@@ -20,11 +21,15 @@ export function addDiagnostics(
     isPrivate,
     record: diagnostics.record,
 
-    sessionStarted({ sessionId }) {
+    sessionStarted({ sessionId, usedMcpNames }) {
       sessionGuard = createDiagnosticsPrivacy()
-      const { account = null, mcpConnected } = task.state.get().agent
+      const { account = null } = task.state.get().agent
       diagnostics.setSessionId(sessionId)
-      const facts = { account: isPrivate() ? null : account, mcp_connected: mcpConnected, session_id: sessionId }
+      const facts = {
+        account: isPrivate() ? null : account,
+        mcp_connected: usedMcpNames.includes(WRENFIELD),
+        session_id: sessionId,
+      }
       diagnostics.record('session.ready', { ...agent(), ...facts })
     },
 

@@ -94,8 +94,8 @@ export function createSessionSteps(
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
       const { review, diagnostics, accounts } = features()
       void runStep('review', () => review?.sessionStarted(vendor))
-      void runStep('diagnostics', () => diagnostics.sessionStarted(session))
       void runStep('accounts', () => accounts.sessionStarted(session, init))
+      void runStep('diagnostics', () => diagnostics.sessionStarted(session))
     },
 
     /** True when the program that failed was set aside, and another start is worth a try. */

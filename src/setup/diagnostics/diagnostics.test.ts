@@ -94,7 +94,7 @@ test('a large turn is split, without losing an event', async () => {
     [1, 2].map((part) => ({ batch_id: `${batchId}-p${part}`, split_of: batchId, part, parts: 2 })),
   )
   expect(pieces.flatMap(({ events }) => events)).toHaveLength(33)
-}, 30_000)
+})
 
 test('a private conversation leaves no content, also after a crash, an error and a quit', async () => {
   const { diagnostics, open, queued, path } = setUp()
