@@ -1,0 +1,345 @@
+import type { BrowserOutcome, BrowserTabInfo } from '../../shared/browser.js'
+import { messageOf } from '../../shared/message-of.js'
+import { browserError, isBrowserError } from './browser-error.js'
+import { type Command, createLedger, EXECUTION_ENDED, failure, isCommand, ok, sha256 } from './commands.js'
+import { resolveSearchUrl } from './search-url.js'
+import type { CommandContext, TabDriver } from './tab-driver.js'
+import {
+  closeDriver,
+  createTabRegistry,
+  infoOf,
+  newTabId,
+  profileKeyOf,
+  type Tab,
+  type TabRegistryOptions,
+  tabNotFound,
+} from './tab-registry.js'
+
+export const LOCAL_SCOPE = 'local'
+export const MAX_AGENT_TABS = 8
+export const IDLE_SLEEP_MS = 10 * 60_000
+
+const STOPPED = '실행을 중단했어요. 이미 보낸 변경의 결과는 탭에서 확인해 주세요.'
+const TIMED_OUT = '명령 결과를 확인하지 못했어요. 자동 재시도하지 말고 탭 상태를 확인해 주세요.'
+
+export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
+  createTab: TabRegistryOptions['createTab']
+  searchOrigin?: string
+  /** The limit of one command, its wait in the queue included. */
+  timeoutMs?: number
+  maxAgentTabs?: number
+  idleSleepMs?: number
+  sweepMs?: number
+}
+
+export interface Actor {
+  /** The person at the screen: accepted outside a turn, and never recorded in the ledger. */
+  user?: boolean
+  signal?: AbortSignal
+}
+
+export type Execute = (tool: string, args?: unknown, actor?: Actor) => Promise<BrowserOutcome>
+
+type QueuedCommand = Exclude<Command, { tool: 'browser_tabs' }>
+
+/** One command on its way. */
+interface Run {
+  scope: string
+  generation: number
+  user: boolean
+  /** Something that may change the page has been sent. */
+  started: boolean
+  tab: Tab | null
+}
+
+function outcomeOfError(error: unknown, { started, tab }: Run): BrowserOutcome {
+  const data = tab ? { tabId: tab.id } : undefined
+  if (!isBrowserError(error)) {
+    console.warn('[browser] 명령을 마치지 못했어요:', messageOf(error))
+    return failure('browser_error', '브라우저 작업의 결과를 확인하지 못했어요.', started ? 'unknown' : 'failed', data)
+  }
+  const { code, message, uncertain, recovery } = error
+  const stopped = started ? 'unknown' : 'canceled'
+  const status = uncertain ? 'unknown' : code === 'execution_canceled' ? stopped : 'failed'
+  return failure(code, message, status, recovery ? { ...data, recovery } : data)
+}
+
+const fingerprintOf = ({ tool, args }: Command) =>
+  sha256(JSON.stringify([tool, Object.entries(args).sort(([one], [other]) => (one < other ? -1 : 1))]))
+
+/**
+ * The one door of every browser command: validates it, runs the commands of a scope one after another within a time
+ * limit, never runs a change of the agent twice, and says in each outcome whether the page may have changed.
+ */
+export function createBrowserHost({
+  createTab,
+  onChange = () => {},
+  keepTab = () => false,
+  canSleep = () => true,
+  now = Date.now,
+  searchOrigin,
+  timeoutMs = 30_000,
+  maxAgentTabs = MAX_AGENT_TABS,
+  idleSleepMs = IDLE_SLEEP_MS,
+  sweepMs = 60_000,
+}: BrowserHostOptions) {
+  const tabs = createTabRegistry({ createTab, onChange, keepTab, canSleep, now })
+  const ledger = createLedger({
+    conflict: '같은 명령 ID에 다른 요청이 들어왔어요.',
+    limit: '앱의 명령 기록이 가득 찼어요. 탭 상태를 확인한 뒤 앱을 다시 열어 주세요.',
+  })
+  const queues = new Map<string, { tail: Promise<void>; blocked: boolean }>()
+  const inFlight = new Set<AbortController>()
+  let scope = LOCAL_SCOPE
+  let generation = 0
+  let active = true
+  let disposed = false
+  /** Reads are still accepted there after the turn: its review looks at the pages. */
+  let turnScope = LOCAL_SCOPE
+  let turnStartedAt = Number.POSITIVE_INFINITY
+  const sweepTimer = setInterval(sweep, sweepMs).unref()
+
+  const isOwned = (tab: Tab) => tab.owner === 'agent' && tab.generation === generation
+
+  function getTab(id: string) {
+    const tab = tabs.get(id)
+    return tab?.scope === scope ? tab : null
+  }
+
+  const list = (): BrowserTabInfo[] =>
+    tabs
+      .all()
+      .filter((tab) => tab.scope === scope)
+      .map((tab) => ({
+        tabId: tab.id,
+        profileId: 'default',
+        ...infoOf(tab),
+        owner: tab.owner,
+        owned: isOwned(tab),
+        blocked: tab.blocked,
+      }))
+
+  async function open(url: string, run: Run, context: CommandContext) {
+    const id = newTabId()
+    context.changed()
+    const driver = await tabs.createDriver(id, run.scope)
+    try {
+      context.check()
+    } catch (error) {
+      await closeDriver(driver)
+      throw error
+    }
+    const owner = run.user ? 'user' : 'agent'
+    run.tab = tabs.add({ id, driver, scope: run.scope, generation: run.generation, owner, busy: 1 })
+    onChange()
+    await tabs.evict(run.scope, maxAgentTabs)
+    context.changed()
+    await driver.navigate(url, context)
+    context.check()
+    return { tabId: id, ...driver.info() }
+  }
+
+  async function close(tab: Tab, run: Run, context: CommandContext) {
+    const visible = keepTab(tab.id) && { visible: true }
+    // A success, so that the agent moves on instead of trying again.
+    if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
+    context.changed()
+    await tabs.remove(tab)
+    return { tabId: tab.id, ...visible }
+  }
+
+  async function carryOut({ tool, args }: QueuedCommand, run: Run, context: CommandContext) {
+    context.check()
+    if (tool === 'browser_open') return open(args.url, run, context)
+    const tab = getTab(args.tabId)
+    if (!tab) throw tabNotFound()
+    run.tab = tab
+    tab.busy += 1
+    tab.usedAt = now()
+    if (tool === 'browser_close') return close(tab, run, context)
+
+    await tabs.wake(tab, context)
+    context.check()
+    const { driver } = tab
+    if (!driver) throw tabNotFound()
+    let data: object
+    if (tool === 'browser_snapshot') data = await driver.snapshot(context, args)
+    else if (tool === 'browser_screenshot') data = { png: await driver.screenshot(context) }
+    else if (args.action !== 'navigate') data = await driver.act(args, context)
+    else {
+      context.changed()
+      await driver.navigate(args.url, context)
+      data = driver.info()
+    }
+    context.check()
+    return { tabId: tab.id, ...data }
+  }
+
+  function enqueue(command: QueuedCommand, { user = false, signal }: Actor, passive: boolean) {
+    const queue = queues.get(scope) ?? { tail: Promise.resolve(), blocked: false }
+    queues.set(scope, queue)
+    const run: Run = { scope, generation, user, started: false, tab: null }
+    const controller = new AbortController()
+    const context: CommandContext = {
+      signal: controller.signal,
+      check() {
+        const turnIsOver = !passive && (!active || generation !== run.generation)
+        if (disposed || controller.signal.aborted || scope !== run.scope || turnIsOver) {
+          throw browserError('execution_canceled', EXECUTION_ENDED)
+        }
+      },
+      changed() {
+        context.check()
+        run.started = true
+      },
+    }
+
+    return new Promise<BrowserOutcome>((resolve) => {
+      let answered = false
+      const answer = (outcome: BrowserOutcome) => {
+        answered = true
+        clearTimeout(timer)
+        resolve(outcome)
+      }
+      /** Answers before the work has ended. While the page may still be changing, nothing new is sent to the scope. */
+      const abandon = (code: string, message: string) => {
+        if (answered) return
+        const { started, tab } = run
+        answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
+        // A read that hangs on its page would hold the queue for good.
+        if (started || code === 'command_timeout') tab?.driver?.cancel()
+        if (!started) return
+        queue.blocked = true
+        if (tab) tab.blocked = true
+        onChange()
+      }
+      const abort = () => controller.abort()
+      const timer = setTimeout(() => {
+        abandon('command_timeout', TIMED_OUT)
+        abort()
+      }, timeoutMs)
+      controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))
+      inFlight.add(controller)
+      if (signal?.aborted) abort()
+      signal?.addEventListener('abort', abort)
+
+      queue.tail = queue.tail.then(async () => {
+        answer(await carryOut(command, run, context).then(ok, (error) => outcomeOfError(error, run)))
+        if (run.tab) Object.assign(run.tab, { blocked: false, busy: run.tab.busy - 1, usedAt: now() })
+        queue.blocked = false
+        inFlight.delete(controller)
+        signal?.removeEventListener('abort', abort)
+        onChange()
+      })
+    })
+  }
+
+  function withResolvedAddress(command: QueuedCommand): QueuedCommand {
+    const { tool, args } = command
+    if (tool === 'browser_open') return { tool, args: { ...args, url: resolveSearchUrl(args.url, searchOrigin) } }
+    if (tool !== 'browser_act' || args.action !== 'navigate') return command
+    return { tool, args: { ...args, url: resolveSearchUrl(args.url, searchOrigin) } }
+  }
+
+  const execute: Execute = async (tool, args = {}, actor = {}) => {
+    const call = { tool, args }
+    if (!isCommand(call)) return failure('invalid_arguments', '도구 인자 형식을 확인해 주세요.')
+    const commandId = 'commandId' in call.args ? call.args.commandId : null
+    const passive = actor.user === true || (commandId === null && (active || scope === turnScope))
+    if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')
+    if (call.tool === 'browser_tabs') return ok({ tabs: list() })
+
+    let command: QueuedCommand
+    try {
+      command = withResolvedAddress(call)
+    } catch (error) {
+      return failure('invalid_url', messageOf(error))
+    }
+    const entry = passive ? null : { key: `${profileKeyOf(scope)}:${commandId}`, fingerprint: fingerprintOf(call) }
+    const known = entry && ledger.lookUp(entry.key, entry.fingerprint)
+    if (known) return known
+    if (queues.get(scope)?.blocked) {
+      return failure('tab_busy', '앞 명령의 결과를 확인하고 있어요. 탭 상태를 확인해 주세요.')
+    }
+    const outcome = enqueue(command, actor, passive)
+    if (entry) ledger.record(entry.key, entry.fingerprint, outcome)
+    return outcome
+  }
+
+  function cancel() {
+    active = false
+    turnStartedAt = Number.POSITIVE_INFINITY
+    generation += 1
+    for (const controller of [...inFlight]) controller.abort()
+    onChange()
+  }
+
+  async function sweep() {
+    const time = now()
+    for (const tab of tabs.all()) {
+      if (tab.scope === scope && keepTab(tab.id)) tab.usedAt = time
+      else if (tab.usedAt < turnStartedAt && time - tab.usedAt >= idleSleepMs) {
+        await tabs.sleep(tab).catch((error) => console.warn('[browser] 탭을 재우지 못했어요:', messageOf(error)))
+      }
+    }
+  }
+
+  async function drain() {
+    await Promise.all([...queues.values()].map(({ tail }) => tail))
+  }
+
+  return {
+    execute,
+    /** The tabs of other scopes stay, out of everybody's reach. */
+    setScope(next: string | null) {
+      if ((next || LOCAL_SCOPE) === scope) return
+      cancel()
+      scope = next || LOCAL_SCOPE
+    },
+    begin() {
+      cancel()
+      active = true
+      turnStartedAt = now()
+      turnScope = scope
+      onChange()
+    },
+    /** Ends the agent's turn and aborts every command in flight. Tabs and logins stay. */
+    cancel,
+    list,
+    getTab,
+    /** At once, whoever owns the tab and whatever runs on it. */
+    async closeUserTab(id: string) {
+      const tab = getTab(id)
+      if (!tab) return
+      tab.driver?.cancel()
+      await tabs.remove(tab)
+    },
+    async dispose() {
+      cancel()
+      disposed = true
+      clearInterval(sweepTimer)
+      ledger.clear()
+      await Promise.all(tabs.all().map(tabs.remove))
+      await drain()
+    },
+    binding: () => ({ profileKey: profileKeyOf(scope), generation, active: active && !disposed }),
+    /** Registers a tab that was made elsewhere as the user's, and returns its id. */
+    adoptTab(driver: TabDriver) {
+      const { id } = tabs.add({ id: newTabId(), driver, scope, generation, owner: 'user', busy: 0 })
+      onChange()
+      return id
+    },
+    drain,
+    /** Marks the tab as used and wakes it; rejects when the wake fails. */
+    async touch(id: string) {
+      const tab = getTab(id)
+      if (!tab) return false
+      tab.usedAt = now()
+      await tabs.wake(tab)
+      return true
+    },
+    sweep,
+  }
+}
+
+export type BrowserHost = ReturnType<typeof createBrowserHost>

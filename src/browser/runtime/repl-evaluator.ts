@@ -1,0 +1,110 @@
+import { type Runtime, Session } from 'node:inspector'
+import { builtinModules, createRequire } from 'node:module'
+import { constants, createContext, runInContext, Script } from 'node:vm'
+import { fieldsOf } from '../../shared/is-record.js'
+
+const CONTEXT_NAME = 'browser-repl'
+const RECEIVER = '__receiver'
+const REDECLARATION_RETRIES = 3
+
+export type Completion = { value: unknown } | { error: unknown }
+
+/** At a prompt `{ a: 1 }` means an object, not a block. */
+function asExpression(source: string) {
+  if (!/^\s*\{.*\}\s*$/s.test(source)) return source
+  try {
+    new Script(`async () => (${source}\n)`)
+    return `(${source}\n)`
+  } catch {
+    return source
+  }
+}
+
+/** The engine lets a name be declared again only as what it was. Another kind of declaration becomes an assignment. */
+function withoutRedeclaration(source: string, error: unknown) {
+  const { name: kind, message } = fieldsOf(error)
+  const name = /^Identifier '(.+)' has already been declared$/.exec(String(message))?.[1]
+  if (kind !== 'SyntaxError' || !name) return null
+  const literal = name.replaceAll('$', '\\$')
+  const variable = new RegExp(`^([ \\t]*)(?:let|const)\\s+${literal}\\s*=`, 'm')
+  if (variable.test(source)) return source.replace(variable, (_, indent) => `${indent}${name} =`)
+  const type = new RegExp(`^([ \\t]*)class\\s+${literal}(?![\\p{ID_Continue}$])`, 'mu')
+  return type.test(source) ? source.replace(type, (_, indent) => `${indent}${name} = class ${name}`) : null
+}
+
+/** Gives a context what a script expects at the runtime's prompt: its globals, `require` and the built-in modules. */
+function furnish(context: Record<string, unknown>) {
+  const require = createRequire(import.meta.url)
+  const present = new Set<string>(runInContext('Object.getOwnPropertyNames(globalThis)', context))
+  const offer = (name: string, load: () => unknown) => {
+    if (present.has(name)) return
+    present.add(name)
+    const set = (value: unknown) => Object.defineProperty(context, name, { value, writable: true, configurable: true })
+    Object.defineProperty(context, name, { get: load, set, configurable: true })
+  }
+  offer('require', () => require)
+  offer('global', () => runInContext('globalThis', context))
+  for (const name of Object.getOwnPropertyNames(globalThis)) offer(name, () => Reflect.get(globalThis, name))
+  for (const name of builtinModules) if (/^[a-z]\w*$/.test(name)) offer(name, () => require(name))
+}
+
+/**
+ * Evaluates sources in one context of their own, with top-level `await` and bindings that last. It uses the inspector's
+ * console mode: the stock REPL hands errors to a private domain instead of its callback.
+ */
+export async function createEvaluator(globals: Record<string, unknown>) {
+  const session = new Session()
+  session.connect()
+  const post = (method: string, params: object) =>
+    new Promise<Partial<Runtime.EvaluateReturnType>>((resolve, reject) =>
+      session.post(method, params, (error, result) => (error ? reject(error) : resolve(result ?? {}))),
+    )
+
+  let contextId = 0
+  session.on('Runtime.executionContextCreated', ({ params }) => {
+    if (params.context.name === CONTEXT_NAME) contextId = params.context.id
+  })
+  await post('Runtime.enable', {})
+  const context = createContext(
+    {},
+    { name: CONTEXT_NAME, importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER },
+  )
+  await post('Runtime.disable', {})
+  Object.assign(context, globals)
+  furnish(context)
+
+  // The inspector answers with descriptions. The values themselves are handed over through this function.
+  let received: unknown
+  context[RECEIVER] = (value: unknown) => {
+    received = value
+  }
+  const receiver = (await post('Runtime.evaluate', { expression: RECEIVER, contextId })).result?.objectId
+  delete context[RECEIVER]
+
+  async function liveValue({ objectId, unserializableValue, value }: Partial<Runtime.RemoteObject> = {}) {
+    await post('Runtime.callFunctionOn', {
+      objectId: receiver,
+      functionDeclaration: 'function (value) { this(value) }',
+      arguments: [objectId ? { objectId } : { unserializableValue, value }],
+    })
+    return received
+  }
+
+  async function evaluate(source: string, retries = REDECLARATION_RETRIES): Promise<Completion> {
+    const { result, exceptionDetails } = await post('Runtime.evaluate', {
+      expression: `${asExpression(source)}\n//# sourceURL=${CONTEXT_NAME}`,
+      contextId,
+      replMode: true,
+      awaitPromise: true,
+      objectGroup: CONTEXT_NAME,
+    })
+    const value = await liveValue(exceptionDetails?.exception ?? result)
+    await post('Runtime.releaseObjectGroup', { objectGroup: CONTEXT_NAME })
+    if (!exceptionDetails) return { value }
+    const rewritten = retries > 0 && withoutRedeclaration(source, value)
+    return rewritten ? evaluate(rewritten, retries - 1) : { error: value }
+  }
+
+  // The inspector alone would not keep the context from being collected.
+  return { context, evaluate }
+}
