@@ -1,5 +1,10 @@
 /** Records of the work browser that its toolbar, the title bar and the chat page draw. */
 
+/** Stands for the shop's page wherever a tab id is expected. */
+export const PRODUCT_TAB = 'wrenfield'
+/** The toolbar's strip, in pixels. */
+export const BAR_HEIGHT = 52
+
 export interface BrowserTabInfo {
   tabId: string
   profileId: string
@@ -17,7 +22,6 @@ export interface BrowserTabInfo {
 
 export interface BrowserPanelState {
   opened: boolean
-  /** "wrenfield" stands for the shop's page. */
   activeTabId: string
   tabs: BrowserTabInfo[]
   notice: string
@@ -38,7 +42,8 @@ export interface BrowserOutcome {
   message?: string
   data?: Record<string, unknown>
 }
-export type BrowserActionAnswer = BrowserOutcome | { ok: boolean; code?: string; [detail: string]: unknown }
+export type BrowserActionAnswer =
+  BrowserOutcome | { ok: boolean; code?: string; status?: string; message?: string; tabId?: string; url?: string }
 
 /** A request's reference to a work tab. */
 export interface BrowserContext {

@@ -23,6 +23,8 @@ export const OPENCODE_KEY_PREFIX: string = ''
 
 /** Where the work browser searches for what is not an address. Its `/search` page takes `q` and `hl`. */
 export const SEARCH_ORIGIN = 'https://www.google.com'
+/** The Cafe24 admin's login page. The saved account is typed only on this site. */
+export const CAFE24_LOGIN_URL = 'https://eclogin.cafe24.com/Shop/'
 
 /** Where the app gets newer agent executables: Claude Code's release channel, and the registry's Codex package. */
 export const RELEASES = 'https://releases.example/claude-code-releases'

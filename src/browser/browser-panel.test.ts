@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFakeShell, type FakePage, FakeView, FakeWindow, isPrevented } from '../../test/fake-shell.js'
+import { createFakeTab } from '../../test/fake-tab.js'
+import type { Rectangle, ShellWindow, WindowOpenHandler } from '../shell/shell.js'
+import { browserContextPrefix, captureBrowserContext } from './browser-chat-context.js'
+import { type BrowserPanelOptions, createBrowserPanel } from './browser-panel.js'
+import { browserError } from './runtime/browser-error.js'
+
+const [A, B] = ['https://a.test/', 'https://b.test/']
+const LOST = '참조 페이지의 연결이 바뀌었어요.'
+
+function start(options: Partial<BrowserPanelOptions> = {}, effects?: Parameters<typeof createBrowserPanel>[1]) {
+  const window = new FakeWindow()
+  const webView = new FakeView()
+  const world = { time: 0, toolbar: null as Rectangle | null }
+  const panel = createBrowserPanel(
+    {
+      shell: createFakeShell({ userDataDir: '' }).shell,
+      window: window as unknown as ShellWindow,
+      webView,
+      toolbar: { place: (toolbar) => Object.assign(world, { toolbar }), focusAddress() {} },
+      createDriver: (page) => createFakeTab(page as unknown as FakePage),
+      hostOptions: { now: () => world.time },
+      figmaFileKeyOf: (url) => /file\/(\w+)/.exec(url)?.[1] ?? null,
+      ...options,
+    },
+    effects,
+  )
+  onTestFinished(() => panel.dispose().catch(() => {}))
+  panel.layout({ x: 200, y: 40, width: 800, height: 700 })
+  panel.setVisible(true)
+
+  const agent = async (tool: string, args: object) =>
+    String((await panel.host.execute(tool, { commandId: randomUUID(), ...args })).data?.tabId)
+  /** What a person sees, from the top, with the height of each. */
+  const screen = () => [
+    ...(world.toolbar ? [`toolbar ${world.toolbar.height}`] : []),
+    ...[webView, ...window.views]
+      .filter(({ visible }) => visible)
+      .map((view) => `${view === webView ? 'shop' : view.webContents.getURL()} ${view.bounds.height}`),
+  ]
+  async function open(url: string) {
+    await panel.act({ type: 'open', url })
+    return panel.state().activeTabId
+  }
+  return { panel, window, world, agent, screen, open }
+}
+const onTab = (url: string) => ['toolbar 52', `${url} 648`]
+const FOLDED = ['shop 700']
+
+test("the user's tabs share the web area with the shop", async () => {
+  const { panel, screen, open } = start()
+  expect(screen()).toEqual(FOLDED)
+  panel.show()
+  expect(screen()).toEqual(onTab('shop'))
+  const { tabId } = await panel.newTab()
+  expect([screen(), panel.context()?.title]).toEqual([['toolbar 700'], '새 탭'])
+  await panel.act({ type: 'navigate', tabId, url: A })
+  const second = await open(B)
+  expect(screen()).toEqual(onTab(B))
+
+  panel.selectTab('wrenfield')
+  panel.selectTab('wrenfield')
+  expect([screen(), panel.context()]).toEqual([FOLDED, null])
+  panel.toggle()
+  expect(screen()).toEqual(onTab(B))
+  await panel.act({ type: 'close', tabId: second })
+  expect(screen()).toEqual(onTab(A))
+  await panel.act({ type: 'open', url: 'file:///etc/passwd' })
+  expect(panel.state().notice).toBe('HTTP(S) 주소를 입력해 주세요.')
+  await panel.act({ type: 'close', tabId })
+  expect(screen()).toEqual(FOLDED)
+
+  const refused = [null, { type: 'show' }, { type: 'select', tabId }, { type: 'cafe24-login' }]
+  expect((await Promise.all(refused.map(panel.act))).map(({ code }) => code)).toEqual([
+    'invalid_arguments',
+    'invalid_arguments',
+    'tab_not_found',
+    'unavailable',
+  ])
+})
+
+test("the screen follows the agent until the user chooses, and never in a task that isn't shown", async () => {
+  const { panel, window, agent, screen } = start()
+  panel.begin()
+  const tabId = await agent('browser_open', { url: A })
+  expect(screen()).toEqual(onTab(A))
+  await panel.act({ type: 'hide' })
+  await agent('browser_open', { url: B })
+  expect(screen()).toEqual(FOLDED)
+
+  panel.begin()
+  await agent('browser_act', { tabId, action: 'reload' })
+  expect(screen()).toEqual(onTab(A))
+  panel.setVisible(false)
+  const hidden = await agent('browser_open', { url: B })
+  expect([screen(), window.views.at(-1)?.bounds.width]).toEqual([[], 800])
+  panel.setVisible(true)
+  expect(screen()).toEqual(onTab(B))
+  await agent('browser_close', { tabId: hidden })
+  expect(screen()).toEqual(FOLDED)
+})
+
+test('a reference keeps its tab, and ends with the tab or the profile', async () => {
+  const { panel, screen, open } = start({ initialScope: 'one' })
+  const tabId = await open(A)
+  const captured = captureBrowserContext(panel, { ...panel.context(), url: 'https://made-up.test/' })
+  await open(B)
+  panel.setScope('one')
+  expect(browserContextPrefix(panel, captured)).toContain(
+    `\n${JSON.stringify({ tabId, url: A, title: `제목 ${A}` })}\n\n`,
+  )
+  expect([captureBrowserContext(panel, null), captureBrowserContext(panel, undefined)?.url]).toEqual([null, B])
+  expect(() => captureBrowserContext(panel, { tabId, scopeRevision: '0' })).toThrow(LOST)
+
+  const overtaken = panel.newTab()
+  panel.setScope('two')
+  expect([await overtaken, screen()]).toEqual([{ ok: false, code: 'execution_canceled' }, onTab('shop')])
+  panel.setScope('one')
+  expect(() => browserContextPrefix(panel, captured)).toThrow(LOST)
+  expect([panel.context(), panel.selectTab(tabId), screen()]).toEqual([null, true, onTab(A)])
+})
+
+test('pop-ups become tabs that stay awake with their opener, and give the screen back to it', async () => {
+  const { panel, window, world, screen, open } = start()
+  await open(A)
+  const sleeper = await open(B)
+  const opener = window.views[0]!.webContents
+  const askWindow = (url: string) => {
+    const answer = (opener.openWindow as WindowOpenHandler)({ url })
+    return answer.action === 'allow' ? (answer.createWindow({}) as FakePage) : null
+  }
+  expect([askWindow('javascript:1'), isPrevented(opener, 'will-navigate', { url: 'file:///' })]).toEqual([null, true])
+  const popup = askWindow('https://login.test/')
+  popup?.emit('did-navigate')
+  expect(screen()).toEqual(onTab('https://login.test/'))
+
+  world.time += 600_000
+  await panel.host.sweep()
+  expect([panel.state().tabs.map(({ sleeping }) => sleeping ?? false), window.views.length]).toEqual([
+    [false, true, false],
+    2,
+  ])
+  popup?.emit('destroyed')
+  expect(screen()).toEqual(onTab(A))
+  panel.selectTab(sleeper)
+  await vi.waitFor(() => expect(screen()).toEqual(onTab(B)))
+
+  panel.setScope('another member')
+  expect(askWindow(B)).toBe(null)
+  panel.setScope(null)
+  for (let count = 0; count < 20; count++) askWindow(B)
+  expect(panel.state()).toMatchObject({ tabs: { length: 12 }, notice: expect.stringContaining('탭이 너무 많아') })
+})
+
+test('a Figma file gets one tab', async () => {
+  const { panel, screen } = start()
+  const target = { fileKey: 'abc', url: `${A}file/abc` }
+  await Promise.all([panel.showFigma(target), panel.showFigma(target)])
+  await panel.showFigma(target)
+  expect([panel.state().tabs.length, screen()]).toEqual([1, onTab(target.url)])
+})
+
+test('a worker that cannot be cleaned up becomes a notice', async () => {
+  const fail = () => Promise.reject(browserError('worker_cleanup_failed', '실패'))
+  const { panel } = start({}, { createRepl: () => ({ run: fail, cancel: fail, reset: fail, dispose: fail }) })
+  await panel.cancel()
+  expect(panel.state().notice).toContain('워커 정리를 확인하지 못했어요')
+  await expect(panel.restart()).rejects.toMatchObject({ code: 'worker_cleanup_failed' })
+})
+
+test('the tool server answers with outcomes, and locks the last session out', async () => {
+  const { panel } = start({ fetchCafe24Credentials: () => Promise.reject(browserError('unauthorized', '없어요.')) })
+  const { url, headers } = await panel.mcpServerEntry()
+  const client = new Client({ name: 'test', version: '1' })
+  const requestInit = { headers: headers.map(({ name, value }): [string, string] => [name, value]) }
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit }))
+  onTestFinished(() => client.close())
+  async function call(name: string, args = {}) {
+    const { content, isError } = await client.callTool({ name, arguments: args })
+    const [first, ...rest] = content as { text: string }[]
+    return { outcome: JSON.parse(first!.text), rest, isError }
+  }
+
+  expect((await client.listTools()).tools).toHaveLength(8)
+  expect(await call('browser_open', { url: A })).toMatchObject({
+    isError: true,
+    outcome: { code: 'invalid_arguments' },
+  })
+  expect(await call('browser_cafe24_login')).toMatchObject({ isError: true, outcome: { code: 'unauthorized' } })
+  const { tabId } = (await call('browser_open', { url: A, commandId: 'c' })).outcome.data
+  expect(await call('browser_screenshot', { tabId })).toEqual({
+    outcome: { status: 'succeeded', data: { tabId } },
+    rest: [{ type: 'image', data: 'iVBORw0KGgo=', mimeType: 'image/png' }],
+  })
+  const { data } = (await call('browser_snapshot', { tabId })).outcome
+  expect([data.snapshotId, data.items]).toEqual(['s', undefined])
+
+  await panel.restart()
+  await expect(client.ping()).rejects.toMatchObject({ code: 401 })
+})

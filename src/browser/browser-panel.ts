@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto'
+import type { BrowserContext, BrowserPanelState } from '../shared/browser.js'
+import { onDemand } from '../shared/on-demand.js'
+import { createBrowserServer } from './browser-server.js'
+import { type Cafe24Login, createCafe24Login, type FetchCafe24Credentials } from './cafe24-login.js'
+import { createPanelActions } from './panel-actions.js'
+import { createPanelTabs, type PanelTabsOptions } from './panel-tabs.js'
+import { createBrowserRepl } from './runtime/repl-manager.js'
+
+export interface BrowserPanelOptions extends PanelTabsOptions {
+  /** Both are called only when their value differs from the last one. */
+  onStateChange?(state: BrowserPanelState): void
+  onContextChange?(context: BrowserContext | null): void
+  version?: string
+  fetchCafe24Credentials?: FetchCafe24Credentials | null
+  cafe24LoginUrl?: string
+  /** The Figma file that an address shows. */
+  figmaFileKeyOf(address: string): string | null
+}
+
+/** Pages redraw for every event, and most changes of the host alter nothing that they draw. */
+function whenChanged<Value>(listener: (value: Value) => void = () => {}) {
+  let last = 'null'
+  return (value: Value) => {
+    const next = JSON.stringify(value)
+    if (next === last) return
+    last = next
+    listener(value)
+  }
+}
+
+/** The work browser of one task: its tabs, the agent's tool server with the script worker, and the Cafe24 login. */
+export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } = { createRepl: createBrowserRepl }) {
+  const { version = '1.0.0', fetchCafe24Credentials: fetchCredentials, figmaFileKeyOf } = options
+  const reportState = whenChanged(options.onStateChange)
+  const reportContext = whenChanged(options.onContextChange)
+  const tabs = createPanelTabs(options, () => {
+    reportContext(tabs.context())
+    reportState(state())
+  })
+  const { host } = tabs
+  const state = (): BrowserPanelState => ({ ...tabs.state(), cafe24: Boolean(fetchCredentials) })
+  tabs.start()
+
+  const repl = createRepl({ host })
+  const login = fetchCredentials
+    ? createCafe24Login({ host, fetchCredentials, loginUrl: options.cafe24LoginUrl })
+    : null
+  const agentLogin: Cafe24Login | null =
+    login &&
+    (async (call) => {
+      const result = await login(call)
+      tabs.follow(result.tabId)
+      return result
+    })
+  const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version })
+  const listen = onDemand(server.listen)
+  /** By file: a tool call arrives once more as its update, and must not open two tabs. */
+  const figmaOpenings = new Map<string, Promise<{ ok: boolean; tabId?: string }>>()
+  let disposing: Promise<unknown> | null = null
+
+  const noticeCleanupFailure = () => tabs.setNotice('브라우저 워커 정리를 확인하지 못했어요. 앱을 다시 시작해 주세요.')
+
+  function cancel() {
+    server.cancelPending()
+    tabs.cancel()
+    return repl.cancel().catch(noticeCleanupFailure)
+  }
+
+  async function openFigma(fileKey: string, url: string) {
+    const isCurrent = tabs.watchScope()
+    const tabId =
+      host.list().find((tab) => figmaFileKeyOf(tab.url) === fileKey)?.tabId ??
+      (await host.execute('browser_open', { url, commandId: randomUUID() }, { user: true })).data?.tabId
+    if (!isCurrent() || !tabs.isListed(tabId)) return { ok: false }
+    tabs.follow(tabId)
+    return { ok: true, tabId }
+  }
+
+  return {
+    host,
+    state,
+    layout: tabs.layout,
+    setVisible: tabs.setVisible,
+    activeTab: tabs.activeTab,
+    context: tabs.context,
+    contextFor: tabs.contextFor,
+    selectTab: tabs.selectTab,
+    show: tabs.show,
+    toggle: tabs.toggle,
+    focusAddress: tabs.focusAddress,
+    focusTab: tabs.focusTab,
+    newTab: tabs.newTab,
+    act: createPanelActions(tabs, login),
+
+    /** Shows the file that the agent works on in Figma. */
+    showFigma({ fileKey, url }: { fileKey: string; url: string }) {
+      const opening = figmaOpenings.get(fileKey) ?? openFigma(fileKey, url).finally(() => figmaOpenings.delete(fileKey))
+      figmaOpenings.set(fileKey, opening)
+      return opening
+    },
+
+    begin: tabs.begin,
+    /** Ends the agent's turn. Never rejects. */
+    cancel,
+    /** For a new agent session: its variables are fresh, and the last session's process is locked out. */
+    async restart() {
+      server.rotateSecret()
+      await cancel()
+      await repl.reset()
+    },
+    setScope(key: string | null) {
+      if (!tabs.setScope(key)) return
+      server.cancelPending()
+      repl.reset().catch(noticeCleanupFailure)
+    },
+    async mcpServerEntry() {
+      if (disposing) throw new Error('작업을 닫았어요.')
+      await listen()
+      return server.mcpServerEntry()
+    },
+    async dispose() {
+      disposing ??= Promise.all([tabs.dispose(), repl.dispose(), server.close()])
+      await disposing
+    },
+  }
+}
+
+export type BrowserPanel = ReturnType<typeof createBrowserPanel>

@@ -1,0 +1,63 @@
+import { randomUUID } from 'node:crypto'
+import type { BrowserActionAnswer } from '../shared/browser.js'
+import { fieldsOf } from '../shared/is-record.js'
+import type { Cafe24Login } from './cafe24-login.js'
+import type { PanelTabs } from './panel-tabs.js'
+
+const refuse = (code: string) => ({ ok: false, code })
+
+/** Carries out what the user asks of the work browser in its toolbar and in the title bar. */
+export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | null) {
+  async function logIn(login: Cafe24Login) {
+    const isCurrent = tabs.watchScope()
+    tabs.markUserChoice()
+    tabs.setNotice('카페24 관리자에 로그인하는 중이에요…')
+    const result = await login()
+    if (!isCurrent()) return refuse('execution_canceled')
+    if (tabs.isListed(result.tabId)) tabs.bringToFront(result.tabId)
+    tabs.setNotice(result.message)
+    return { ...result, ok: result.status === 'succeeded' }
+  }
+
+  async function run(tool: string, args: object) {
+    const isCurrent = tabs.watchScope()
+    tabs.markUserChoice()
+    const outcome = await tabs.host.execute(tool, { ...args, commandId: randomUUID() }, { user: true })
+    if (isCurrent()) tabs.setNotice(outcome.message ?? '')
+    return outcome
+  }
+
+  return async (action: unknown): Promise<BrowserActionAnswer> => {
+    const { type, tabId, url } = fieldsOf(action)
+    switch (type) {
+      case 'new-tab':
+        return tabs.newTab()
+      case 'select':
+        return tabs.selectTab(tabId) ? { ok: true } : refuse('tab_not_found')
+      case 'hide':
+        tabs.hide()
+        return { ok: true }
+      case 'cafe24-login':
+        return cafe24Login ? logIn(cafe24Login) : refuse('unavailable')
+      case 'close':
+        if (!tabs.isListed(tabId)) return refuse('tab_not_found')
+        tabs.markUserChoice()
+        await tabs.closeTab(tabId)
+        return { ok: true }
+      case 'open': {
+        const outcome = await run('browser_open', { url })
+        // Also when its page failed to load.
+        if (tabs.isListed(outcome.data?.tabId)) tabs.bringToFront(outcome.data.tabId)
+        return outcome
+      }
+      case 'navigate':
+        return run('browser_act', { tabId, action: type, url })
+      case 'back':
+      case 'forward':
+      case 'reload':
+        return run('browser_act', { tabId, action: type })
+      default:
+        return refuse('invalid_arguments')
+    }
+  }
+}

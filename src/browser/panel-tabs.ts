@@ -1,0 +1,300 @@
+import { BAR_HEIGHT, type BrowserTabInfo, PRODUCT_TAB } from '../shared/browser.js'
+import type { Rectangle, ShellArea } from '../shell/shell.js'
+import { type BrowserHostOptions, createBrowserHost, type Execute, LOCAL_SCOPE } from './runtime/host.js'
+import type { TabDriver } from './runtime/tab-driver.js'
+import { partitionOf } from './runtime/tab-registry.js'
+import { BLANK, createTabViews, type TabViewsOptions } from './tab-views.js'
+
+/** With this many tabs pop-ups are refused: a page that keeps opening them would grow the app without end. */
+const MAX_TABS = 12
+
+export interface Toolbar {
+  /** Null hides it. */
+  place(bounds: Rectangle | null): void
+  focusAddress(): void
+}
+
+export interface PanelTabsOptions extends TabViewsOptions {
+  /** The shop's page, which shares the web area with the tabs. */
+  webView: Pick<ShellArea, 'setBounds' | 'setVisible'>
+  toolbar: Toolbar
+  /** The profile of tabs that are opened before anybody knows who is signed in. */
+  initialScope?: string | null
+  hostOptions?: Pick<BrowserHostOptions, 'searchOrigin' | 'now'>
+}
+
+/** Decides what fills a task's web area: the shop's page or a work tab, as the user or the agent's turn has chosen. */
+export function createPanelTabs(options: PanelTabsOptions, onChange: () => void) {
+  const { window, webView, toolbar } = options
+  let opened = false
+  let activeTabId = PRODUCT_TAB
+  /** The work tab that `show` brings back. */
+  let lastTabId = PRODUCT_TAB
+  let notice = ''
+  let bounds: Rectangle | null = null
+  let visible = false
+  let scopeKey = options.initialScope || LOCAL_SCOPE
+  let scopeRevision = 0
+  let agentTurn = false
+  /** The user has chosen a tab in this turn, so the agent no longer switches. */
+  let userSelected = false
+  let disposed = false
+  let knownTabs = new Set<string>()
+  /** From a pop-up to the tab that opened it. */
+  const popups = new Map<string, string | undefined>()
+
+  const views = createTabViews(options, { onChange: changed, mayOpenPopup, onPopup })
+  const host = createBrowserHost({
+    ...options.hostOptions,
+    onChange: changed,
+    async createTab({ partition }) {
+      const { driver, ready } = views.create(partition)
+      await ready
+      return driver
+    },
+    keepTab: (id) => opened && id === activeTabId,
+    // A login pop-up hands its result to the page that opened it.
+    canSleep: (id) => ![...popups].flat().includes(id),
+  })
+
+  const isListed = (id: unknown): id is string => typeof id === 'string' && host.getTab(id) !== null
+  const idOf = (driver: TabDriver) => host.list().find(({ tabId }) => host.getTab(tabId)?.driver === driver)?.tabId
+  const list = (): BrowserTabInfo[] =>
+    host.list().map((tab) => (tab.url && tab.url !== BLANK ? tab : { ...tab, url: BLANK, title: '새 탭' }))
+  const activeTab = () => (opened && list().find(({ tabId }) => tabId === activeTabId)) || null
+  const activePage = () => (opened && host.getTab(activeTabId)?.driver?.webContents) || null
+
+  function place() {
+    const tab = activeTab()
+    const isBlank = tab?.url === BLANK
+    const bar = Math.min(BAR_HEIGHT, bounds?.height ?? 0)
+    const below = bounds && { ...bounds, y: bounds.y + bar, height: bounds.height - bar }
+    const shown = visible && bounds !== null
+    // On a blank tab the toolbar draws its start view below the bar.
+    toolbar.place(shown && opened && bounds ? { ...bounds, height: isBlank ? bounds.height : bar } : null)
+    if (bounds && below) webView.setBounds(opened ? below : bounds)
+    webView.setVisible(shown && !tab)
+    views.place(below, shown && !isBlank ? activePage() : null)
+  }
+
+  /** Runs after every change of the host, of a page or of the panel itself. */
+  function changed() {
+    if (disposed) return
+    if (activeTabId !== PRODUCT_TAB && !isListed(activeTabId)) {
+      activeTabId = PRODUCT_TAB
+      opened = false
+    }
+    const tabs = host.list()
+    for (const { tabId, owner } of tabs) {
+      if (knownTabs.has(tabId)) continue
+      if (!userSelected || owner === 'user') opened = true
+      if (agentTurn && !userSelected && owner === 'agent') activeTabId = tabId
+    }
+    knownTabs = new Set(tabs.map(({ tabId }) => tabId))
+    place()
+    onChange()
+  }
+
+  function setNotice(text: string) {
+    notice = text
+    changed()
+  }
+
+  function wakeTab(id: string) {
+    host.touch(id).catch(() => isListed(id) && setNotice('잠든 탭을 다시 열지 못했어요. 탭을 닫고 다시 열어 주세요.'))
+  }
+
+  function bringToFront(id: string) {
+    opened = true
+    activeTabId = id
+    lastTabId = id
+    wakeTab(id)
+    changed()
+  }
+
+  function hide() {
+    userSelected = true
+    if (isListed(activeTabId)) lastTabId = activeTabId
+    opened = false
+    activeTabId = PRODUCT_TAB
+    changed()
+  }
+
+  function show() {
+    userSelected = true
+    if (!opened && isListed(lastTabId)) activeTabId = lastTabId
+    opened = true
+    wakeTab(activeTabId)
+    changed()
+  }
+
+  function selectTab(id: unknown) {
+    if (id === PRODUCT_TAB) hide()
+    else if (!isListed(id)) return false
+    else {
+      userSelected = true
+      bringToFront(id)
+    }
+    return true
+  }
+
+  async function closeTab(id: string, preferred?: string) {
+    const ids = host.list().map(({ tabId }) => tabId)
+    const at = ids.indexOf(id)
+    if (at < 0) return
+    const next = isListed(preferred) ? preferred : (ids[at - 1] ?? ids[at + 1] ?? PRODUCT_TAB)
+    if (lastTabId === id) lastTabId = next
+    const wasActive = activeTabId === id
+    if (wasActive) {
+      activeTabId = next
+      opened &&= next !== PRODUCT_TAB
+    }
+    const closed = host.closeUserTab(id)
+    if (wasActive) wakeTab(next)
+    await closed
+  }
+
+  function mayOpenPopup(opener: TabDriver) {
+    // The pop-up of another member's hidden tab would bring that member's logins into this profile.
+    if (disposed || !idOf(opener)) return false
+    if (host.list().length < MAX_TABS) return true
+    setNotice('탭이 너무 많아 팝업을 열지 않았어요. 다 쓴 탭을 닫아 주세요.')
+    return false
+  }
+
+  function onPopup(popup: TabDriver, opener: TabDriver) {
+    const openerId = idOf(opener)
+    const id = host.adoptTab(popup)
+    popups.set(id, openerId)
+    popup.webContents.on('destroyed', () => {
+      popups.delete(id)
+      if (!disposed) void closeTab(id, openerId)
+    })
+    bringToFront(id)
+  }
+
+  /** Tells later whether the panel is still that of the same member and shop. */
+  function watchScope() {
+    const revision = scopeRevision
+    return () => !disposed && revision === scopeRevision
+  }
+
+  function focusAddress() {
+    if (visible) toolbar.focusAddress()
+  }
+
+  async function newTab() {
+    if (disposed || window.isDestroyed()) return { ok: false, code: 'window_closed' }
+    userSelected = true
+    const isCurrent = watchScope()
+    const { driver, ready } = views.create(partitionOf(host.binding().profileKey))
+    const tabId = host.adoptTab(driver)
+    bringToFront(tabId)
+    // Now: the user types without waiting for a page.
+    focusAddress()
+    const page = driver.webContents
+    // An address that was entered meanwhile goes first.
+    const isUsed = () => host.getTab(tabId)?.busy !== 0 || ![BLANK, ''].includes(page.getURL())
+    const failed = await ready
+      .then(() => (isUsed() ? undefined : page.loadURL(BLANK)))
+      .then(
+        () => false,
+        () => !isUsed(),
+      )
+    if (!isCurrent() || !isListed(tabId)) return { ok: false, code: 'execution_canceled' }
+    if (!failed) return { ok: true, tabId }
+    setNotice('새 탭을 준비하지 못했어요. 탭을 닫고 다시 열어 주세요.')
+    return { ok: false, code: 'tab_load_failed' }
+  }
+
+  /** Shows a tab that the agent works on, unless the user has chosen what to look at. */
+  function follow(id: unknown) {
+    if (!userSelected && isListed(id) && activeTab()?.tabId !== id) bringToFront(id)
+  }
+
+  const execute: Execute = async (tool, args, actor) => {
+    const outcome = await host.execute(tool, args, actor)
+    if (!actor?.user && agentTurn && outcome.status === 'succeeded' && tool !== 'browser_close') {
+      follow(outcome.data?.tabId)
+    }
+    return outcome
+  }
+
+  function contextFor(tabId: unknown, revision: unknown) {
+    const tab = revision === scopeRevision && list().find((listed) => listed.tabId === tabId)
+    return tab ? { tabId: tab.tabId, title: tab.title, url: tab.url, scopeRevision } : null
+  }
+
+  return {
+    host: { ...host, execute },
+    /** Takes the first profile. Not part of the construction: the host reports a change at once. */
+    start: () => host.setScope(scopeKey),
+    state: () => ({ opened, activeTabId, tabs: list(), notice }),
+    layout(area: Rectangle) {
+      bounds = area
+      if (!disposed) place()
+    },
+    setVisible(next: boolean) {
+      visible = next
+      if (!disposed) place()
+    },
+    activeTab,
+    context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
+    contextFor,
+    isListed,
+    watchScope,
+    setNotice,
+    markUserChoice() {
+      userSelected = true
+    },
+    bringToFront,
+    follow,
+    selectTab,
+    show,
+    hide,
+    toggle() {
+      if (opened) hide()
+      else if (host.list().length === 0) void newTab()
+      else show()
+    },
+    closeTab,
+    newTab,
+    focusAddress,
+    /** Gives the keyboard to the work tab on screen; false when the shop's page is there. */
+    focusTab() {
+      const tab = activeTab()
+      const page = activePage()
+      if (tab?.url === BLANK) focusAddress()
+      else if (visible && page && !page.isDestroyed()) page.focus()
+      return tab !== null
+    },
+    begin() {
+      agentTurn = true
+      userSelected = false
+      host.begin()
+    },
+    cancel() {
+      agentTurn = false
+      host.cancel()
+    },
+    /** False when nothing changes. Every reference to a tab is stale from now on. */
+    setScope(key: string | null) {
+      if ((key || LOCAL_SCOPE) === scopeKey) return false
+      scopeKey = key || LOCAL_SCOPE
+      scopeRevision += 1
+      agentTurn = false
+      activeTabId = PRODUCT_TAB
+      lastTabId = PRODUCT_TAB
+      notice = ''
+      host.setScope(scopeKey)
+      changed()
+      return true
+    },
+    async dispose() {
+      disposed = true
+      await Promise.all([views.saveCookies(), host.dispose()])
+    },
+  }
+}
+
+export type PanelTabs = ReturnType<typeof createPanelTabs>

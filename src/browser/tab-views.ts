@@ -1,0 +1,119 @@
+import { messageOf } from '../shared/message-of.js'
+import { isWebAddress } from '../shared/web-rules.js'
+import type { Rectangle, Shell, ShellSession, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
+import { type CookieKeeper, keepSessionCookies } from './browser-session-cookies.js'
+import type { CreateBrowserDriver, TabDriver } from './runtime/tab-driver.js'
+
+export const BLANK = 'about:blank'
+
+const TAB_PREFERENCES = {
+  sandbox: true,
+  contextIsolation: true,
+  nodeIntegration: false,
+  // A page that the agent loads must not take the keyboard from the chat.
+  focusOnNavigation: false,
+}
+
+export interface TabViewsOptions {
+  shell: Pick<Shell, 'WebContentsView' | 'safeStorage'>
+  window: Pick<ShellWindow, 'contentView' | 'isDestroyed'>
+  createDriver: CreateBrowserDriver
+}
+
+/** The views of a panel's tabs: pages without a bridge, without permissions, and on the web only. */
+export function createTabViews(
+  { shell, window, createDriver }: TabViewsOptions,
+  listeners: {
+    onChange(): void
+    mayOpenPopup(opener: TabDriver): boolean
+    onPopup(popup: TabDriver, opener: TabDriver): void
+  },
+) {
+  const views = new Map<ShellWebContents, ShellView>()
+  const keepers = new Map<ShellSession, CookieKeeper>()
+  /** A page needs a size to be read and clicked, also in a task that is not shown. */
+  let bounds: Rectangle = { x: 0, y: 0, width: 1024, height: 720 }
+
+  function keeperOf(session: ShellSession) {
+    const known = keepers.get(session)
+    if (known) return known
+    session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
+    session.setPermissionCheckHandler(() => false)
+    session.setDevicePermissionHandler(() => false)
+    const keeper = keepSessionCookies(session, shell.safeStorage)
+    keepers.set(session, keeper)
+    return keeper
+  }
+
+  function openPopup(opener: TabDriver, url: string, webContents?: ShellWebContents) {
+    const webPreferences = { ...TAB_PREFERENCES, session: opener.webContents.session }
+    const popup = add(new shell.WebContentsView(webContents ? { webContents } : { webPreferences }))
+    listeners.onPopup(popup, opener)
+    // The tab shows what became of a load that fails.
+    if (!webContents) popup.webContents.loadURL(url).catch(() => {})
+    return popup.webContents
+  }
+
+  function add(view: ShellView): TabDriver {
+    const page = view.webContents
+    view.setVisible(false)
+    view.setBounds(bounds)
+    // Pages that set no background count on white.
+    view.setBackgroundColor('#ffffff')
+    views.set(page, view)
+    keeperOf(page.session)
+    window.contentView.addChildView(view)
+
+    // A pop-up counts as blank until its first page has arrived.
+    page.on('did-navigate', listeners.onChange)
+    page.on('will-navigate', (details) => isWebAddress(details.url) || details.preventDefault())
+    page.setWindowOpenHandler(({ url }) => {
+      if ((url !== BLANK && !isWebAddress(url)) || !listeners.mayOpenPopup(tab)) return { action: 'deny' }
+      return {
+        action: 'allow',
+        outlivesOpener: true,
+        createWindow: ({ webContents }) => openPopup(tab, url, webContents),
+      }
+    })
+
+    const driver = createDriver(page, {
+      onChange: listeners.onChange,
+      domInputFallback: true,
+      fileChooserFallback: true,
+    })
+    const tab: TabDriver = {
+      ...driver,
+      close() {
+        views.delete(page)
+        if (!window.isDestroyed()) window.contentView.removeChildView(view)
+        return driver.close()
+      },
+    }
+    return tab
+  }
+
+  return {
+    /** The first page must wait for `ready`: then the profile's kept logins are back. */
+    create(partition: string) {
+      const driver = add(new shell.WebContentsView({ webPreferences: { ...TAB_PREFERENCES, partition } }))
+      return { driver, ready: keeperOf(driver.webContents.session).ready }
+    },
+
+    /** Gives every view the area, and shows at most one. */
+    place(area: Rectangle | null, shown: ShellWebContents | null) {
+      bounds = area ?? bounds
+      for (const [page, view] of views) {
+        if (page.isDestroyed()) continue
+        view.setBounds(bounds)
+        view.setVisible(page === shown)
+      }
+    },
+
+    /** Puts the logins on the disk; the session cookies are there before it returns. */
+    async saveCookies() {
+      for (const keeper of keepers.values()) keeper.save()
+      const warn = (error: unknown) => console.warn('[browser] 쿠키를 저장하지 못했어요:', messageOf(error))
+      await Promise.all([...keepers.keys()].map(({ cookies }) => cookies.flushStore().catch(warn)))
+    },
+  }
+}
