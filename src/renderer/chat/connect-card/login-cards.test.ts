@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { usePageBench } from '../../../../test/page-bench.js'
+
+const bench = usePageBench()
+const lapsed = {
+  vendor: 'claude',
+  vendorLabel: 'Claude',
+  conversationId: 'a-1',
+  agent: { status: 'login_required', mcpConnected: false, error: null },
+  turn: { running: false, unseen: false },
+}
+
+test('the Claude login stays in the card whatever the state says, and follows only its own progress', async () => {
+  const { page, send, called } = await bench.open('chat', {
+    answers: {
+      'agent.claudeLogin': () => ({ ok: true }),
+      'agent.submitLoginCode': (code: string) => ({ ok: code !== '' }),
+    },
+  })
+  const title = () => page.locator('#connectTitle').innerText()
+  async function start() {
+    await page.getByRole('button', { name: 'Claude 로그인' }).click()
+    return (await called('agent.claudeLogin'))[1]
+  }
+  await send('agent.onState', lapsed)
+  const cancelled = await start()
+  await page.getByRole('button', { name: '취소' }).click()
+  await called('agent.cancelLogin')
+  const loginId = await start()
+  await send('agent.onLoginProgress', { loginId: cancelled, phase: 'cancelled' })
+  await send('agent.onState', lapsed)
+  expect(await title()).toBe('브라우저에서 Claude에 로그인해 주세요')
+
+  await send('agent.onLoginProgress', { loginId, phase: 'waiting_code' })
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder('코드를 다시 확인해 주세요').fill('abc')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '확인 중…', disabled: true }).waitFor()
+  await send('agent.onLoginProgress', { loginId, phase: 'done' })
+  expect(await page.locator('#connectCard').isVisible()).toBe(false)
+})
+
+test('the Figma card recovers from a refusal and a failure, and ignores a login that was closed', async () => {
+  const answers = [{ ok: false, error: '준비된 뒤 눌러 주세요.' }, { ok: true }, { ok: true }]
+  const { page, send, called } = await bench.open('chat', { answers: { 'agent.figmaLogin': () => answers.shift() } })
+  const card = page.locator('#figmaCard')
+  async function start() {
+    await card.getByRole('button', { name: '피그마 연결' }).click()
+    return (await called('agent.figmaLogin'))[1]
+  }
+  await send('agent.onFigmaRequired', { vendorLabel: 'Codex' })
+  expect(await card.innerText()).toContain('Codex가 피그마 파일을')
+  await start()
+  await card.getByText('준비된 뒤 눌러 주세요.').waitFor()
+  await send('agent.onFigmaLoginProgress', { loginId: await start(), phase: 'failed' })
+  await card.getByText('피그마 연결이 확인되지 않았어요').waitFor()
+
+  const loginId = await start()
+  await send('agent.onFigmaLoginProgress', { loginId, phase: 'url', url: 'https://figma.example/login' })
+  await send('agent.onFigmaRequired', { vendorLabel: 'Codex' })
+  await card.getByRole('button', { name: /링크 열기/ }).click()
+  expect((await called('agent.openExternal'))[1]).toBe('https://figma.example/login')
+  await card.getByRole('button', { name: '닫기' }).click()
+  await called('agent.cancelFigmaLogin')
+  await send('agent.onFigmaLoginProgress', { loginId, phase: 'done' })
+  expect([await card.isVisible(), await page.locator('#notices').innerText()]).toEqual([false, ''])
+})
