@@ -76,6 +76,7 @@ export class FakeView {
 
 export class FakeWindow extends EventEmitter {
   readonly views: FakeView[] = []
+  options: WindowOptions = {}
   content: Rectangle = { x: 100, y: 50, width: 1440, height: 900 }
   destroyed = false
   readonly contentView = {
@@ -131,8 +132,9 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
   const shell = {
     app,
     BaseWindow: class extends FakeWindow {
-      constructor(readonly options?: WindowOptions) {
+      constructor(options: WindowOptions = {}) {
         super()
+        this.options = options
         windows.push(this)
         this.on('closed', () => {
           if (windows.every(({ destroyed }) => destroyed)) app.emit('window-all-closed')

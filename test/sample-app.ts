@@ -9,15 +9,18 @@ import { makeTestFolder, type RunningApp, runApp } from './run-app.js'
 interface Options {
   vendor?: 'claude' | 'codex' | 'opencode'
   env?: Record<string, string>
+  /** Opens with onboarding, as a new installation does. */
+  firstStart?: boolean
 }
 
 /** Starts the app on a running sample shop and sample model. */
 export function runAppOnSample(
   folder: string,
   { shop, model }: { shop: SampleShop; model: { url: string } },
-  { vendor, env }: Options = {},
+  { vendor, env, firstStart }: Options = {},
 ) {
   return runApp(folder, {
+    firstStart,
     env: {
       ...prepareAgentHomes(join(folder, 'home'), model.url).env,
       ...(vendor && { AGENT_VENDOR: vendor }),

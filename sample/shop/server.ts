@@ -133,6 +133,8 @@ export async function startSampleShop({
     if (asset) return sendFile(response, `${asset[1]}/${asset[2]}`)
     const session = sessions.of(request)
     const isSignedIn = session !== null && shops.open(session.memberId, session.shopId) !== null
+    // Where the desktop app's onboarding starts a login.
+    if (url.pathname === '/auth') return redirect(response, '/login')
     if (url.pathname === '/login')
       return isSignedIn ? redirect(response, '/dashboard') : sendFile(response, 'login/index.html')
     if (!isSignedIn) {

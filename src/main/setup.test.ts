@@ -25,8 +25,13 @@ async function open({ firstStart = false, ...script }: AgentScript & { firstStar
   const agents = createScriptedAgent(script)
   const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
   await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
-  const chats = () =>
-    desktop.windows[0]!.views.map(({ webContents }) => webContents).filter((page) => page.getURL().includes('/chat/'))
+  /** The chat page of the newest task, loaded. */
+  function newestChat() {
+    const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
+    const page = pages.findLast((one) => one.getURL().includes('/chat/'))!
+    page.emit('did-finish-load')
+    return page
+  }
   const window = () => desktop.windows.at(-1)!
   /** The setup page, once it has loaded. */
   async function setupPage() {
@@ -35,20 +40,21 @@ async function open({ firstStart = false, ...script }: AgentScript & { firstStar
     page.emit('did-finish-load')
     return page
   }
-  return { ...desktop, userDataDir, agents, chats, chat: chats()[0]!, window, setupPage }
+  return { ...desktop, userDataDir, agents, newestChat, chat: newestChat(), window, setupPage }
 }
 
 test('no task starts a session until onboarding is completed, and then all do', async () => {
-  const { ask, chat, chats, agents, setupPage, window } = await open({ firstStart: true })
+  const { ask, tell, chat, newestChat, agents, setupPage, window } = await open({ firstStart: true })
   const page = await setupPage()
   expect(page.getURL()).toMatch(/#onboarding$/)
   await ask(chat, 'agent.newConversation')
-  const second = chats()[1]!
+  const second = newestChat()
   await ask(second, 'agent.openTools')
   await ask(page, 'agent.setVendor', 'codex')
   expect([page.heard('setup.onSection'), page.heard('setup.onMode'), agents.sessions]).toEqual([[], [], []])
 
-  void ask(page, 'setup.complete', { vendor: 'codex', prompt: '매출 알려줘' }).catch(() => {})
+  // The page is gone before the answer.
+  tell(page, 'setup.complete', { vendor: 'codex', prompt: '매출 알려줘' })
   await Promise.all([untilStatus(chat, 'ready'), untilStatus(second, 'ready')])
   expect([window().destroyed, second.heard('agent.onPrefill')]).toEqual([true, ['매출 알려줘']])
   expect(stateOf(second)).toMatchObject({ vendor: 'codex', onboardingCompleted: true })
@@ -62,7 +68,7 @@ test('no task starts a session until onboarding is completed, and then all do', 
 })
 
 test('the window follows the task that opened it last, outlives it, and takes its login view along', async () => {
-  const { ask, chat, chats, setupPage, window, windows } = await open()
+  const { ask, chat, newestChat, setupPage, window, windows } = await open()
   windows[0]!.content = { x: 0, y: 0, width: 900, height: 600 }
   await ask(chat, 'agent.openTools')
   expect(window().options).toMatchObject({ width: 860, height: 640, fullscreenable: false })
@@ -72,9 +78,11 @@ test('the window follows the task that opened it last, outlives it, and takes it
   const firstId = stateOf(page).conversationId
 
   const { id } = (await ask(chat, 'agent.newConversation')) as { id: string }
-  await untilStatus(chats()[1]!, 'ready')
-  await ask(chats()[1]!, 'agent.openSettings')
+  const second = newestChat()
+  await untilStatus(second, 'ready')
+  await ask(second, 'agent.openSettings')
   expect([windows.length, stateOf(page).conversationId]).toEqual([2, id])
+  await ask(chat, 'agent.openTask', firstId)
   expect(await ask(chat, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
   expect(await ask(page, 'agent.getState')).toMatchObject({ conversationId: firstId })
 
@@ -91,9 +99,9 @@ test('model lists share one handshake, and a failed one says what to do without 
     name: 'Model',
     category: 'model',
     currentValue: 'a',
-    options: [{ value: 'a', name: 'A' }],
+    options: [{ value: 'a', name: 'A', description: null }],
   }
-  const { ask, chat, agents, setupPage } = await open({ options: [{ ...model, type: 'select' }] })
+  const { ask, chat, agents, setupPage } = await open({ options: [{ ...model, description: null, type: 'select' }] })
   await untilStatus(chat, 'ready')
   await ask(chat, 'agent.openSettings')
   const page = await setupPage()

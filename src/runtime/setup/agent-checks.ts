@@ -3,12 +3,13 @@ import type { Accounts } from '../../accounts/accounts.js'
 import { singleFlight } from '../../base/single-flight.js'
 import { assertQuorlixAccess, enginePath, supported } from '../../drivers/quorlix/quorlix-engine.js'
 import { scrubSecrets } from '../../sessions/mask-secrets.js'
-import { checkAgent } from '../../setup/check-agent.js'
+import { checkAgent, findVendorBinary } from '../../setup/check-agent.js'
 import { describeDiagnosis, installCommand } from '../../setup/diagnosis-copy.js'
 import { testHandshake } from '../../setup/handshake.js'
+import { checkLoginStatus } from '../../setup/login-status.js'
 import { UNKNOWN_VENDOR } from '../../setup/logins.js'
 import { buildSelfHealPrompt } from '../../setup/self-heal-prompt.js'
-import type { AgentDiagnosis, DiagnosisCode, HandshakeResult } from '../../shared/diagnosis.js'
+import type { AgentDiagnosis, DiagnosisCode, HandshakeResult, LoginStatus } from '../../shared/diagnosis.js'
 import { fieldsOf } from '../../shared/is-record.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
@@ -22,7 +23,7 @@ function withCopy<Outcome extends { code?: DiagnosisCode }>(vendor: unknown, out
 }
 
 /** Handles the requests that find out whether an agent can be used. They see the same account and keys as a session. */
-export function handleAgentChecks(
+export function createAgentChecks(
   { onboarding, createSession }: Pick<Services, 'onboarding' | 'createSession'>,
   { task, requests, options, sessions }: Pick<TaskParts, 'task' | 'requests' | 'options' | 'sessions'>,
   accounts: Accounts,
@@ -36,6 +37,15 @@ export function handleAgentChecks(
   function withoutKeys<Outcome extends { error?: string | null }>(outcome: Outcome, env: Record<string, string>) {
     const keys = Object.keys(env).flatMap((name) => (name.endsWith('_API_KEY') ? [env[name]] : []))
     return outcome.error ? { ...outcome, error: scrubSecrets(outcome.error, keys) } : outcome
+  }
+
+  /** Another plan has other models, so the sessions on the old one are replaced. */
+  function followProviders(providers: LoginStatus['providers']) {
+    const before = accounts.state().opencode.plan
+    accounts.rememberOpencodeProviders(providers)
+    const { opencode } = accounts.state()
+    if (opencode.plan === before) state.set({ opencode })
+    else accounts.credentialsChanged('opencode')
   }
 
   function checkFreeEngine(): AgentDiagnosis {
@@ -59,10 +69,7 @@ export function handleAgentChecks(
       apiKey: account?.key,
       apiKeyLabel: account?.label,
     })
-    if (vendor === 'opencode') {
-      accounts.rememberOpencodeProviders(diagnosis.auth?.providers)
-      state.set({ opencode: accounts.state().opencode })
-    }
+    if (vendor === 'opencode' && diagnosis.auth) followProviders(diagnosis.auth.providers)
     task.features().review?.rememberReadiness(vendor, diagnosis.code === 'ok')
     return withCopy(vendor, withoutKeys(diagnosis, env))
   })
@@ -116,4 +123,14 @@ export function handleAgentChecks(
     const { appVersion, vendor } = state.get()
     return buildSelfHealPrompt({ appVersion, vendor: isVendorId(named) ? named : vendor, diagnosis, handshake })
   })
+
+  return {
+    /** After the start, not before it: asking takes seconds, and rarely changes the plan. */
+    async detectOpencodeProviders() {
+      if (accounts.opencodeProviders() || accounts.opencode.get().activeId) return
+      const env = accounts.vendorEnv('opencode')
+      const binary = await findVendorBinary('opencode', { checkEnv: env, binPath: binPathOf('opencode') })
+      if (binary.ok) followProviders((await checkLoginStatus('opencode', { binary, env })).providers)
+    },
+  }
 }
