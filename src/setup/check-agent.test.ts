@@ -39,6 +39,7 @@ test.each([
 test.each([
   ['Logged in using ChatGPT', { loggedIn: true, method: 'ChatGPT' }],
   ['Logged in using an API key - sk-proj-1', { loggedIn: true, method: 'API 키' }],
+  ['\n API key configured - ***\nAuthentication is checked later.', { loggedIn: true, method: 'API 키' }],
   ['Not logged in', out],
   ['', out],
 ])("reads Codex's status %j", (text, expected) => expect(parseCodexLoginStatus(text)).toEqual(expected))

@@ -67,7 +67,8 @@ export function parseClaudeAuthStatus(stdout: string): LoginStatus {
 }
 
 export function parseCodexLoginStatus(output: string): LoginStatus {
-  if (/not logged in/i.test(output) || !/logged in/i.test(output)) return LOGGED_OUT
+  // Newer versions don't call a key a login.
+  if (/not logged in/i.test(output) || !/logged in|^\s*api key configured/im.test(output)) return LOGGED_OUT
   if (/chatgpt/i.test(output)) return { loggedIn: true, method: 'ChatGPT' }
   return { loggedIn: true, method: /api key/i.test(output) ? 'API 키' : null }
 }
