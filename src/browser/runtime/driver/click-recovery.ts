@@ -1,0 +1,106 @@
+import { type BrowserError, errorCode, isBrowserError } from '../browser-error.js'
+import type { ActResult, RecoveryStep } from '../tab-driver.js'
+import {
+  type Action,
+  type PageElement,
+  requireActionable,
+  resolveElement,
+  topPoint,
+  waitForActionable,
+} from './elements.js'
+import { clickPoint, domClick, mouseClick, pressKey } from './input.js'
+import { CHECKED, type CheckState, FOCUSED, KEYBOARDABLE } from './page-functions.js'
+import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
+import { isReaction, report, reportReaction } from './results.js'
+
+interface Rung {
+  step: string
+  inputMode: ActResult['inputMode']
+  /** Gets the element ready. Whatever the page does meanwhile, it has not been clicked. */
+  prepare?(): Promise<unknown>
+  deliver(): Promise<Omit<RecoveryStep, 'step' | 'ok'> | undefined>
+}
+
+function ladder(action: Action, ref: string, element: PageElement): Rung[] {
+  const { command } = action
+  return [
+    { step: 'dom', inputMode: 'dom', deliver: async () => ({ target: await domClick(command, element) }) },
+    {
+      step: 'escape',
+      inputMode: 'cdp',
+      async prepare() {
+        await pressKey(command, 'Escape', element.sessionId)
+        await command.sleep(120)
+        await waitForActionable(action, element, { hit: true })
+      },
+      async deliver() {
+        await mouseClick(command, await topPoint(command, element, await requireActionable(command, element)))
+        return undefined
+      },
+    },
+    {
+      step: 'dom-retry',
+      inputMode: 'dom',
+      prepare: () => command.sleep(150).then(command.check),
+      async deliver() {
+        const again = await resolveElement(action, ref).catch(unlessEnded)
+        return { target: await domClick(command, again ?? element) }
+      },
+    },
+    {
+      step: 'coordinate',
+      inputMode: 'cdp',
+      async deliver() {
+        const centre = await requireActionable(command, element, { hit: true })
+        const point = await clickPoint(command, await topPoint(command, element, centre))
+        return { localX: centre.x, localY: centre.y, ...point }
+      },
+    },
+    {
+      step: 'keyboard',
+      inputMode: 'keyboard',
+      async prepare() {
+        const isReady = await requireActionable(command, element).catch(unlessEnded)
+        if (!isReady || !(await command.call(element, KEYBOARDABLE))) throw refusal('element_unavailable')
+        await command.send('DOM.focus', { objectId: element.objectId }, element.sessionId)
+        if (!(await command.call(element, FOCUSED))) throw refusal('element_unavailable')
+      },
+      deliver: () => pressKey(command, 'Enter', element.sessionId).then(() => undefined),
+    },
+  ]
+}
+
+/** Finishes a click whose element is covered, hidden or mere text. The result, or the error, tells every step tried. */
+export async function recoverClick(action: Action, ref: string, element: PageElement, native: BrowserError) {
+  const { command } = action
+  const trace: RecoveryStep[] = [{ step: 'native', ok: false, code: native.code }]
+  const readChecked = () => command.call<CheckState>(element, CHECKED).catch(() => undefined)
+  const before = await readChecked()
+
+  for (const { step, inputMode, prepare, deliver } of ladder(action, ref, element)) {
+    let isPrepared = false
+    let delivered: Awaited<ReturnType<Rung['deliver']>>
+    try {
+      await prepare?.()
+      isPrepared = true
+      delivered = await deliver()
+    } catch (error) {
+      if (isPrepared && isReaction(command, error)) return reportReaction(command, error, step, { inputMode }, trace)
+      if (endsCommand(error) || hasCode(error, 'document_changed')) throw error
+      // The protocol failed in mid-delivery: another step could click a second time.
+      if (isPrepared && command.isDispatched && !isBrowserError(error)) throw error
+      const code = errorCode(error)
+      trace.push({ step, ok: false, ...(code && { code }) })
+      continue
+    }
+    const after = before?.checkable ? await command.sleep(50).then(readChecked) : undefined
+    const { localX: _x, localY: _y, ...shown } = delivered ?? {}
+    return report(command, {
+      inputMode,
+      ...shown,
+      verification: after && after.checked !== before?.checked ? 'verified' : 'unverified',
+      recovery: [...trace, { step, ok: true, ...delivered }],
+    })
+  }
+  throw Object.assign(native, { recovery: trace })
+}

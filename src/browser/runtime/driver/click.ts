@@ -1,0 +1,77 @@
+import { isBrowserError } from '../browser-error.js'
+import type { ActArguments, ActResult } from '../tab-driver.js'
+import { recoverClick } from './click-recovery.js'
+import type { Command, Remote } from './command.js'
+import { type Action, actionState, resolveElement, scrollIntoView, topPoint, waitForActionable } from './elements.js'
+import { frameTarget } from './frames.js'
+import { clickPoint, domClick, isVisible, mouseClick, type Point } from './input.js'
+import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
+import { hasCode, refusal, uncertain } from './refusals.js'
+import { report, reportReaction } from './results.js'
+
+/** Some sites flip a checkbox only after their server has answered. */
+const CHECK_READS = 6
+const CHECK_PAUSE_MS = 50
+
+async function verifyChecked(command: Command, element: Remote, before: CheckState) {
+  for (let read = 0; read < CHECK_READS; read++) {
+    await command.sleep(CHECK_PAUSE_MS)
+    const now = await command.call<CheckState>(element, CHECKED).catch((error: unknown) => {
+      throw isBrowserError(error) ? error : uncertain('document_changed')
+    })
+    // The click was delivered, so repeating it is not safe.
+    if (!now.connected) throw uncertain('stale_ref')
+    if (!now.checkable || now.checked !== before.checked) return
+  }
+  throw uncertain('action_unverified')
+}
+
+export async function click(action: Action, ref: string): Promise<ActResult> {
+  const { command, options } = action
+  const element = await resolveElement(action, ref)
+  let fields: ActResult = { inputMode: 'cdp' }
+  try {
+    if ((await actionState(command, element)).file) throw refusal('file_unsupported')
+    await scrollIntoView(command, element)
+    const byEvents = options.domInputFallback && !(await isVisible(command, element.sessionId))
+    const centre = await waitForActionable(action, element, { hit: !byEvents })
+    const before = await command.call<CheckState>(element, CHECKED)
+    if (byEvents) {
+      fields = { inputMode: 'dom', verification: 'unverified' }
+      await domClick(command, element)
+    } else await mouseClick(command, await topPoint(command, element, centre))
+    if (before.checkable) await verifyChecked(command, element, before)
+  } catch (error) {
+    if (isBrowserError(error) && hasCode(error, 'element_obscured', 'element_unavailable', 'element_not_visible')) {
+      return recoverClick(action, ref, element, error)
+    }
+    return reportReaction(command, error, 'native', fields)
+  }
+  return report(command, fields)
+}
+
+export const clickAt = (command: Command, point: Point) =>
+  clickPoint(command, point).then(
+    (clicked) => report(command, { inputMode: 'cdp', ...clicked, verification: 'unverified' }),
+    (error: unknown) => reportReaction(command, error, 'clickAt', { inputMode: 'cdp' }),
+  )
+
+export async function clickText(
+  command: Command,
+  { text, exact = false, selector = '', nth = 0, frame }: Extract<ActArguments, { action: 'clickText' }>,
+) {
+  if (!text.trim()) throw refusal('invalid_arguments')
+  const where = await frameTarget(command, frame)
+  const found = await command.evalObject(invocation(FIND_BY_TEXT, text, exact, selector, nth), where)
+  if (!found) throw refusal('selector_not_found')
+  return domClick(command, found).then(
+    (target) =>
+      report(command, {
+        inputMode: 'dom',
+        target,
+        verification: 'unverified',
+        recovery: [{ step: 'clickText', ok: true, target }],
+      }),
+    (error: unknown) => reportReaction(command, error, 'clickText', { inputMode: 'dom' }),
+  )
+}

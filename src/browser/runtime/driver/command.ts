@@ -1,0 +1,145 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { fieldsOf } from '../../../shared/is-record.js'
+import type { CommandContext } from '../tab-driver.js'
+import { messageFor, refusal, uncertain, unlessEnded } from './refusals.js'
+import { MAIN_SESSION, type PageSession } from './session.js'
+
+const MAX_DETAIL = 160
+
+type Commands = ProtocolMapping.Commands
+
+/** A JavaScript object of the page. */
+export interface Remote {
+  objectId: string
+  sessionId: string
+}
+
+/** Where code runs. */
+export interface FrameTarget {
+  sessionId: string
+  contextId?: number
+  /** Sees the frame's document, but none of its scripts' globals. */
+  isolated?: true
+}
+
+export const MAIN_FRAME: FrameTarget = { sessionId: MAIN_SESSION }
+
+function resultOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse) {
+  if (!exceptionDetails) return result
+  const detail = (exceptionDetails.exception?.description ?? exceptionDetails.text).slice(0, MAX_DETAIL)
+  throw refusal('evaluation_error', messageFor('evaluation_error') + (detail && ` (${detail})`))
+}
+
+/** A navigation that the last input of a click or key press sets off is its ordinary outcome. */
+const isLastInput = (params: unknown) => ['mouseReleased', 'keyUp'].includes(String(fieldsOf(params).type))
+
+/**
+ * One command's access to the page. It checks before and after every protocol call that the command may go on; when
+ * `guarded`, also that the document is still the one it began with. `dispose` releases the page objects it got.
+ */
+export function createCommand(page: PageSession, context: CommandContext, { guarded = false } = {}) {
+  const generation = page.generation
+  const held: Remote[] = []
+  let isDispatched = false
+
+  function checkAlive() {
+    context.check()
+    if (page.webContents.isDestroyed()) throw refusal('tab_closed')
+  }
+
+  function check() {
+    checkAlive()
+    if (guarded && page.generation !== generation)
+      throw isDispatched ? uncertain('document_changed') : refusal('stale_ref')
+  }
+
+  async function send<Method extends keyof Commands>(
+    method: Method,
+    params: NonNullable<Commands[Method]['paramsType'][0]> | Record<string, never>,
+    sessionId = MAIN_SESSION,
+  ) {
+    check()
+    await page.connect()
+    check()
+    const result = await page.send(method, params, sessionId).catch((error: unknown) => {
+      // A command that lost its document fails in the protocol's words; the check names the reason.
+      check()
+      throw error
+    })
+    if (isLastInput(params)) checkAlive()
+    else check()
+    return result as Commands[Method]['returnType']
+  }
+
+  function hold({ objectId }: Protocol.Runtime.RemoteObject, sessionId: string): Remote | undefined {
+    if (!objectId) return undefined
+    held.push({ objectId, sessionId })
+    return held.at(-1)
+  }
+
+  async function callOn(remote: Remote, functionDeclaration: string, values: unknown[], options: object) {
+    const request = { objectId: remote.objectId, functionDeclaration, arguments: values.map((value) => ({ value })) }
+    return resultOf(await send('Runtime.callFunctionOn', { ...request, ...options }, remote.sessionId))
+  }
+
+  async function evaluate(expression: string, { sessionId, contextId }: FrameTarget, options: object) {
+    return resultOf(
+      await send('Runtime.evaluate', { expression, contextId, awaitPromise: true, ...options }, sessionId),
+    )
+  }
+
+  return {
+    page,
+    signal: context.signal,
+    check,
+    send,
+    callOn,
+    evaluate,
+    hold,
+
+    /** Comes right before the first thing that can change the page. */
+    changed() {
+      context.changed()
+      isDispatched = true
+    },
+    get isDispatched() {
+      return isDispatched
+    },
+
+    /** Runs a page function on an object. A result with `error` is thrown as that code. */
+    async call<Value>(remote: Remote, declaration: string, ...values: unknown[]): Promise<Value> {
+      const { value } = await callOn(remote, declaration, values, { returnByValue: true })
+      if (typeof value?.error === 'string') throw refusal(value.error)
+      return value
+    },
+
+    async read<Value>(expression: string, target = MAIN_FRAME): Promise<Value> {
+      return (await evaluate(expression, target, { returnByValue: true })).value
+    },
+
+    async evalObject(expression: string, target: FrameTarget) {
+      return hold(await evaluate(expression, target, { userGesture: true }), target.sessionId)
+    },
+
+    async resolve(backendNodeId: number, sessionId: string) {
+      const request = { backendNodeId, objectGroup: 'wrenfield-browser' }
+      const found = await send('DOM.resolveNode', request, sessionId).catch(unlessEnded)
+      const remote = found && hold(found.object, sessionId)
+      if (!remote) throw refusal('stale_ref')
+      return remote
+    },
+
+    sleep: (milliseconds: number) =>
+      pause(milliseconds, undefined, { signal: context.signal }).catch(() => {
+        throw refusal('execution_canceled')
+      }),
+
+    dispose() {
+      for (const { objectId, sessionId } of held.splice(0)) page.tell('Runtime.releaseObject', { objectId }, sessionId)
+    },
+  }
+}
+
+export type Command = ReturnType<typeof createCommand>

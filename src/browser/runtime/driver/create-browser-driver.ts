@@ -1,0 +1,46 @@
+import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
+import { act, crossesDocuments } from './act.js'
+import { type Command, createCommand } from './command.js'
+import { navigate } from './navigation.js'
+import { screenshot } from './screenshot.js'
+import { createPageSession } from './session.js'
+import { createObserver } from './snapshot.js'
+
+const DEFAULTS = {
+  onChange() {},
+  chooserTimeoutMs: 5_000,
+  domInputFallback: false,
+  fileChooserFallback: false,
+  actionWaitMs: 1_200,
+  actionPollMs: 50,
+}
+
+/** Reads and operates one tab's page over the DevTools protocol. */
+export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => {
+  const options = { ...DEFAULTS, ...given }
+  const page = createPageSession(webContents, () => options.onChange())
+  const observe = createObserver()
+
+  async function run<Result>(context: CommandContext, work: (command: Command) => Promise<Result>, guarded = false) {
+    // A cancelled command's detachment counts as a change of the document, and must not fall into this one.
+    await page.settled()
+    const command = createCommand(page, context, { guarded })
+    return work(command).finally(command.dispose)
+  }
+
+  return {
+    webContents,
+    info: page.info,
+    navigate: (url, context) => run(context, (command) => navigate(command, url)),
+    snapshot: (context, scope) => run(context, (command) => observe(command, scope)),
+    act: (args, context) =>
+      run(context, (command) => act({ command, options, observe }, args), !crossesDocuments(args)),
+    screenshot: (context) => run(context, screenshot),
+    cancel: page.cancel,
+    close() {
+      page.cancel()
+      page.dispose()
+      if (!webContents.isDestroyed()) webContents.close({ waitForBeforeUnload: false })
+    },
+  }
+}

@@ -1,0 +1,97 @@
+import { axName, axRole } from '../../../tools/ax-tree.js'
+import type { DriverOptions } from '../tab-driver.js'
+import type { Command, Remote } from './command.js'
+import type { Point } from './input.js'
+import { ACTION_STATE, type ActionState, HIT, OWNER } from './page-functions.js'
+import type { BrowserRef } from './refs.js'
+import { hasCode, refusal, unlessEnded } from './refusals.js'
+import type { Observe } from './snapshot.js'
+
+export type PageElement = Remote & { item: BrowserRef }
+
+/** What the steps of one action work with. */
+export interface Action {
+  command: Command
+  options: Required<DriverOptions>
+  observe: Observe
+}
+
+/** Reads only this one node again: it must still have the role and the name that the agent saw. */
+async function liveElement(command: Command, ref: string): Promise<PageElement> {
+  const item = command.page.refs.get(ref)
+  if (!item) throw refusal('stale_ref')
+  const { backendNodeId, frame } = item
+  const read = await command
+    .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, frame.sessionId)
+    .catch(unlessEnded)
+  const node = read?.nodes[0]
+  const isSame = node && !node.ignored && axRole(node) === item.role && axName(node) === item.name
+  if (!isSame || !command.page.refs.get(ref)) throw refusal('stale_ref')
+  return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
+}
+
+/** Pages replace elements all the time: the only one of the same role and name, at the same address, stands in. */
+async function recoverElement({ command, observe }: Action, ref: string) {
+  const identity = command.page.refs.identityOf(ref)
+  if (!identity || identity.isIframe || identity.url !== command.page.info().url) throw refusal('stale_ref')
+  const snapshot = await observe(command).catch(unlessEnded)
+  const [match, another] =
+    snapshot?.items.filter(
+      ({ frame, role, name }) => frame === undefined && role === identity.role && name === identity.name,
+    ) ?? []
+  if (another) throw refusal('element_ambiguous')
+  if (!match?.ref) throw refusal(snapshot?.dialog ? 'dialog_open' : 'stale_ref')
+  return liveElement(command, match.ref)
+}
+
+export const resolveElement = (action: Action, ref: string) =>
+  liveElement(action.command, ref).catch((error: unknown) => {
+    if (!hasCode(error, 'stale_ref')) throw error
+    return recoverElement(action, ref)
+  })
+
+export const actionState = (command: Command, element: Remote) => command.call<ActionState>(element, ACTION_STATE)
+
+/** An element without a layout box cannot be scrolled to; the wait that follows names what is wrong with it. */
+export const scrollIntoView = (command: Command, { objectId, sessionId }: Remote) =>
+  command.send('DOM.scrollIntoViewIfNeeded', { objectId }, sessionId).catch(unlessEnded)
+
+/** The state of an element that is ready for the action; otherwise throws what stands in the way. */
+export async function requireActionable(command: Command, element: Remote, { editable = false, hit = false } = {}) {
+  const state = await actionState(command, element)
+  if (state.disabled) throw refusal('element_disabled')
+  if (editable && state.readOnly) throw refusal('element_readonly')
+  if (!state.visible) throw refusal('element_not_visible')
+  if (hit && !(await command.call<{ ok: boolean }>(element, HIT, state.x, state.y)).ok)
+    throw refusal('element_obscured')
+  return state
+}
+
+export async function waitForActionable(
+  { command, options }: Action,
+  element: Remote,
+  needs?: { editable?: boolean; hit?: boolean },
+) {
+  const deadline = Date.now() + options.actionWaitMs
+  for (;;) {
+    try {
+      return await requireActionable(command, element, needs)
+    } catch (error) {
+      const mayPass = hasCode(error, 'element_disabled', 'element_readonly', 'element_not_visible', 'element_obscured')
+      if (!mayPass || Date.now() >= deadline) throw error
+    }
+    await command.sleep(options.actionPollMs)
+  }
+}
+
+/** Carries a point of the element's frame out through every iframe into the main viewport. */
+export async function topPoint(command: Command, { item }: PageElement, { x, y }: Point) {
+  let point = { x, y }
+  for (const { backendNodeId, sessionId } of item.frame.owners) {
+    const iframe = await command.resolve(backendNodeId, sessionId)
+    const { ok, ...outer } = await command.call<Point & { ok: boolean }>(iframe, OWNER, point.x, point.y)
+    if (!ok) throw refusal('element_unavailable')
+    point = outer
+  }
+  return point
+}

@@ -1,0 +1,82 @@
+import type { Protocol } from 'devtools-protocol'
+import { messageOf } from '../../../shared/message-of.js'
+import type { ActArguments, ActResult } from '../tab-driver.js'
+import type { Command, FrameTarget } from './command.js'
+import { frameTarget } from './frames.js'
+import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
+import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
+import { report, reportReaction } from './results.js'
+
+const MAX_EVAL_BYTES = 65_536
+const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
+
+async function plainValue(
+  command: Command,
+  result: Protocol.Runtime.RemoteObject,
+  sessionId: string,
+): Promise<unknown> {
+  const remote = command.hold(result, sessionId)
+  if (remote && result.type === 'object') {
+    const { text } = await command.call<{ text?: string }>(remote, SERIALISE, MAX_EVAL_BYTES)
+    try {
+      return JSON.parse(text ?? '')
+    } catch {
+      throw refusal('output_limit')
+    }
+  }
+  const value = (result.type === 'bigint' ? result.unserializableValue : result.value) ?? null
+  if (Buffer.byteLength(JSON.stringify(value)) > MAX_EVAL_BYTES) throw refusal('output_limit')
+  return value
+}
+
+export async function evaluate(command: Command, code: string, frame?: string) {
+  const target = await frameTarget(command, frame)
+  await command.page.connect()
+  command.changed()
+  let value: unknown
+  try {
+    value = await plainValue(command, await command.evaluate(code, target, { userGesture: true }), target.sessionId)
+  } catch (error) {
+    return reportReaction(command, error, 'evaluate', { value: null })
+  }
+  return report(command, { value, ...(target.isolated && { isolated: true }) })
+}
+
+/** A function is called; any other object counts as true. */
+async function holds(command: Command, expression: string, target: FrameTarget) {
+  const result = await command.evaluate(expression, target, {})
+  const remote = command.hold(result, target.sessionId)
+  if (!remote) return Boolean(result.value)
+  if (result.type !== 'function') return true
+  const test = 'async function () { return Boolean(await this()) }'
+  return (await command.callOn(remote, test, [], { returnByValue: true, awaitPromise: true })).value === true
+}
+
+const clamp = (value: number, most: number) => Math.min(Math.max(value, 10), most)
+
+/** Takes an unguarded command: the wait goes on across changes of the page. */
+export async function waitFor(
+  command: Command,
+  { selector, text, code, frame, timeoutMs, intervalMs }: Extract<ActArguments, { action: 'waitFor' }>,
+): Promise<ActResult> {
+  const [condition, another] = [
+    selector && invocation(SELECTOR_SHOWN, selector),
+    text && invocation(TEXT_SHOWN, text),
+    code && `(${code}\n)`,
+  ].filter(Boolean)
+  if (!condition || another) throw refusal('invalid_arguments')
+  let target = await frameTarget(command, frame)
+  const start = Date.now()
+  for (;;) {
+    const matched = await holds(command, condition, target).catch((error: unknown) => {
+      if (endsCommand(error) || (hasCode(error, 'evaluation_error') && !LOST_CONTEXT.test(messageOf(error))))
+        throw error
+      return false
+    })
+    const waitedMs = Date.now() - start
+    if (matched) return { ...command.page.info(), matched, waitedMs }
+    if (waitedMs >= clamp(timeoutMs || 5_000, 25_000)) throw refusal('wait_timeout')
+    await command.sleep(clamp(intervalMs || 100, 1_000))
+    target = (await frameTarget(command, frame).catch(unlessEnded)) ?? target
+  }
+}

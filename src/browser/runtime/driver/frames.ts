@@ -1,0 +1,90 @@
+import type { Protocol } from 'devtools-protocol'
+import { type Command, type FrameTarget, MAIN_FRAME } from './command.js'
+import { FIND_BY_SELECTOR, invocation } from './page-functions.js'
+import { refusal, unlessEnded } from './refusals.js'
+import { MAIN_SESSION } from './session.js'
+
+const MAX_FRAMES = 20
+const MAX_SELECTOR_CANDIDATES = 20
+
+/** An iframe element, in the frame that holds it. */
+interface FrameOwner {
+  backendNodeId: number
+  sessionId: string
+  frameId: string
+}
+
+export interface FrameEntry {
+  frameId: string
+  sessionId: string
+  url: string
+  /** From the frame's own iframe element outward; empty for the main frame. */
+  owners: FrameOwner[]
+}
+
+/** The main frame first, then the other frames of its process, then cross-site frames. Orphans are left out. */
+export async function frameList(command: Command): Promise<FrameEntry[]> {
+  const found = new Map<string, { frame: Protocol.Page.Frame; sessionId: string }>()
+  function walk({ frame, childFrames = [] }: Protocol.Page.FrameTree, sessionId: string) {
+    if (found.size >= MAX_FRAMES || found.has(frame.id)) return
+    found.set(frame.id, { frame, sessionId })
+    for (const child of childFrames) walk(child, sessionId)
+  }
+  const main = (await command.send('Page.getFrameTree', {})).frameTree
+  walk(main, MAIN_SESSION)
+  for (const [sessionId, ready] of command.page.children) {
+    if (found.size >= MAX_FRAMES) break
+    await command.page.interruptible(ready, sessionId)
+    const child = await command.send('Page.getFrameTree', {}, sessionId).catch(unlessEnded)
+    if (child) walk(child.frameTree, sessionId)
+  }
+
+  const owners = new Map<string, FrameOwner>()
+  for (const [frameId, { frame }] of found) {
+    const parent = found.get(frame.parentId ?? '')
+    if (!parent) continue
+    const { sessionId } = parent
+    const owner = await command.send('DOM.getFrameOwner', { frameId }, sessionId).catch(unlessEnded)
+    if (owner) owners.set(frameId, { backendNodeId: owner.backendNodeId, sessionId, frameId: parent.frame.id })
+  }
+  return [...found].flatMap(([frameId, { frame, sessionId }]) => {
+    const chain: FrameOwner[] = []
+    for (let owner = owners.get(frameId); owner; owner = owners.get(owner.frameId)) chain.push(owner)
+    const reachesMain = (chain.at(-1)?.frameId ?? frameId) === main.frame.id
+    return reachesMain ? [{ frameId, sessionId, url: frame.url, owners: chain }] : []
+  })
+}
+
+async function isolatedWorld(command: Command, { frameId, sessionId }: FrameEntry, worldName: string) {
+  const request = { frameId, worldName, grantUniveralAccess: true }
+  const { executionContextId } = await command.send('Page.createIsolatedWorld', request, sessionId)
+  return { sessionId, contextId: executionContextId, isolated: true } satisfies FrameTarget
+}
+
+/** Finds a frame by its id, its address, or a part of an iframe's address that no other has. */
+export async function frameTarget(command: Command, text?: string): Promise<FrameTarget> {
+  if (!text) return MAIN_FRAME
+  const frames = await frameList(command)
+  const partly = frames.slice(1).filter(({ url }) => url.includes(text))
+  const frame =
+    frames.find(({ frameId }) => frameId === text) ??
+    frames.find(({ url }) => url === text) ??
+    (partly.length === 1 ? partly[0] : undefined)
+  if (!frame) throw refusal('frame_not_found')
+  const target =
+    command.page.contextOf(frame.frameId) ?? (await isolatedWorld(command, frame, 'wrenfield-frame').catch(unlessEnded))
+  if (!target) throw refusal('frame_unsupported')
+  return target
+}
+
+/** The first shown match in a frame, else its first match. An invalid selector finds nothing. */
+export async function backendNodeForSelector(command: Command, frame: FrameEntry, selector: string) {
+  try {
+    const world = await isolatedWorld(command, frame, 'wrenfield-selector')
+    const found = await command.evalObject(invocation(FIND_BY_SELECTOR, selector, MAX_SELECTOR_CANDIDATES), world)
+    if (!found) return undefined
+    return (await command.send('DOM.describeNode', { objectId: found.objectId }, frame.sessionId)).node.backendNodeId
+  } catch (error) {
+    return unlessEnded(error)
+  }
+}

@@ -1,0 +1,250 @@
+/**
+ * What the driver runs inside pages, with an element as `this`. They are texts, so that no build step can change them.
+ * A result with `error` is a refusal. The marker comments tell them apart in protocol traces.
+ */
+
+/** The parent as the page is drawn: through slots and out of shadow roots. */
+const PARENT = 'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
+
+const ELEMENT_AT = `const elementAt = (doc, x, y) => {
+    let hit = doc.elementFromPoint(x, y)
+    while (hit?.shadowRoot) {
+      const inner = hit.shadowRoot.elementFromPoint(x, y)
+      if (!inner || inner === hit) break
+      hit = inner
+    }
+    return hit
+  }`
+
+const SHOWN = `const isShown = (node) => {
+    if (node?.nodeType !== 1 || !node.isConnected) return false
+    const box = node.getBoundingClientRect()
+    if (!(box.width > 0 && box.height > 0)) return false
+    const style = getComputedStyle(node)
+    return style.visibility !== 'hidden' && style.display !== 'none'
+  }`
+
+const TARGETS = `${PARENT}
+  ${SHOWN}
+  const isUsable = (node) => isShown(node) && !node.disabled && node.getAttribute('aria-disabled') !== 'true'
+  const isClickable = (node) => isUsable(node) && (
+    node.matches('a[href], button, input, select, textarea, summary, label, [onclick]') ||
+    /^(button|link|menuitem|option|tab|switch|checkbox|radio)$/i.test(node.getAttribute('role') ?? '') ||
+    Number.parseInt(node.getAttribute('tabindex'), 10) >= 0)
+  const hasPointer = (node) => isUsable(node) && getComputedStyle(node).cursor === 'pointer'
+  const lineOf = (node) => {
+    const line = []
+    for (; node && line.length < 8; node = parentOf(node)) line.push(node)
+    return line
+  }`
+
+const NORMALISE = `const normalise = (text) => String(text ?? '').replace(/\\s+/g, ' ').trim()`
+
+const ANNOUNCE = `for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))`
+
+export interface ActionState {
+  file?: true
+  multiple?: boolean
+  visible: boolean
+  disabled: boolean
+  readOnly: boolean
+  /** The centre, in the viewport of the element's own frame. */
+  x: number
+  y: number
+}
+
+export const ACTION_STATE = `function () {
+  if (!this.isConnected) return { error: 'stale_ref' }
+  if (typeof this.getBoundingClientRect !== 'function') return { error: 'element_unavailable', reason: 'unsupported' }
+  const { left, top, width, height } = this.getBoundingClientRect()
+  const style = getComputedStyle(this)
+  const state = {
+    visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' && style.pointerEvents !== 'none',
+    disabled: this.disabled === true || this.matches(':disabled'),
+    readOnly: this.readOnly === true,
+    x: left + width / 2,
+    y: top + height / 2,
+  }
+  return this.type === 'file' ? { file: true, multiple: this.multiple, ...state } : { actionable: true, ...state }
+}`
+
+/** The interface's own setter goes around the one that a framework has put on the element. */
+export const FILL = `function (text) {
+  if (this.readOnly || this.disabled) return { error: 'element_unavailable' }
+  const field = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
+  if (!field && !this.isContentEditable) return { error: 'element_unavailable' }
+  this.focus()
+  if (field) {
+    const { set } = Object.getOwnPropertyDescriptor(field.prototype, 'value')
+    const before = this.value
+    set.call(this, text)
+    if (text !== '' && this.value !== text) {
+      set.call(this, before)
+      return { error: 'invalid_value' }
+    }
+  } else this.textContent = text
+  ${ANNOUNCE}
+  return { value: this.value ?? this.textContent }
+}`
+
+export const SELECT = `function (value) {
+  if (!(this instanceof HTMLSelectElement) || this.disabled) return { error: 'element_unavailable' }
+  const option = [...this.options].find((option) => option.value === value)
+  if (!option || option.matches(':disabled')) return { error: 'invalid_value' }
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, value)
+  ${ANNOUNCE}
+  return { value }
+}`
+
+/** Slotted text reports its host as the hit, not the element of the shadow tree that shows it. */
+export const HIT = `function (x, y) {
+  ${PARENT}
+  ${ELEMENT_AT}
+  const hit = elementAt(this.ownerDocument, x, y)
+  for (let node = hit; node; node = parentOf(node)) if (node === this) return { ok: true }
+  return { ok: Boolean(hit) && hit === this.getRootNode().host && this.querySelector('slot') !== null }
+}`
+
+export const ACTIVITY = `({ visible: document.visibilityState === 'visible', focused: document.hasFocus() })`
+
+export const FOCUS_KIND = `(() => {
+  let active = document.activeElement
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement
+  return active?.matches('iframe, frame') ? 'frame' : active?.type === 'file' ? 'file' : 'other'
+})()`
+
+export const CLICKABLE_ANCESTOR = `function () { /* __wfClickable */
+  ${TARGETS}
+  const own = this.nodeType === 1 ? this : (parentOf(this) ?? this)
+  return lineOf(this).find((node) => isClickable(node) || hasPointer(node)) ?? own
+}`
+
+export const DOM_CLICK_SELF = `function () { /* __wfDomClick */
+  ${NORMALISE}
+  if (!this.isConnected) return { ok: false, code: 'stale_ref' }
+  if (this.disabled || this.matches(':disabled, [aria-disabled=true]')) return { ok: false, code: 'element_disabled' }
+  const style = getComputedStyle(this)
+  if (style.visibility === 'hidden' || style.display === 'none' || style.pointerEvents === 'none') {
+    return { ok: false, code: 'element_not_visible' }
+  }
+  this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+  try { this.focus({ preventScroll: true }) } catch {}
+  const { left, top, width, height } = this.getBoundingClientRect()
+  if (!width || !height) return { ok: false, code: 'element_not_visible' }
+  const fields = {
+    bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
+    button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
+  }
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
+    this.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
+  }
+  if (this instanceof HTMLElement) this.click()
+  else this.dispatchEvent(new MouseEvent('click', fields))
+  return {
+    ok: true,
+    tag: this.tagName.toLowerCase(),
+    text: normalise(this.innerText || this.textContent).slice(0, 120),
+    href: typeof this.href === 'string' ? this.href : '',
+  }
+}`
+
+export const KEYBOARDABLE = `function () {
+  return this.isContentEditable || this.tabIndex >= 0 || this.matches('a, button, input, select, textarea, summary')
+}`
+
+export const FOCUSED = 'function () { return this.contains(this.getRootNode().activeElement) }'
+
+export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFindText */
+  ${TARGETS}
+  ${NORMALISE}
+  const needle = normalise(text)
+  const depthOf = (node) => (node ? 1 + depthOf(node.parentElement) : 0)
+  const matches = [...document.querySelectorAll(selector || 'body *')].slice(0, 15000).filter((node) => {
+    if (!isShown(node)) return false
+    const shown = normalise(node.innerText || node.textContent)
+    return exact ? shown === needle : shown.includes(needle)
+  })
+  const taken = []
+  for (const match of matches.sort((one, other) => depthOf(other) - depthOf(one))) {
+    const line = lineOf(match)
+    const target = line.find(isClickable) ?? line.find(hasPointer)
+    if (target && !taken.some((other) => target.contains(other))) taken.push(target)
+  }
+  return taken.sort((one, other) => (one.compareDocumentPosition(other) & 4 ? -1 : 1))[nth] ?? null
+}`
+
+/** The first match that is shown, else the first. */
+export const FIND_BY_SELECTOR = `function (selector, most) {
+  ${SHOWN}
+  const found = [...document.querySelectorAll(selector)].slice(0, most)
+  return found.find(isShown) ?? found[0] ?? null
+}`
+
+export const SELECTOR_SHOWN = `function (selector) {
+  ${SHOWN}
+  return isShown(document.querySelector(selector))
+}`
+
+export const TEXT_SHOWN = 'function (text) { return document.body?.innerText.includes(text) }'
+
+export interface CheckState {
+  checkable: boolean
+  checked: boolean
+  connected: boolean
+}
+
+export const CHECKED = `function () {
+  return {
+    checkable: /^checkbox$/i.test(this.type) || /^(checkbox|switch)$/i.test(this.getAttribute?.('role')),
+    checked: typeof this.checked === 'boolean' ? this.checked : this.getAttribute?.('aria-checked') === 'true',
+    connected: this.isConnected !== false,
+  }
+}`
+
+/** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
+export const ARM_UPLOAD = `function (token) {
+  const key = '__wfUpload_' + token
+  const root = this.getRootNode()
+  const count = (event) => {
+    if (event.target !== this) return
+    window[key] = this.files?.length ?? 0
+    root.removeEventListener('change', count, true)
+  }
+  window[key] = null
+  root.addEventListener('change', count, true)
+  return true
+}`
+
+export const READ_UPLOAD = `function (token) {
+  const key = '__wfUpload_' + token
+  const seen = window[key] ?? null
+  delete window[key]
+  return { seen, files: this.files?.length ?? 0 }
+}`
+
+/** On an iframe: carries a point of its viewport out into the document around it. */
+export const OWNER = `function (x, y) {
+  ${ELEMENT_AT}
+  if (!this.isConnected) return { error: 'stale_ref' }
+  const style = getComputedStyle(this)
+  if (x < 0 || y < 0 || x > this.clientWidth || y > this.clientHeight || style.transform !== 'none') {
+    return { error: 'element_unavailable' }
+  }
+  const box = this.getBoundingClientRect()
+  const left = box.left + this.clientLeft + Number.parseFloat(style.paddingLeft) + x
+  const top = box.top + this.clientTop + Number.parseFloat(style.paddingTop) + y
+  return { ok: elementAt(this.ownerDocument, left, top) === this, x: left, y: top }
+}`
+
+export const SERIALISE = `function (most) {
+  try {
+    const text = JSON.stringify(this)
+    return new TextEncoder().encode(text).length <= most ? { text } : {}
+  } catch {
+    return {}
+  }
+}`
+
+/** The expression that calls one of these functions with values. */
+export const invocation = (declaration: string, ...values: unknown[]) =>
+  `(${declaration})(...${JSON.stringify(values)})`

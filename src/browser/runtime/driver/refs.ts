@@ -1,0 +1,62 @@
+import type { FrameEntry } from './frames.js'
+
+const MAX_IDENTITIES = 2_000
+
+/** The element behind a ref. */
+export interface BrowserRef {
+  role: string
+  name: string
+  backendNodeId: number
+  frame: FrameEntry
+}
+
+/** What is remembered to find a ref's element again after the page has replaced it. */
+interface RefIdentity {
+  role: string
+  name: string
+  url: string
+  isIframe: boolean
+}
+
+const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
+  JSON.stringify([frame.frameId, frame.sessionId, backendNodeId, role, name])
+
+/** The refs of a tab's last snapshot. A ref's text is never given to another element. */
+export function createRefTable() {
+  let current = new Map<string, BrowserRef>()
+  const identities = new Map<string, RefIdentity>()
+  let nextRef = 0
+
+  return {
+    get size() {
+      return current.size
+    },
+    get: (ref: string) => current.get(ref),
+    identityOf: (ref: string) => identities.get(ref),
+
+    /** Names the elements of one snapshot. An element that has a ref keeps it. `issued` is for `replace`. */
+    begin(generation: number, url: string) {
+      const known = new Map([...current].map(([ref, element]) => [keyOf(element), ref]))
+      const issued = new Map<string, BrowserRef>()
+      function issue(element: BrowserRef) {
+        const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
+        issued.set(ref, element)
+        identities.set(ref, { role: element.role, name: element.name, url, isIframe: element.frame.owners.length > 0 })
+        if (identities.size > MAX_IDENTITIES) identities.delete(identities.keys().next().value!)
+        return ref
+      }
+      return { issue, issued }
+    },
+
+    replace(refs: Map<string, BrowserRef>) {
+      current = refs
+    },
+
+    /** Returns whether any was dropped. */
+    drop(isGone: (element: BrowserRef) => boolean) {
+      const before = current.size
+      for (const [ref, element] of current) if (isGone(element)) current.delete(ref)
+      return current.size < before
+    },
+  }
+}

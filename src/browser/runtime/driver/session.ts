@@ -1,0 +1,244 @@
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { withTimeout } from '../../../base/with-timeout.js'
+import type { ShellWebContents } from '../../../shell/shell.js'
+import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
+import { createRefTable } from './refs.js'
+import { refusal } from './refusals.js'
+
+export const MAIN_SESSION = ''
+const DOMAINS = ['Page', 'DOM', 'Accessibility', 'Runtime']
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
+/** A command that has been pending this long when it is given up may be behind an endless script. */
+const STUCK_MS = 500
+
+type Events = ProtocolMapping.Events
+
+/** A tab's DevTools sessions (its own and those of cross-site iframes) and everything that their events tell. */
+export function createPageSession(webContents: ShellWebContents, onChange: () => void) {
+  const devTools = webContents.debugger
+  const events = new EventEmitter()
+  const refs = createRefTable()
+  /** By session id, in the order of attachment: settles when its set-up has ended. */
+  const children = new Map<string, Promise<void>>()
+  /** Each frame's default script context. */
+  const contexts = new Map<string, { contextId: number; sessionId: string }>()
+  const pending = new Set<{ sessionId?: string; since: number; reject(error: Error): void }>()
+  let generation = 0
+  let isSetUp = false
+  let hasCrashed = false
+  let detaching: Promise<void> | undefined
+  let dialog: BrowserDialog | undefined
+  let started: Pick<ActResult, 'popup' | 'download'> = {}
+
+  function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0], sessionId: string) => void) {
+    events.on(name, listener)
+    return () => void events.removeListener(name, listener)
+  }
+
+  /** Settles as the work does, or at once when the page can no longer finish it. */
+  function interruptible<Result>(work: Promise<Result>, sessionId?: string) {
+    return new Promise<Result>((resolve, reject) => {
+      const entry = { sessionId, since: Date.now(), reject }
+      pending.add(entry)
+      work.then(resolve, reject).finally(() => pending.delete(entry))
+    })
+  }
+
+  function interrupt(error: Error) {
+    for (const { reject } of pending) reject(error)
+    pending.clear()
+  }
+
+  const post = async (method: string, params: object, sessionId: string) =>
+    devTools.sendCommand(method, params, sessionId || undefined)
+
+  async function enable(sessionId: string) {
+    await Promise.all([
+      ...DOMAINS.map((domain) => post(`${domain}.enable`, {}, sessionId)),
+      post('Target.setAutoAttach', AUTO_ATTACH, sessionId),
+    ])
+  }
+
+  function setDialog(next?: BrowserDialog) {
+    dialog = next
+    onChange()
+  }
+
+  function invalidate() {
+    generation++
+    refs.replace(new Map())
+    setDialog()
+  }
+
+  function forgetContexts(sessionId: string, contextId?: number) {
+    for (const [frameId, known] of contexts) {
+      if (known.sessionId === sessionId && (contextId ?? known.contextId) === known.contextId) contexts.delete(frameId)
+    }
+  }
+
+  function detach() {
+    if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
+  }
+
+  on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    if (targetInfo.type !== 'iframe') return
+    const ready = enable(sessionId).catch(() => {})
+    children.set(sessionId, ready)
+  })
+  on('Target.detachedFromTarget', ({ sessionId }) => {
+    children.delete(sessionId)
+    forgetContexts(sessionId)
+    if (refs.drop((ref) => ref.frame.sessionId === sessionId)) onChange()
+  })
+  on('Page.frameNavigated', ({ frame: { id, parentId } }, sessionId) => {
+    if (!sessionId && !parentId) {
+      // Refs that were read while the next document was still on its way belong to the old one.
+      if (refs.size > 0) invalidate()
+      return
+    }
+    contexts.delete(id)
+    if (refs.drop(({ frame }) => frame.frameId === id || frame.owners.some(({ frameId }) => frameId === id))) onChange()
+  })
+  on('Runtime.executionContextCreated', ({ context: { id, auxData } }, sessionId) => {
+    if (auxData?.isDefault && auxData.frameId) contexts.set(auxData.frameId, { contextId: id, sessionId })
+  })
+  on('Runtime.executionContextDestroyed', (event, sessionId) => forgetContexts(sessionId, event.executionContextId))
+  on('Runtime.executionContextsCleared', (_, sessionId) => forgetContexts(sessionId))
+  on('Page.javascriptDialogOpening', ({ type, message = '', defaultPrompt }) => {
+    // The shell answers this one itself, at once.
+    if (type === 'beforeunload') return
+    setDialog({ type, message, ...(defaultPrompt && { defaultPrompt }) })
+    // The page answers no command until the dialog has been answered.
+    interrupt(refusal('dialog_open'))
+  })
+  on('Page.javascriptDialogClosed', () => setDialog())
+  on('Page.windowOpen', ({ url = '', windowName = '' }) => {
+    started.popup = { url, windowName }
+  })
+  const noteDownload = ({ url = '', suggestedFilename = '' }: Protocol.Page.DownloadWillBeginEvent) => {
+    started.download = { url, suggestedFilename }
+  }
+  on('Page.downloadWillBegin', noteDownload)
+  on('Browser.downloadWillBegin', noteDownload)
+
+  const onMessage = (_: unknown, method: string, params: unknown, sessionId?: string) =>
+    void events.emit(method, params, sessionId ?? MAIN_SESSION)
+  function onDetach() {
+    isSetUp = false
+    children.clear()
+    contexts.clear()
+    invalidate()
+  }
+  function onNavigationStart({ isMainFrame }: { isMainFrame: boolean }) {
+    if (!isMainFrame) return
+    hasCrashed = false
+    invalidate()
+  }
+  const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate()
+  function onDestroyed() {
+    invalidate()
+    interrupt(refusal('tab_closed'))
+  }
+  function onCrash() {
+    hasCrashed = true
+    interrupt(refusal('tab_crashed'))
+    detach()
+  }
+  devTools.on('message', onMessage)
+  devTools.on('detach', onDetach)
+  webContents.on('did-start-navigation', onNavigationStart)
+  webContents.on('did-navigate-in-page', onInPageNavigation)
+  webContents.on('page-title-updated', onChange)
+  webContents.on('destroyed', onDestroyed)
+  webContents.on('render-process-gone', onCrash)
+
+  return {
+    webContents,
+    refs,
+    children: children as ReadonlyMap<string, Promise<void>>,
+    contextOf: (frameId: string) => contexts.get(frameId),
+    on,
+    interruptible,
+    /** Grows whenever the main document is replaced or the debugger is lost. */
+    get generation() {
+      return generation
+    },
+    info(): TabInfo {
+      if (webContents.isDestroyed()) return { url: '', title: '닫힌 탭' }
+      return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
+    },
+
+    /** The window and the download that were started since `forgetStarted`. */
+    started: () => started,
+    forgetStarted() {
+      started = {}
+    },
+
+    settled: () => detaching,
+
+    /** Attaches and sets up at first use, so that a tab which only its user looks at carries no debugger. */
+    async connect() {
+      if (hasCrashed) throw refusal('tab_crashed')
+      if (dialog) throw refusal('dialog_open')
+      try {
+        if (!devTools.isAttached()) devTools.attach('1.3')
+      } catch {
+        throw refusal('debugger_unavailable')
+      }
+      if (isSetUp) return
+      await interruptible(enable(MAIN_SESSION), MAIN_SESSION)
+      isSetUp = true
+    },
+
+    send(method: string, params: object, sessionId: string) {
+      if (dialog) throw refusal('dialog_open')
+      if (sessionId && !children.has(sessionId)) throw refusal('stale_ref')
+      return interruptible(post(method, params, sessionId), sessionId)
+    },
+
+    /** For clean-up: not awaited, and of no use once the session is gone. */
+    tell(method: string, params: object, sessionId: string) {
+      if (!isSetUp || (sessionId && !children.has(sessionId))) return
+      post(method, params, sessionId).catch(() => {})
+    },
+
+    async answerDialog(answer: Protocol.Page.HandleJavaScriptDialogRequest) {
+      const answered = dialog
+      try {
+        await post('Page.handleJavaScriptDialog', answer, MAIN_SESSION)
+      } finally {
+        // The page may have opened its next dialog already.
+        if (dialog === answered) setDialog()
+      }
+    },
+
+    cancel() {
+      const stuck = [...pending].flatMap(({ sessionId, since }) =>
+        sessionId !== undefined && Date.now() - since >= STUCK_MS ? [sessionId] : [],
+      )
+      interrupt(refusal('execution_canceled'))
+      if (webContents.isDestroyed()) return
+      webContents.stop()
+      // A new attachment would not be told of the open dialog, and nothing could answer it.
+      if (dialog) return
+      if (stuck.length === 0) return detach()
+      const ended = [...new Set(stuck)].map((sessionId) => post('Runtime.terminateExecution', {}, sessionId))
+      detaching = withTimeout(Promise.all(ended), 1_000, 'the script did not end').then(detach, detach)
+    },
+
+    dispose() {
+      detach()
+      devTools.removeListener('message', onMessage)
+      devTools.removeListener('detach', onDetach)
+      webContents.removeListener('did-start-navigation', onNavigationStart)
+      webContents.removeListener('did-navigate-in-page', onInPageNavigation)
+      webContents.removeListener('page-title-updated', onChange)
+      webContents.removeListener('destroyed', onDestroyed)
+      webContents.removeListener('render-process-gone', onCrash)
+    },
+  }
+}
+
+export type PageSession = ReturnType<typeof createPageSession>

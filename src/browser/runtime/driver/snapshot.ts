@@ -1,0 +1,129 @@
+import { type AxNode, compactAxTree } from '../../../tools/ax-tree.js'
+import { createSnapshotStore } from '../snapshot-diff.js'
+import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
+import type { Command } from './command.js'
+import { backendNodeForSelector, type FrameEntry, frameList } from './frames.js'
+import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
+
+const MAX_FRAME_ADDRESS = 160
+
+/** Node ids are unique only within a frame, so they get its position as a prefix. */
+async function readFrame(command: Command, { frameId, sessionId }: FrameEntry, position: number): Promise<AxNode[]> {
+  const { nodes } = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
+  return nodes.map((node) => ({
+    ...node,
+    nodeId: `${position}:${node.nodeId}`,
+    parentId: node.parentId && `${position}:${node.parentId}`,
+    childIds: node.childIds?.map((id) => `${position}:${id}`),
+    frame: String(position),
+  }))
+}
+
+/** The protocol lists a tree level by level; a page is read from top to bottom. */
+function inReadingOrder(nodes: AxNode[]) {
+  const left = new Map(nodes.map((node) => [node.nodeId, node]))
+  const ordered: AxNode[] = []
+  const stack = nodes.map(({ nodeId }) => nodeId).reverse()
+  for (let id = stack.pop(); id !== undefined; id = stack.pop()) {
+    const node = left.get(id)
+    if (!node) continue
+    left.delete(id)
+    ordered.push(node)
+    for (const child of node.childIds?.toReversed() ?? []) stack.push(child)
+  }
+  return ordered
+}
+
+/** Every frame's nodes stand right after its iframe element. */
+async function readPage(command: Command, frames: FrameEntry[]) {
+  let nodes = inReadingOrder(await readFrame(command, frames[0]!, 0))
+  for (const [position, frame] of frames.entries()) {
+    const [owner] = frame.owners
+    if (!owner) continue
+    const inner = inReadingOrder((await readFrame(command, frame, position).catch(unlessEnded)) ?? [])
+    const ownerFrame = String(frames.findIndex(({ frameId }) => frameId === owner.frameId))
+    const slot = nodes.findIndex((node) => node.frame === ownerFrame && node.backendDOMNodeId === owner.backendNodeId)
+    const at = slot < 0 ? nodes.length : slot + 1
+    nodes = nodes.slice(0, at).concat(inner, nodes.slice(at))
+  }
+  return { nodes, rootNodeId: undefined }
+}
+
+async function findScope(command: Command, frames: FrameEntry[], { ref, selector = '' }: SnapshotOptions) {
+  const known = ref ? command.page.refs.get(ref) : undefined
+  for (const [position, frame] of frames.entries()) {
+    if (ref && (known?.frame.frameId !== frame.frameId || known.frame.sessionId !== frame.sessionId)) continue
+    const backendNodeId = known?.backendNodeId ?? (await backendNodeForSelector(command, frame, selector))
+    if (backendNodeId !== undefined) return { frame, position, backendNodeId }
+  }
+  return undefined
+}
+
+async function readScope(command: Command, frames: FrameEntry[], options: SnapshotOptions) {
+  const scope = await findScope(command, frames, options)
+  const nodes = (scope && (await readFrame(command, scope.frame, scope.position).catch(unlessEnded))) ?? []
+  const root = nodes.find((node) => node.backendDOMNodeId === scope?.backendNodeId)
+  if (!root) throw refusal(options.ref ? 'stale_ref' : 'selector_not_found')
+  return { nodes: inReadingOrder(nodes), rootNodeId: root.nodeId }
+}
+
+function render(items: BrowserSnapshotItem[]) {
+  const lines = items.flatMap(({ ref, role, name, props, frame }, at) => {
+    const state = Object.keys(props).length > 0 ? ` ${JSON.stringify(props)}` : ''
+    const line = `${ref ? `[${ref}] ` : ''}${role} ${JSON.stringify(name)}${state}`
+    return frame === items[at - 1]?.frame ? [line] : [frame ? `-- iframe ${frame} --` : '-- 주 문서 --', line]
+  })
+  return lines.join('\n')
+}
+
+async function readItems(command: Command, options: SnapshotOptions) {
+  const { page } = command
+  const { generation } = page
+  const frames = await frameList(command)
+  const { nodes, rootNodeId } = await (options.ref || options.selector ? readScope : readPage)(command, frames, options)
+  if (page.generation !== generation) throw refusal('stale_ref')
+
+  const { issue, issued } = page.refs.begin(generation, page.info().url)
+  const compacted = compactAxTree(nodes, {
+    interactiveOnly: options.interactive,
+    maxDepth: options.maxDepth,
+    rootNodeId,
+  })
+  const items = compacted.items.map(({ role, name, props, backendDOMNodeId: backendNodeId, frame: position }) => {
+    const frame = frames[Number(position)]!
+    return {
+      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }) }),
+      role,
+      name,
+      props,
+      ...(frame.owners.length > 0 && { frame: frame.url.slice(0, MAX_FRAME_ADDRESS) }),
+    }
+  })
+  const text = render(items)
+  if (options.maxChars && Buffer.byteLength(text) > options.maxChars) throw refusal('snapshot_too_large')
+  page.refs.replace(issued)
+  return { items, text }
+}
+
+/** Reads a tab's elements, those in iframes included, and gives each a ref. */
+export function createObserver() {
+  const store = createSnapshotStore()
+
+  return async function observe(command: Command, options: SnapshotOptions = {}): Promise<BrowserSnapshot> {
+    const { page } = command
+    const { generation, info } = page
+    const record = (read: Pick<BrowserSnapshot, 'items' | 'text'>, since?: string) =>
+      store.record({ ...info(), documentGeneration: page.generation, ...read }, since)
+    const { ref, selector, interactive, maxDepth, maxChars, since } = options
+    const isScoped = ref || selector || interactive || maxDepth !== undefined || maxChars !== undefined
+    try {
+      return record(await readItems(command, options), isScoped ? undefined : since)
+    } catch (error) {
+      // Nothing behind a dialog can be read. The refs stay, for after its answer.
+      if (hasCode(error, 'dialog_open')) return record({ items: [], text: messageFor('dialog_open') })
+      throw page.generation === generation || endsCommand(error) ? error : refusal('stale_ref')
+    }
+  }
+}
+
+export type Observe = ReturnType<typeof createObserver>

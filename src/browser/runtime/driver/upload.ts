@@ -1,0 +1,126 @@
+import { stat } from 'node:fs/promises'
+import { isAbsolute, resolve } from 'node:path'
+import type { ActResult } from '../tab-driver.js'
+import type { Command, Remote } from './command.js'
+import {
+  type Action,
+  actionState,
+  type PageElement,
+  resolveElement,
+  scrollIntoView,
+  topPoint,
+  waitForActionable,
+} from './elements.js'
+import { mouseClick, whileDrawn } from './input.js'
+import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
+import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
+import { MAIN_SESSION } from './session.js'
+
+const NOT_KEPT = '올린 파일이 입력에 남지 않았어요. 탭에서 결과를 확인해 주세요.'
+const NOT_REACHED = '올린 파일이 입력에 남았는지 확인하지 못했어요. 탭에서 결과를 확인해 주세요.'
+
+/** The file input that asks for files. */
+interface Chooser {
+  backendNodeId?: number
+  multiple: boolean
+  sessionId: string
+  isFallback?: true
+}
+
+let uploads = 0
+
+async function localFiles(paths: string[]) {
+  for (const path of paths) {
+    const found = isAbsolute(path) ? await stat(path).catch(() => null) : null
+    if (!found?.isFile()) throw refusal('invalid_file')
+  }
+  return paths.map((path) => resolve(path))
+}
+
+async function setFiles(command: Command, input: Remote, files: string[]) {
+  const token = `u${++uploads}`
+  command.changed()
+  await command.call(input, ARM_UPLOAD, token)
+  try {
+    await command.send('DOM.setFileInputFiles', { files, objectId: input.objectId }, input.sessionId)
+    const { seen, files: held } = await command.call<{ seen: number | null; files: number }>(input, READ_UPLOAD, token)
+    if (seen === files.length || held === files.length) return
+  } catch (error) {
+    // The dialog may well be the page's refusal of the file.
+    if (hasCode(error, 'dialog_open')) throw uncertain('dialog_open')
+    unlessEnded(error)
+  }
+  throw uncertain('document_changed', NOT_KEPT)
+}
+
+async function fileInputs(command: Command, sessionId: string) {
+  const { root } = await command.send('DOM.getDocument', { depth: 0 }, sessionId)
+  const query = { nodeId: root.nodeId, selector: 'input[type=file]' }
+  const inputs: Chooser[] = []
+  for (const nodeId of (await command.send('DOM.querySelectorAll', query, sessionId)).nodeIds) {
+    const { backendNodeId, attributes = [] } = (await command.send('DOM.describeNode', { nodeId }, sessionId)).node
+    // Names and values take turns.
+    const multiple = attributes.some((name, at) => at % 2 === 0 && name === 'multiple')
+    inputs.push({ backendNodeId, multiple, sessionId, isFallback: true })
+  }
+  return inputs
+}
+
+/** The only file input of the clicked element's session, else of the whole tab. It never guesses among several. */
+async function findFileInput(command: Command, own: string) {
+  const inputs: Chooser[] = []
+  for (const sessionId of new Set([own, MAIN_SESSION, ...command.page.children.keys()])) {
+    inputs.push(...((await fileInputs(command, sessionId).catch(unlessEnded)) ?? []))
+    if (sessionId === own && inputs.length > 0) break
+  }
+  return inputs.length === 1 ? inputs[0] : undefined
+}
+
+/** Clicks a control with the mouse and catches the file chooser that it opens. */
+async function openChooser(action: Action, element: PageElement) {
+  const { command, options } = action
+  const { page } = command
+  const { sessionId } = element
+  let stopListening = () => {}
+  const opened = new Promise<Chooser>((found) => {
+    stopListening = page.on('Page.fileChooserOpened', ({ backendNodeId, mode }, from) => {
+      if (from === sessionId) found({ backendNodeId, multiple: mode === 'selectMultiple', sessionId })
+    })
+  })
+  try {
+    await command.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId)
+    await whileDrawn(command, async () => {
+      await scrollIntoView(command, element)
+      const centre = await waitForActionable(action, element, { hit: true })
+      await mouseClick(command, await topPoint(command, element, centre))
+    })
+    const late = command.sleep(options.chooserTimeoutMs).then(() => undefined)
+    const chooser =
+      (await page.interruptible(Promise.race([opened, late]))) ??
+      (options.fileChooserFallback ? await findFileInput(command, sessionId) : undefined)
+    if (!chooser) throw uncertain('file_chooser_missing')
+    return chooser
+  } catch (error) {
+    throw command.isDispatched && hasCode(error, 'dialog_open') ? uncertain('dialog_open') : error
+  } finally {
+    stopListening()
+    page.tell('Page.setInterceptFileChooserDialog', { enabled: false }, sessionId)
+  }
+}
+
+export async function upload(action: Action, ref: string, paths: string[]): Promise<ActResult> {
+  const { command } = action
+  const files = await localFiles(paths)
+  const element = await resolveElement(action, ref)
+  const state = await actionState(command, element)
+  if (state.file && state.disabled) throw refusal('element_disabled')
+  const chooser = state.file ? undefined : await openChooser(action, element)
+  if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
+
+  const input = chooser
+    ? await command.resolve(chooser.backendNodeId ?? 0, chooser.sessionId).catch(unlessEnded)
+    : element
+  if (!input) throw uncertain('document_changed', NOT_REACHED)
+  await setFiles(command, input, files)
+  return { ...command.page.info(), files: files.length, ...(chooser?.isFallback && { fileChooserFallback: true }) }
+}
