@@ -60,10 +60,12 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
     page.logins.forget(loginHost)
     redraw(box, ...content)
     showBelow()
+    box.scrollIntoView({ block: 'nearest' })
   }
   function showBelow(...content: HTMLElement[]) {
     formShown = false
     redraw(problem, ...content)
+    if (content.length) problem.scrollIntoView({ block: 'nearest' })
   }
   function showOpencodeForm() {
     opencodeForm().sync()
