@@ -5,7 +5,7 @@ import type { OpenPage, PageOptions } from './page-bench.js'
 
 const models = (...values: string[]) => ({
   current: values[0] ?? null,
-  options: values.map((value) => ({ value, name: value })),
+  options: values.map((value) => ({ value, name: value, description: null })),
 })
 
 export const SETUP_STATE: AppState = {

@@ -72,7 +72,10 @@ export function createAgentOptions(
     const models = Object.fromEntries(
       VENDOR_IDS.map((vendor) => {
         const model = pickModelOption(sessionOptions[vendor])
-        return [vendor, { current: model?.current ?? null, options: model?.options ?? [] }]
+        // An OpenRouter model is chosen without a catalog, and every change of keys drops that.
+        const saved = optionPreferences[vendor].model
+        const current = model?.current ?? (saved?.startsWith(OPENROUTER_PREFIX) ? saved : null)
+        return [vendor, { current, options: model?.options ?? [] }]
       }),
     )
     state.set({ sessionOptions, models })
