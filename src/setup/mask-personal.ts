@@ -1,8 +1,8 @@
 import { homedir as userHome } from 'node:os'
 import { maskSecrets } from '../sessions/mask-secrets.js'
+import { replaceSecrets } from './diagnostics/redaction.js'
 
 const EMAIL = /[\w.%+-]{1,64}@(?:[a-z\d-]{1,63}\.)+[a-z]{2,}/gi
-const TOKEN = /\beyJ[\w-]+\.[\w-]+\.[\w-]*/g
 const NAMED_SECRET = /((?:token|secret|password|api[_-]?key)["']?\s*[=:]\s*["']?)[^\s"',&]+/gi
 
 export const maskHome = (text: string, homedir = userHome()) =>
@@ -10,4 +10,6 @@ export const maskHome = (text: string, homedir = userHome()) =>
 
 /** Makes a tool's own words fit to be shown or passed on: no home folder, key, token or e-mail address. */
 export const maskPersonal = (text: string, homedir?: string) =>
-  maskSecrets(maskHome(text, homedir).replace(TOKEN, '***').replace(NAMED_SECRET, '$1***')).replace(EMAIL, '***')
+  replaceSecrets(maskSecrets(maskHome(text, homedir)))
+    .replace(NAMED_SECRET, '$1***')
+    .replace(EMAIL, '***')

@@ -28,7 +28,11 @@ test('the prompt carries the diagnosis, but no home folder, key, token or e-mail
         skipped: [{ path: '/Users/me/old', reason: '오래됨' }],
       },
     },
-    handshake: { ok: false, code: 'handshake_failed', error: '{"refresh_token":"secret"} eyJsecret.a.b' },
+    handshake: {
+      ok: false,
+      code: 'handshake_failed',
+      error: '{"refresh_token":"secret"} eyJa.eyJsecret.b oc_secret_1234',
+    },
   })
   expect(prompt).not.toMatch(/\/Users\/me|secret|jimin|담솔/)
   const parts = [

@@ -12,6 +12,7 @@ const lapsed = {
 
 test('the Claude login stays in the card whatever the state says, and follows only its own progress', async () => {
   const { page, send, called } = await bench.open('chat', {
+    viewport: { width: 320, height: 600 },
     answers: {
       'agent.claudeLogin': () => ({ ok: true }),
       'agent.submitLoginCode': (code: string) => ({ ok: code !== '' }),
@@ -31,7 +32,9 @@ test('the Claude login stays in the card whatever the state says, and follows on
   await send('agent.onState', lapsed)
   expect(await title()).toBe('브라우저에서 Claude에 로그인해 주세요')
 
+  await send('agent.onLoginProgress', { loginId, phase: 'url', url: 'https://vendor.example' })
   await send('agent.onLoginProgress', { loginId, phase: 'waiting_code' })
+  expect(await page.locator('#connectCard').evaluate((card) => card.scrollWidth - card.clientWidth)).toBe(0)
   await page.keyboard.press('Enter')
   await page.getByPlaceholder('코드를 다시 확인해 주세요').fill('abc')
   await page.keyboard.press('Enter')
