@@ -72,7 +72,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
   // The app reads the usage with this login.
   write('.claude/.credentials.json', JSON.stringify({ claudeAiOauth: { accessToken: KEY } }))
   // Onboarding asks each program whether it has a login.
-  write('.codex/auth.json', JSON.stringify({ OPENAI_API_KEY: KEY }))
+  if (!existsSync(join(home, '.codex/auth.json'))) write('.codex/auth.json', JSON.stringify({ OPENAI_API_KEY: KEY }))
   write('.local/share/opencode/auth.json', JSON.stringify({ 'opencode-go': { type: 'api', key: KEY } }))
   write('.codex/models.json', JSON.stringify(codexModelCatalog()))
   const codexSettings = [

@@ -182,7 +182,6 @@ export function createAccounts(
     /** The variable that overrules OpenCode's plan. */
     forcedPlan: () => environment.OPENCODE_PLAN,
     detectOpencodeProviders,
-    opencodeProviders: () => opencodeProviders,
     /** What a check found of OpenCode's terminal login; it decides the plan while no key is registered. */
     rememberOpencodeProviders(providers: Providers | null | undefined) {
       opencodeProviders = providers ?? null

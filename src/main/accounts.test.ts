@@ -41,7 +41,7 @@ async function open(vendor: VendorId, script: AgentScript = {}, effects: Account
   const pages = (name: string) =>
     desktop.windows
       .flatMap(({ views }) => views.map(({ webContents }) => webContents))
-      .filter((page) => page.getURL().includes(`/${name}/`))
+      .filter((page) => page.getURL().includes(`/renderer/${name}/`))
   const chat = pages('chat')[0]!
   chat.emit('did-finish-load')
   const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState

@@ -6,7 +6,7 @@ import type { ManagedRuntimes } from '../../setup/managed-runtimes.js'
 import { classifyStartError } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { Services } from '../services.js'
-import { createAgentChecks } from '../setup/agent-checks.js'
+import { handleAgentChecks } from '../setup/agent-checks.js'
 import { createFigma } from '../setup/figma.js'
 import { handleLoginRequests } from '../setup/login-requests.js'
 import { createOnboarding } from '../setup/onboarding.js'
@@ -33,6 +33,7 @@ export function addSetup(
   const openSetup: SetupFeature['openSetup'] = (mode, section) => window.open(runtime, mode, section)
   const figma = createFigma(services, parts, window)
 
+  handleAgentChecks(services, parts, accounts)
   handleLoginRequests(parts, { logins, window })
   requests.handle('agent.openSettings', (_event, section) => {
     openSetup('settings', section === 'voice' ? section : undefined)
@@ -44,7 +45,6 @@ export function addSetup(
   })
 
   return {
-    ...createAgentChecks(services, parts, accounts),
     ...createOnboarding(services, parts, window),
     ...createShopConnection(parts, window),
     openSetup,

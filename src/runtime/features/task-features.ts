@@ -161,8 +161,6 @@ export interface SetupFeature {
   /** Somebody is signed in to the task's web app. */
   signedIn(): void
   startRefusal(): StartRefusal | null
-  /** Reads OpenCode's terminal login, which decides its plan while the app holds no key. */
-  detectOpencodeProviders(): Promise<void>
   /** Sets a downloaded program aside that failed to start; true when another start is worth a try. */
   quarantine(session: AgentSessionBase, error: unknown): boolean
   /** The version of the program that the task's session runs on, if that is the vendor's. */

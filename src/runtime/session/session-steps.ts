@@ -92,11 +92,10 @@ export function createSessionSteps(
     check: (session: AgentSessionBase) => features().accounts.checkSession(session),
 
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
-      const { review, diagnostics, accounts, setup } = features()
+      const { review, diagnostics, accounts } = features()
       void runStep('review', () => review?.sessionStarted(vendor))
       void runStep('accounts', () => accounts.sessionStarted(session, init))
       void runStep('diagnostics', () => diagnostics.sessionStarted(session))
-      if (vendor === 'opencode') void runStep('setup', setup.detectOpencodeProviders)
     },
 
     /** True when the program that failed was set aside, and another start is worth a try. */

@@ -3,10 +3,9 @@ import type { Accounts } from '../../accounts/accounts.js'
 import { singleFlight } from '../../base/single-flight.js'
 import { assertQuorlixAccess, enginePath, supported } from '../../drivers/quorlix/quorlix-engine.js'
 import { scrubSecrets } from '../../sessions/mask-secrets.js'
-import { checkAgent, findVendorBinary } from '../../setup/check-agent.js'
+import { checkAgent } from '../../setup/check-agent.js'
 import { describeDiagnosis, installCommand } from '../../setup/diagnosis-copy.js'
 import { testHandshake } from '../../setup/handshake.js'
-import { checkLoginStatus } from '../../setup/login-status.js'
 import { UNKNOWN_VENDOR } from '../../setup/logins.js'
 import { buildSelfHealPrompt } from '../../setup/self-heal-prompt.js'
 import type { AgentDiagnosis, DiagnosisCode, HandshakeResult, LoginStatus } from '../../shared/diagnosis.js'
@@ -23,7 +22,7 @@ function withCopy<Outcome extends { code?: DiagnosisCode }>(vendor: unknown, out
 }
 
 /** Handles the requests that find out whether an agent can be used. They see the same account and keys as a session. */
-export function createAgentChecks(
+export function handleAgentChecks(
   { onboarding, createSession }: Pick<Services, 'onboarding' | 'createSession'>,
   { task, requests, options, sessions }: Pick<TaskParts, 'task' | 'requests' | 'options' | 'sessions'>,
   accounts: Accounts,
@@ -123,14 +122,4 @@ export function createAgentChecks(
     const { appVersion, vendor } = state.get()
     return buildSelfHealPrompt({ appVersion, vendor: isVendorId(named) ? named : vendor, diagnosis, handshake })
   })
-
-  return {
-    /** After the start, not before it: asking takes seconds, and rarely changes the plan. */
-    async detectOpencodeProviders() {
-      if (accounts.opencodeProviders() || accounts.opencode.get().activeId) return
-      const env = accounts.vendorEnv('opencode')
-      const binary = await findVendorBinary('opencode', { checkEnv: env, binPath: binPathOf('opencode') })
-      if (binary.ok) followProviders((await checkLoginStatus('opencode', { binary, env })).providers)
-    },
-  }
 }
