@@ -70,7 +70,7 @@ async function startSample() {
       .once('close', () => resolve(null))
   })
   if (!first) giveUp('샘플 쇼핑몰을 열지 못했어요.')
-  const { shopUrl, trustedKey, agentEnv } = JSON.parse(first)
+  const { shopUrl, workSiteUrl, trustedKey, agentEnv } = JSON.parse(first)
   values.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
   if (!hasOwnAgents) useSampleHome(agentEnv)
   Object.assign(env, {
@@ -78,6 +78,8 @@ async function startSample() {
     WRENFIELD_URL: shopUrl,
     WRENFIELD_MCP_URL: `${shopUrl}/mcp`,
     TALVERN_URL: shopUrl,
+    WRENFIELD_SEARCH_ORIGIN: workSiteUrl,
+    WRENFIELD_CAFE24_LOGIN_URL: `${workSiteUrl}/Shop/`,
   })
   console.log(`샘플 쇼핑몰 ${shopUrl}`)
 }

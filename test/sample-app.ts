@@ -26,6 +26,8 @@ export function runAppOnSample(
       ...(vendor && { AGENT_VENDOR: vendor }),
       WRENFIELD_URL: shop.url,
       WRENFIELD_MCP_URL: `${shop.url}/mcp`,
+      WRENFIELD_SEARCH_ORIGIN: shop.workSite.url,
+      WRENFIELD_CAFE24_LOGIN_URL: shop.workSite.loginUrl,
       ...env,
     },
     values: [`--ignore-certificate-errors-spki-list=${shop.provider.fingerprint}`],

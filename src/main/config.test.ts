@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { MCP_URL, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
+import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
 import { loadConfig } from './config.js'
 
 let folder: string
@@ -16,6 +16,8 @@ const defaults = {
   mcpUrl: MCP_URL,
   mcpToken: null,
   talvernUrl: TALVERN_URL,
+  searchOrigin: SEARCH_ORIGIN,
+  cafe24LoginUrl: CAFE24_LOGIN_URL,
   vendor: 'claude',
   updateFeedUrl: null,
 }

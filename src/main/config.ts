@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import type { Config } from '../shared/config.js'
-import { MCP_URL, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
+import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
 export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {
@@ -17,6 +17,8 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
     mcpUrl: env.WRENFIELD_MCP_URL || stored.mcpUrl || MCP_URL,
     mcpToken: env.WRENFIELD_MCP_TOKEN || stored.mcpToken || null,
     talvernUrl: env.TALVERN_URL || TALVERN_URL,
+    searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || stored.searchOrigin || SEARCH_ORIGIN,
+    cafe24LoginUrl: env.WRENFIELD_CAFE24_LOGIN_URL || CAFE24_LOGIN_URL,
     vendor: env.AGENT_VENDOR || stored.vendor || 'claude',
     updateFeedUrl: env.DESKTOP_UPDATE_URL || stored.updateFeedUrl || null,
   }

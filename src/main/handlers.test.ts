@@ -12,15 +12,6 @@ import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 const NOT_BUILT_YET: string[] = [
-  // Work browser
-  'agent.browserAction',
-  'agent.browserContext',
-  'agent.openBrowser',
-  'agent.selectBrowser',
-  'agent.toggleBrowser',
-  'browser.act',
-  'browser.getState',
-
   // Change panel and terminal
   'agent.adeBranch',
   'agent.adeCancel',

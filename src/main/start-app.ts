@@ -4,6 +4,7 @@ import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
 import { addAccounts } from '../runtime/features/accounts.js'
+import { addBrowser } from '../runtime/features/browser.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
 import { addSetup } from '../runtime/features/setup.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
@@ -95,6 +96,7 @@ export async function startApp(
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
 
   const addFeatures: AddFeatures = (parts) => ({
+    browser: addBrowser(services, parts),
     diagnostics: addDiagnostics(parts, diagnostics),
     accounts: addAccounts(services, parts, accounts),
     setup: addSetup(services, parts, setup),

@@ -39,13 +39,10 @@ it('speaks only of tools that the agent can have', () => {
   const features = {
     creativeRenderer: false,
     screenTools: false,
-    workBrowser: false,
     computerTools: false,
     videoCards: false,
   }
-  expect(instructions({ features })).not.toMatch(
-    /screen_|form_\*|browser_|작업 브라우저|화면 조작으로|computer_|video-card|로컬 합성 실행 인자/,
-  )
+  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_|video-card|로컬 합성 실행 인자/)
   expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
     '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
   )

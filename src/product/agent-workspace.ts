@@ -14,7 +14,6 @@ export interface WorkspaceOptions extends Partial<Omit<InstructionOptions, 'feat
 const EVERYTHING: AgentFeatures = {
   creativeRenderer: true,
   screenTools: true,
-  workBrowser: true,
   computerTools: true,
   videoCards: true,
 }

@@ -99,13 +99,19 @@ export function createTaskRuntime(
     })
   }
 
+  /** True when the link opens in a tab of the work browser instead of the system's browser. */
+  function openLink(url: string) {
+    if (agent?.features.browser.openAgentConsole(url)) return true
+    if (isWebAddress(url)) void services.shell.shell.openExternal(url)
+    return false
+  }
+
   function handleViewRequests(requests: TaskIpcScope, productView: ProductView, chatView: ChatView) {
     requests.handle('agent.getState', () => state.get())
     requests.on('agent.reloadWeb', productView.reloadWeb)
     requests.handle('agent.openExternal', (_event, url) => {
       if (typeof url !== 'string') return { ok: false }
-      if (isWebAddress(url)) void services.shell.shell.openExternal(url)
-      return { ok: true, inApp: false }
+      return { ok: true, inApp: openLink(url) }
     })
     requests.on('agent.saved', chatView.saved)
     requests.on('wrenfieldDesktop.reportPath', productView.reportPath)
@@ -120,7 +126,7 @@ export function createTaskRuntime(
     const requests = tasks.register(runtime)
     cleanUp.push(requests.dispose)
     startStage = 'views'
-    product = createProductView(services, { taskId: id })
+    product = createProductView(services, { taskId: id, openExternal: openLink })
     cleanUp.push(product.dispose)
     ownView(product.view)
     chat = createChatView(services)
@@ -186,9 +192,8 @@ export function createTaskRuntime(
     },
     refreshProjects: () => state.set({ project: project.view() }),
     layout({ web, chat: place, chatVisible }) {
-      if (closed || !product || !chat) return
-      product.view.setBounds(web)
-      product.view.setVisible(true)
+      if (closed || !agent || !chat) return
+      agent.features.browser.layout(web)
       chat.place(place, chatVisible > 0)
     },
     activate() {
@@ -196,11 +201,12 @@ export function createTaskRuntime(
       taskWindow.setDrawer(true)
       broadcast('agent.onState', state.get())
       taskWindow.sendPanelState()
+      agent?.features.browser.activate()
       runtime.seen()
     },
     hide() {
       if (closed) return
-      product?.view.setVisible(false)
+      agent?.features.browser.hide()
       chat?.setChatVisible(false)
     },
     seen() {
@@ -215,6 +221,7 @@ export function createTaskRuntime(
       product?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
       chat?.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
       state.set({ theme })
+      agent?.features.browser.updateTheme(theme)
       sendToChat('appearance.onChanged', theme)
       if (product) services.bridge.send(product.page, 'appearance.onChanged', theme)
     },

@@ -5,6 +5,8 @@ export interface Config {
   /** A fixed token for the shop's tools; it goes before the web login. */
   mcpToken: string | null
   talvernUrl: string
+  searchOrigin: string
+  cafe24LoginUrl: string
   /** The last fallback of a task's choice; nothing here says that such an agent exists. */
   vendor: string
   updateFeedUrl: string | null

@@ -29,13 +29,13 @@ export const crmWork = section(`## CRM 실행 원칙
 
 const COUPONS = '## CRM 쿠폰 생성 — MCP 우선'
 
-export const coupons = ({ screenTools, workBrowser }: AgentFeatures) =>
+export const coupons = ({ screenTools }: AgentFeatures) =>
   section(
     `${COUPONS}
 - 쿠폰의 조회, 생성, 검증은 렌필드 MCP 도구로만 한다.
   get_crm_coupon_creation_options, check_crm_coupon_name, create_crm_coupon, validate_crm_coupon, list_crm_coupons,
   sync_crm_coupons 순서로 쓴다.
-- 카페24 관리자 화면이나 ${workBrowser ? '작업 브라우저(Zizad 포함)' : '브라우저'}에서 쿠폰을 직접 만들지 않는다.
+- 카페24 관리자 화면이나 작업 브라우저(Zizad 포함)에서 쿠폰을 직접 만들지 않는다.
   세션에 어떤 도구가 보이더라도 브라우저로 우회하지 않는다.
 - MCP가 OAuth 재인증이 필요하다고 답하면 브라우저나 화면으로 우회하지 않는다.
   사용자에게 재인증을 부탁하고, 끝나면 MCP로 이어 간다.

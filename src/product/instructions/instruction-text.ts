@@ -27,7 +27,7 @@ export const buildInstructions = ({ creativeCommand, davev, features }: Instruct
     assets,
     creatives(features, creativeCommand),
     navigation(features),
-    features.workBrowser ? externalSiteGuide(davev) : [],
+    externalSiteGuide(davev),
     features.screenTools ? screenTools : [],
     features.computerTools ? computerGuide() : [],
     charts,

@@ -3,7 +3,6 @@ export interface AgentFeatures {
   /** Draws CRM creatives without the network. */
   creativeRenderer: boolean
   screenTools: boolean
-  workBrowser: boolean
   computerTools: boolean
   videoCards: boolean
 }

@@ -1,8 +1,8 @@
-import type { BrowserPanelState, BrowserTabInfo } from '../../shared/browser.js'
+import { type BrowserPanelState, type BrowserTabInfo, PRODUCT_TAB } from '../../shared/browser.js'
 import { el, label } from '../shared/elements.js'
 import { icon } from '../shared/icons.js'
 
-const WRENFIELD_TAB = { tabId: 'wrenfield', title: '렌필드', url: '' }
+const WRENFIELD_TAB = { tabId: PRODUCT_TAB, title: '렌필드', url: '' }
 
 interface TabActions {
   select(tabId: string): void

@@ -55,8 +55,6 @@ test('tabs keep focus and place when they are drawn again, and move by keyboard'
   const { page, send, called } = await open({
     answers: { 'agent.browserAction': ({ type }: { type: string }) => ({ ok: type !== 'close' }) },
   })
-  expect(await page.locator('#browser, #newTab, #settings').filter({ visible: true }).count()).toBe(0)
-
   const tabs = Array.from({ length: 12 }, (_, index) => tab(`t${index}`, `주문 ${index}`))
   tabs[11] = tab('t11', '', { sleeping: true })
   const show = (activeTabId: string) =>

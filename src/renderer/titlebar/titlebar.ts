@@ -1,5 +1,5 @@
 import type { AppState } from '../../shared/app-state.js'
-import type { BrowserPanelAction, BrowserPanelState } from '../../shared/browser.js'
+import { type BrowserPanelAction, type BrowserPanelState, PRODUCT_TAB } from '../../shared/browser.js'
 import type { TaskView } from '../../shared/tasks.js'
 import { statusTone } from '../shared/agent-status.js'
 import { byId, label } from '../shared/elements.js'
@@ -20,7 +20,6 @@ const updateText = byId('updateText')
 let panelOpen = false
 let tasks: TaskView | null = null
 let state: AppState | null = null
-let browser: BrowserPanelState | null = null
 /** Marks the install request whose answer still counts. */
 let updateClick: object | null = null
 
@@ -29,16 +28,7 @@ const strip = createTabStrip(byId('tabs'), {
   close: (tabId) => browserAction({ type: 'close', tabId }),
 })
 
-/** The controls of a subsystem appear with its first report, so none stands there without effect. */
-function showControls() {
-  const workBrowser = browser !== null
-  browserButton.hidden = !workBrowser
-  byId('newTab').hidden = !workBrowser
-  byId('settings').hidden = !state
-}
-
 async function browserAction(action: BrowserPanelAction) {
-  if (!browser) return
   try {
     const answer = await agent.browserAction(action)
     if ('ok' in answer && !answer.ok) {
@@ -84,7 +74,6 @@ function applyState(next: AppState) {
   // The user declined the restart, or it failed: the button works again.
   if (state?.update?.phase === 'confirming' && next.update?.phase === 'ready') updateClick = null
   state = next
-  showControls()
   drawAgentButton()
   drawUpdateButton()
 }
@@ -95,8 +84,6 @@ function applyTasks(view: TaskView) {
 }
 
 function applyBrowser(next: BrowserPanelState) {
-  browser = next
-  showControls()
   setOpen(browserButton, next.opened)
   label(browserButton, `브라우저 탭 ${next.opened ? '접기' : '열기'}`)
   byId('tabCount').hidden = next.tabs.length === 0
@@ -124,7 +111,7 @@ document.documentElement.dataset.platform = { darwin: 'mac', win32: 'win' }[plat
 placeIcons()
 byId('shortcut').textContent = command('J')
 label(byId('reload'), `렌필드 화면 새로고침 (${command('R')})`)
-strip.draw({ tabs: [], activeTabId: 'wrenfield' })
+strip.draw({ tabs: [], activeTabId: PRODUCT_TAB })
 drawAgentButton()
 
 agentButton.addEventListener('click', () => agent.toggleDrawer())

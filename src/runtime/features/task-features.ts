@@ -10,6 +10,8 @@ import type { SendEvent } from '../../shared/bridge/tables.js'
 import type { BrowserContext } from '../../shared/browser.js'
 import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
+import type { ThemeState } from '../../shared/theme.js'
+import type { Rectangle } from '../../shell/shell.js'
 
 /**
  * The features of one task, as a session start, a turn and the app reach them. Who calls what, and in which order, is
@@ -20,7 +22,7 @@ export interface TaskFeatures {
 
   video?: VideoFeature
 
-  browser?: BrowserFeature
+  browser: BrowserFeature
 
   computer?: ComputerFeature
 
@@ -60,8 +62,22 @@ export interface VideoFeature {
   cancelAll(): void
 }
 
+export type BrowserShortcut = 'new-tab' | 'address' | 'back' | 'forward' | 'reload' | 'close' | 'next' | 'previous'
+
 /** The work browser's tabs, and its tools. */
 export interface BrowserFeature {
+  /** Fills the web area: with the shop's page, or with a tab below the toolbar. */
+  layout(area: Rectangle): void
+  /** Hides the shop's page too. */
+  hide(): void
+  /** The title bar shows this task's tabs from now on. */
+  activate(): void
+  updateTheme(theme: ThemeState): void
+  runShortcut(shortcut: BrowserShortcut): Promise<void>
+  /** True when the address is the agent console's, which then opens in a tab. */
+  openAgentConsole(url: string): boolean
+  /** The member and shop whose profile the tabs use; null: nobody is signed in. */
+  setIdentity(key: string | null): void
   /** Forgets what the last session did, and rotates the secret. */
   restart(): Promise<void>
   mcpServerEntry(): Promise<HttpServerEntry>

@@ -6,7 +6,6 @@ import type { Services } from '../services.js'
 const FEATURES = {
   creativeRenderer: false,
   screenTools: false,
-  workBrowser: false,
   computerTools: false,
   videoCards: false,
 }

@@ -82,7 +82,7 @@ export function handleChatRequests(
     const { screen, browser } = fieldsOf(sendOptions)
     try {
       // Now: a request that has to wait keeps the tab that the user saw.
-      const browserContext = task.features().browser?.captureBrowserContext(browser) ?? null
+      const browserContext = task.features().browser.captureBrowserContext(browser)
       const request = {
         text: typeof text === 'string' ? text : '',
         attachments,

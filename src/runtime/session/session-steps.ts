@@ -48,7 +48,7 @@ export function createSessionSteps(
 
     /** The session is about to be replaced or closed. */
     leave() {
-      void runStep('browser', () => features().browser?.cancel())
+      void runStep('browser', () => features().browser.cancel())
     },
 
     async refusal(vendor: VendorId): Promise<StartRefusal | null> {
@@ -70,12 +70,12 @@ export function createSessionSteps(
       // Before any entry is handed out: a process of the last session that still lives loses its access.
       screen?.rotateSecret()
       computer?.rotateSecret()
-      await browser?.restart()
+      await browser.restart()
 
       const product = await openShopServers(shop, task)
       if (!isCurrent()) return null
       const computerEntry = await computer?.mcpServerEntry(isCurrent)
-      const browserEntry = await browser?.mcpServerEntry()
+      const browserEntry = await browser.mcpServerEntry()
       const screenEntry = await screen?.mcpServerEntry()
       if (!isCurrent()) return null
       const servers = [...product.servers, ...davevMcpServers(), browserEntry, computerEntry].filter((one) => !!one)

@@ -30,7 +30,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const task = {
     id: 't',
     state: { set() {} },
-    features: () => ({ setup: { signedIn() {} } }),
+    features: () => ({ setup: { signedIn() {} }, browser: { setIdentity() {} } }),
     notice: (text: string) => void notices.push(text),
   }
   const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)

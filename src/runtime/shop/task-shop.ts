@@ -66,6 +66,7 @@ export function createTaskShop(
       // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       knowledge.follow(step)
+      features().browser.setIdentity(step.key)
       if (step.key) features().setup.signedIn()
     },
     onChange,

@@ -39,7 +39,7 @@ export function createPromptBuilder(
   /** A tab of the work browser takes the place of the shop's page. */
   function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
     const { browser, screen } = features()
-    if (request.browserContext && browser) return { prefix: browser.browserContextPrefix(request.browserContext) }
+    if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }
     const path = getScreenPath()
     return screen?.promptContext(request) ?? { prefix: buildWebContextPrefix(path ? { path } : null) }
   }

@@ -10,7 +10,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
   function open() {
     activity.begin()
     state.set({ turn: { running: true, unseen: false } })
-    void runStep('browser', () => features().browser?.begin())
+    void runStep('browser', () => features().browser.begin())
   }
 
   async function close(failed: boolean) {
@@ -18,7 +18,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     const { browser, screen } = features()
     activity.finish(failed)
     state.set({ turn: { running: false, unseen: !task.isVisible() } })
-    await runStep('browser', () => browser?.cancel())
+    await runStep('browser', () => browser.cancel())
     onTurnEnd()
     await runStep('screen', () => screen?.endTurn())
   }
@@ -64,7 +64,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
       activity.cancel()
       void runStep('computer', () => computer?.cancelPending())
       void runStep('video', () => video?.cancelAll())
-      await Promise.all([runStep('browser', () => browser?.cancel()), cancelAgent()])
+      await Promise.all([runStep('browser', () => browser.cancel()), cancelAgent()])
     },
   }
 }

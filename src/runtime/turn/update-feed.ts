@@ -31,6 +31,6 @@ export function createUpdateFeed(
     turnWatch.trackUpdate(record)
     void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)
-    void runStep('browser', () => browser?.observe(record))
+    void runStep('browser', () => browser.observe(record))
   }
 }

@@ -27,7 +27,7 @@ beforeEach(() => {
     window: {} as ShellWindow,
     recordUrgent: (...record: unknown[]) => void records.push(record),
   } as unknown as Services
-  product = createProductView(app, { taskId: 'a-1' })
+  product = createProductView(app, { taskId: 'a-1', openExternal: desktop.shell.shell.openExternal })
   page = product.view.webContents as ShellWebContents & FakePage
   page.mainFrame.url = `${SHOP}/coupons`
 })

@@ -22,7 +22,7 @@ export function createProductView(
     Services,
     'shell' | 'window' | 'bridge' | 'config' | 'pageFile' | 'preloadFile' | 'getTheme' | 'recordUrgent'
   >,
-  { taskId }: { taskId: string },
+  { taskId, openExternal }: { taskId: string; openExternal(url: string): void },
 ) {
   const { shell, bridge, config } = services
   const { wrenfieldUrl } = config
@@ -41,7 +41,6 @@ export function createProductView(
   /** Where the user is in the web app; null while the page doesn't say so in a usable way. */
   let webContext: WebContext | null = null
 
-  const openExternal = (url: string) => void shell.shell.openExternal(url)
   const load = () => page.loadURL(wrenfieldUrl).catch(() => {})
   const allowNavigation = createLoginJourney(wrenfieldUrl)
   page.on('will-redirect', (details) =>

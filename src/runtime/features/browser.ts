@@ -1,0 +1,147 @@
+import { createAgentConsoleOpener } from '../../accounts/agent-console-opener.js'
+import { withTimeout } from '../../base/with-timeout.js'
+import { browserContextPrefix, captureBrowserContext } from '../../browser/browser-chat-context.js'
+import { createBrowserPanel } from '../../browser/browser-panel.js'
+import { type FetchCafe24Credentials, readCafe24Credentials } from '../../browser/cafe24-login.js'
+import { browserError } from '../../browser/runtime/browser-error.js'
+import { createBrowserDriver } from '../../browser/runtime/driver/create-browser-driver.js'
+import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
+import { PRODUCT_TAB } from '../../shared/browser.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import type { Services } from '../services.js'
+import { createToolbarView } from '../views/toolbar-view.js'
+import type { BrowserFeature, BrowserShortcut } from './task-features.js'
+import type { TaskParts } from './task-parts.js'
+
+/** The user doesn't wait any longer for a shop that doesn't say who is signed in. */
+const IDENTITY_MS = 2_000
+
+/** Gives a task its work browser, on the profile of the member and shop that are signed in to its web app. */
+export function addBrowser(
+  services: Pick<
+    Services,
+    'shell' | 'window' | 'bridge' | 'config' | 'uiState' | 'pageFile' | 'preloadFile' | 'getTheme'
+  >,
+  parts: Pick<
+    TaskParts,
+    'task' | 'runtime' | 'tasks' | 'taskWindow' | 'requests' | 'cleanUp' | 'product' | 'shop' | 'ownView'
+  >,
+): BrowserFeature {
+  const { shell, window, config } = services
+  const { task, runtime, tasks, taskWindow, requests, cleanUp, product, shop } = parts
+  /** Member and shop; undefined until the server has said so. */
+  let identityKey: string | null | undefined
+
+  const fetchCafe24Credentials: FetchCafe24Credentials = async ({ signal }) => {
+    const response = await shop.link.request('/api/desktop/cafe24-login', { method: 'POST', signal })
+    const credentials = await readCafe24Credentials(response)
+    // Right after a switch the profile may still be that of the previous member or shop.
+    if (identityKey === `${credentials.memberId}:${credentials.tenantId}`) return credentials
+    throw browserError('identity_changing', '렌필드 계정·쇼핑몰을 바꾸는 중이에요. 잠시 뒤 다시 시도해 주세요.')
+  }
+
+  const toolbar = createToolbarView(services, parts.ownView)
+  const panel = createBrowserPanel({
+    shell,
+    window,
+    webView: product.view,
+    toolbar,
+    createDriver: createBrowserDriver,
+    initialScope: services.uiState.browserScope(),
+    hostOptions: { searchOrigin: config.searchOrigin },
+    version: shell.app.getVersion(),
+    fetchCafe24Credentials,
+    cafe24LoginUrl: config.cafe24LoginUrl,
+    figmaFileKeyOf,
+    onContextChange: (context) => task.sendToChat('agent.onBrowserContext', context),
+    onStateChange(state) {
+      toolbar.draw(state)
+      if (tasks.isActive(runtime)) taskWindow.send('agent.onBrowserState', state)
+    },
+  })
+  cleanUp.push(panel.dispose)
+
+  /** A tab that is opened before the first answer would vanish with it, into a profile that nobody comes back to. */
+  async function identityKnown() {
+    if (identityKey !== undefined) return
+    shop.identity.look()
+    await withTimeout(shop.identity.settled(), IDENTITY_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
+      console.warn('[browser] 로그인을 확인하지 못했어요:', error.message),
+    )
+  }
+
+  async function act(action: unknown) {
+    const { type } = fieldsOf(action)
+    if (type === 'new-tab') await identityKnown()
+    const answer = await panel.act(action)
+    const hasArrived = (type === 'open' || type === 'navigate') && answer.status === 'succeeded'
+    if (hasArrived && toolbar.isFocused()) panel.focusTab()
+    return answer
+  }
+
+  const openAgentConsole = createAgentConsoleOpener({
+    async execute(tool, args, actor) {
+      await identityKnown()
+      const outcome = await panel.host.execute(tool, args, actor)
+      const tabId = outcome.data?.tabId
+      if (outcome.status === 'succeeded') panel.selectTab(tabId)
+      return outcome
+    },
+    openExternal: (url) => void shell.shell.openExternal(url),
+  })
+
+  async function runShortcut(shortcut: BrowserShortcut) {
+    const { opened, activeTabId, tabs } = panel.state()
+    if (shortcut === 'new-tab' || (shortcut === 'address' && !opened)) return void (await act({ type: 'new-tab' }))
+    if (shortcut === 'address') return panel.focusAddress()
+    if (shortcut === 'next' || shortcut === 'previous') {
+      const ids = [PRODUCT_TAB, ...tabs.map(({ tabId }) => tabId)]
+      panel.selectTab(ids.at((ids.indexOf(activeTabId) + (shortcut === 'next' ? 1 : -1)) % ids.length))
+    } else {
+      if (activeTabId === PRODUCT_TAB) return
+      await act({ type: shortcut, tabId: activeTabId })
+      if (shortcut !== 'close') return
+    }
+    if (!task.closed && !panel.focusTab()) product.page.focus()
+  }
+
+  requests.handle('browser.getState', panel.state)
+  requests.handle('browser.act', (_event, action) => act(action))
+  requests.handle('agent.browserAction', (_event, action) => act(action))
+  requests.on('agent.toggleBrowser', () => void identityKnown().then(panel.toggle))
+  requests.on('agent.openBrowser', panel.show)
+  requests.handle('agent.browserContext', panel.context)
+  requests.handle('agent.selectBrowser', (_event, reference) => {
+    // A stored message's reference has no revision: it finds its tab as long as that is listed.
+    const { tabId, scopeRevision } = fieldsOf(reference)
+    const isLive = scopeRevision === undefined || panel.contextFor(tabId, scopeRevision)
+    if (isLive && panel.selectTab(tabId)) return { ok: true }
+    return { ok: false, error: '참조한 페이지 탭이 닫혔거나 고객사가 바뀌었어요.' }
+  })
+
+  return {
+    layout(area) {
+      panel.layout(area)
+      panel.setVisible(true)
+    },
+    hide: () => panel.setVisible(false),
+    activate: () => taskWindow.send('agent.onBrowserState', panel.state()),
+    updateTheme: toolbar.updateTheme,
+    runShortcut,
+    openAgentConsole,
+    setIdentity(key) {
+      identityKey = key
+      panel.setScope(key && `${new URL(config.wrenfieldUrl).origin}:${key}`)
+    },
+    restart: panel.restart,
+    mcpServerEntry: panel.mcpServerEntry,
+    captureBrowserContext: (reference) => captureBrowserContext(panel, reference),
+    browserContextPrefix: (tab) => browserContextPrefix(panel, tab),
+    begin: panel.begin,
+    cancel: panel.cancel,
+    observe({ update }) {
+      const target = figmaViewTarget(update)
+      if (target) void panel.showFigma(target)
+    },
+  }
+}

@@ -1,0 +1,67 @@
+import type { BrowserPanelState } from '../../shared/browser.js'
+import { type ThemeState, themeColors } from '../../shared/theme.js'
+import type { Rectangle, ShellView } from '../../shell/shell.js'
+import type { Services } from '../services.js'
+import { denyNavigation } from './product-guard.js'
+import { reloadAfterCrash } from './reload-after-crash.js'
+
+/** Shows the work browser's toolbar. Its page is loaded when it is first needed: most tasks never open a tab. */
+export function createToolbarView(
+  services: Pick<Services, 'shell' | 'bridge' | 'pageFile' | 'preloadFile' | 'getTheme'>,
+  ownView: (view: ShellView) => void,
+) {
+  const { shell, bridge } = services
+  let made: { view: ShellView; loaded: Promise<void> } | null = null
+
+  function open() {
+    const view = new shell.WebContentsView({
+      webPreferences: {
+        preload: services.preloadFile('toolbar'),
+        sandbox: true,
+        contextIsolation: true,
+        backgroundThrottling: false,
+        focusOnNavigation: false,
+      },
+    })
+    const page = view.webContents
+    bridge.registerPage(page, 'toolbar')
+    view.setBackgroundColor(themeColors(services.getTheme().controlsResolved).background)
+    denyNavigation(page, () => {})
+    reloadAfterCrash(page)
+    ownView(view)
+    const loaded = page.loadFile(services.pageFile('browser')).catch((error) => {
+      if (!page.isDestroyed()) console.warn('[browser] 주소창을 열지 못했어요:', error.message)
+    })
+    return { view, loaded }
+  }
+
+  return {
+    place(bounds: Rectangle | null) {
+      if (bounds) {
+        made ??= open()
+        made.view.setBounds(bounds)
+      }
+      made?.view.setVisible(bounds !== null)
+    },
+    isFocused: () => made !== null && !made.view.webContents.isDestroyed() && made.view.webContents.isFocused(),
+    focusAddress() {
+      if (!made) return
+      const { view, loaded } = made
+      const page = view.webContents
+      void loaded.then(() => {
+        if (page.isDestroyed() || !view.getVisible()) return
+        page.focus()
+        bridge.send(page, 'browser.onFocusAddress')
+      })
+    },
+    /** A page that isn't listening yet asks for the state itself. */
+    draw(state: BrowserPanelState) {
+      if (made) bridge.send(made.view.webContents, 'browser.onState', state)
+    },
+    updateTheme(theme: ThemeState) {
+      if (!made) return
+      made.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
+      bridge.send(made.view.webContents, 'appearance.onChanged', theme)
+    },
+  }
+}

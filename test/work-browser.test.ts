@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startSampleModel } from '../sample/model/server.js'
+import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
+import { PATHS } from '../sample/work-site/admin-pages.js'
+import type { BrowserOutcome } from '../src/shared/browser.js'
+import { ask, callTools, untilReady } from './chat-page.js'
+import { makeTestFolder, type RunningApp } from './run-app.js'
+import { runAppOnSample } from './sample-app.js'
+
+const { folder, remove } = makeTestFolder('browser')
+let model: Awaited<ReturnType<typeof startSampleModel>>
+let shop: SampleShop
+let app: RunningApp
+let chat: Page
+let titleBar: Page
+let product: Page
+
+async function start() {
+  app = await runAppOnSample(folder, { shop, model })
+  ;[chat, titleBar, product] = await Promise.all([app.view('chat'), app.view('titlebar'), app.view(shop.url)])
+}
+
+beforeAll(async () => {
+  ;[shop, model] = await Promise.all([startSampleShop(), startSampleModel()])
+  await start()
+})
+afterAll(async () => {
+  await app.quit()
+  await Promise.all([shop.close(), model.close()])
+  remove()
+})
+
+const untilFront = (title: string | RegExp) => titleBar.getByRole('tab', { name: title, selected: true }).waitFor()
+
+async function openByHand(text: string) {
+  await titleBar.getByRole('button', { name: '새 탭', exact: true }).click()
+  const toolbar = await app.view('browser')
+  await toolbar.getByText('어디로 이동할까요?').waitFor()
+  await toolbar.getByRole('textbox', { name: '업무 탭 주소' }).fill(text)
+  await toolbar.getByRole('textbox', { name: '업무 탭 주소' }).press('Enter')
+  return toolbar
+}
+
+const cell = (code: string, more = {}): [string, object] => ['browser_run', { code, commandId: randomUUID(), ...more }]
+const outcomes = async (...calls: Parameters<typeof callTools>[1][]): Promise<BrowserOutcome[]> =>
+  (await callTools(chat, ...calls)).map((text) => JSON.parse(/\{"status".*\}/.exec(text)?.[0] ?? text))
+
+// One story: each step finds what the one before has left.
+describe('the work browser', { timeout: 120_000 }, () => {
+  it('searches, goes back and forth, and signs in through a pop-up', async () => {
+    await product.getByRole('button', { name: /김서연/ }).click()
+    await untilReady(chat, 'connected')
+    expect(app.views('browser')).toEqual([])
+    const toolbar = await openByHand('카페24 관리자')
+    const tab = await app.view(`${shop.workSite.url}/search`)
+    await untilFront('카페24 관리자 - 검색')
+    await tab.getByRole('link', { name: '카페24 쇼핑몰 관리자' }).click()
+    await untilFront('쇼핑몰 관리자 로그인')
+    await toolbar.getByRole('button', { name: '뒤로' }).click()
+    await untilFront(/검색/)
+    await toolbar.getByRole('button', { name: '앞으로' }).click()
+    await untilFront('쇼핑몰 관리자 로그인')
+    await expect.poll(() => toolbar.getByRole('textbox').inputValue(), { timeout: 30_000 }).toBe(shop.workSite.loginUrl)
+
+    await tab.getByRole('button', { name: '간편 로그인' }).click()
+    await untilFront('간편 로그인')
+    await (await app.view(`${shop.workSite.otherUrl}/partner-login`)).evaluate(
+      'void setTimeout(() => document.querySelector("button").click())',
+    )
+    await untilFront(/오늘의 할 일/)
+    expect(await titleBar.getByRole('tab').count()).toBe(2)
+    await chat.getByRole('button', { name: /이 페이지 보기: 오늘의 할 일/ }).waitFor()
+  })
+
+  it("gives a tab no bridge, no permission, no file and no cookie of the shop's", async () => {
+    const tab = await app.view(`${shop.workSite.url}${PATHS.dashboard}`)
+    const reached = await tab.evaluate(`(async () => {
+      location.href = 'file:///etc/hosts'
+      const { state } = await navigator.permissions.query({ name: 'geolocation' })
+      return [typeof browser, typeof agent, typeof wrenfieldDesktop, typeof require, state]
+    })()`)
+    expect(reached).toEqual(['undefined', 'undefined', 'undefined', 'undefined', 'denied'])
+    const { cookies } = await (await tab.context().newCDPSession(tab)).send('Network.getCookies', { urls: [shop.url] })
+    expect([cookies.map(({ name }) => name), tab.url()]).toEqual([['admin_login'], shop.workSite.url + PATHS.dashboard])
+  })
+
+  it('keeps the login over a restart, for this member and shop only', async () => {
+    await app.quit()
+    await start()
+    await openByHand(shop.workSite.loginUrl)
+    await untilFront(/오늘의 할 일/)
+
+    await product.evaluate(`fetch('/api/session/shop', {
+      method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"shopId":"damsol"}' })`)
+    await untilFront('렌필드')
+    const toolbar = await openByHand(shop.workSite.loginUrl)
+    await untilFront('쇼핑몰 관리자 로그인')
+    await toolbar.getByRole('button', { name: '카페24 로그인' }).click()
+    await toolbar.getByText('렌필드 설정에 카페24 아이디·비밀번호가 없어요.').waitFor()
+
+    await product.evaluate(`fetch('/api/session/shop', {
+      method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"shopId":"saebomgyeol"}' })`)
+    await titleBar.getByRole('tab', { name: /오늘의 할 일/ }).click()
+    await (await app.view(shop.workSite.url + PATHS.dashboard)).getByRole('link', { name: '로그아웃' }).click()
+    await untilFront('쇼핑몰 관리자 로그인')
+    await titleBar.getByRole('button', { name: /닫기$/ }).first().click()
+    await untilFront('렌필드')
+  })
+
+  it('lets the agent sign in to the admin and read it, without showing the password', async () => {
+    await untilReady(chat, 'connected')
+    expect(await ask(chat, '카페24 관리자에서 오늘 주문 확인해줘')).toContain('오늘 주문은 12건이에요.')
+    await untilFront(/오늘 주문/)
+    await ask(chat, '고마워')
+    const told = JSON.stringify(model.requests)
+    expect(told).toContain('이 요청이 참조한 업무 브라우저 탭 데이터예요.')
+    expect(told + app.output.join('\n')).not.toContain(shop.workSite.account.cafe24Pw)
+  })
+
+  it('goes on after an endless script, and carries a repeated command out once', async () => {
+    const open: [string, object] = ['browser_open', { url: `${shop.workSite.url}/courier`, commandId: 'once' }]
+    const [first, again, endless, after] = await outcomes(
+      open,
+      open,
+      cell('for (;;);', { timeoutMs: 50 }),
+      cell('(await browser.tabs()).map(({ title }) => title).join()'),
+    )
+    expect([first?.status, again]).toEqual(['succeeded', first])
+    expect(endless).toMatchObject({ status: 'unknown', data: { stateReset: true } })
+    expect(after?.data?.value).toBe('오늘 주문 - 쇼핑몰 관리자,택배 접수')
+  })
+})
