@@ -1,5 +1,6 @@
 import { AGENT_SCENARIOS } from './agent-scenarios.js'
 import { BROWSER_SCENARIOS } from './browser-scenarios.js'
+import { DEVELOPMENT_SCENARIOS } from './development-scenarios.js'
 import type { Scenario } from './scenario.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
@@ -13,6 +14,7 @@ export const SCENARIOS: Scenario[] = [
   // First: a tool's arguments may hold the words of any other scenario.
   TOOL_LINES,
   ...BROWSER_SCENARIOS,
+  ...DEVELOPMENT_SCENARIOS,
   ...SHOP_SCENARIOS,
   ...AGENT_SCENARIOS,
   ...TOPIC_SCENARIOS,

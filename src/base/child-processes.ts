@@ -16,6 +16,8 @@ export interface ChildOptions extends SpawnOptions {
   last?: boolean
 }
 
+type Child = { kill(): unknown }
+
 export interface TemporaryFolder {
   path: string
   /** Never fails: a folder that a child still writes to is left to the guardian. */
@@ -25,6 +27,11 @@ export interface TemporaryFolder {
 export interface ChildProcesses {
   /** Starts a child in a process group of its own, so that what it starts ends with it. */
   start(command: string, values: readonly string[], options?: ChildOptions): ChildProcess
+  /**
+   * Takes over a group leader that a library has started, a shell behind a pseudo-terminal for example. Returns the
+   * function that ends it and all that it has started.
+   */
+  adopt(child: Child & { pid: number }, exited: Promise<void>): () => Promise<void>
   /** Starts a program for the user, a browser for example. It stays when the app goes. */
   startForUser(command: string, values: readonly string[]): ChildProcess
   /**
@@ -56,7 +63,7 @@ function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL') {
 
 /** Starts every child process of the app and sees to it that none outlives it, however the app ends. */
 export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): ChildProcesses {
-  const running = new Map<ChildProcess, { pid: number; gone: Promise<void>; last: boolean }>()
+  const running = new Map<Child, { pid: number; gone: Promise<void>; last: boolean }>()
   const folders = new Set<string>()
   let guardian: ChildProcess | null = null
   let jobs = 0
@@ -75,7 +82,7 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
     if (jobs > 0) started.stdin!.write('>\n')
   }
 
-  const end = async (child: ChildProcess, graceMs = GRACE_MS) => {
+  const end = async (child: Child, graceMs = GRACE_MS) => {
     const entry = running.get(child)
     if (!entry) return
     if (IS_WINDOWS) {
@@ -96,6 +103,13 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
     killFamily(family)
   }
 
+  function forget(child: Child, pid: number) {
+    running.delete(child)
+    // What it has started in its group and left behind. On Windows only the guardian knows of that.
+    if (!IS_WINDOWS) signalGroup(pid, 'SIGKILL')
+    tellGuardian('-', pid)
+  }
+
   return {
     start(command, values, { last = false, ...options } = {}) {
       const child = spawn(command, values, { detached: !IS_WINDOWS, windowsHide: true, ...options })
@@ -104,16 +118,19 @@ export function createChildProcesses({ lookEveryMs = LOOK_EVERY_MS } = {}): Chil
       if (pid === undefined) return child
       const gone = new Promise<void>((resolve) => {
         child.once('exit', () => {
-          running.delete(child)
-          // What it has started in its group and left behind. On Windows only the guardian knows of that.
-          if (!IS_WINDOWS) signalGroup(pid, 'SIGKILL')
-          tellGuardian('-', pid)
+          forget(child, pid)
           resolve()
         })
       })
       running.set(child, { pid, gone, last })
       tellGuardian('+', pid)
       return child
+    },
+    adopt(child, exited) {
+      const { pid } = child
+      running.set(child, { pid, gone: exited.then(() => forget(child, pid)), last: false })
+      tellGuardian('+', pid)
+      return () => end(child)
     },
     startForUser(command, values) {
       const child = spawn(command, values, { detached: true, stdio: 'ignore' })

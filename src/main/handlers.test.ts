@@ -12,19 +12,6 @@ import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 const NOT_BUILT_YET: string[] = [
-  // Change panel and terminal
-  'agent.adeBranch',
-  'agent.adeCancel',
-  'agent.adeCommit',
-  'agent.adeDiff',
-  'agent.adePr',
-  'agent.adeRun',
-  'agent.adeStatus',
-  'agent.termInput',
-  'agent.termKill',
-  'agent.termOpen',
-  'agent.termResize',
-
   // Review
   'agent.requestReview',
   'setup.autoReview',

@@ -1,9 +1,11 @@
 import { join } from 'node:path'
+import { createTaskWorktrees } from '../ade/task-worktree.js'
 import { childProcesses } from '../base/child-processes.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
 import { createProductLogin } from '../product/product-login.js'
 import { addAccounts } from '../runtime/features/accounts.js'
+import { addAde } from '../runtime/features/ade.js'
 import { addBrowser } from '../runtime/features/browser.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
 import { addSetup } from '../runtime/features/setup.js'
@@ -94,19 +96,21 @@ export async function startApp(
   const runtimes = openManagedRuntimes(services, tasks)
   const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
+  const worktrees = createTaskWorktrees({ userDataDir })
 
   const addFeatures: AddFeatures = (parts) => ({
     browser: addBrowser(services, parts),
     diagnostics: addDiagnostics(parts, diagnostics),
     accounts: addAccounts(services, parts, accounts),
+    ade: addAde(services, parts, worktrees),
     setup: addSetup(services, parts, setup),
   })
 
-  const opener = createTaskOpener(services, tasks, (taskList, start) =>
+  const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>
     createTaskRuntime(services, { taskWindow, tasks: taskList, addFeatures }, start),
   )
 
-  connectTaskRequests(services, tasks, opener)
+  connectTaskRequests(services, tasks, opener, worktrees)
   connectMediaRequests(services, mediaServer)
   connectUsageCard(services, frame, panels)
   connectWindow(frame, panels, tasks)

@@ -28,6 +28,7 @@ const RESTART_MS = 250
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
   const { task, runtime, tasks, record, project, product, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
+  const { worktree } = project
 
   // What the agent does reaches the chat page on this way …
   const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
@@ -120,7 +121,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     link: shop.link,
     restart: restartScheduler.request,
   })
-  handleProjectRequests(services, task, requests, {
+  const { leaveRemovedProject } = handleProjectRequests(services, task, requests, {
     tasks,
     project,
     sessions,
@@ -133,10 +134,10 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     facts: () => ({
       vendor: state.get().vendor,
       ...currentModel(state.get()),
-      sessionId: sessions.knownId(),
+      sessionId: project.reopensHere() ? sessions.knownId() : null,
       pinned: runtime.pinned,
-      projectId: project.id,
-      projectPath: project.current()?.path ?? null,
+      ...project.listing(),
+      ...(worktree && { isolated: true, worktreePath: worktree.worktreePath, worktreeBranch: worktree.branch }),
     }),
     projectId: () => project.id,
     titled(title) {
@@ -159,8 +160,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   return {
     features,
     subagents: subagents.list,
-    /** The task belongs to another folder: the agent moves there. */
-    moved: restartScheduler.request,
+    leaveRemovedProject,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */
     async disconnectWrenfield() {
@@ -191,7 +191,10 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
         project.moveTo(null)
       }
       project.noteUse()
-      if (sessionId && vendor === state.get().vendor) sessions.resumeNext(sessionId)
+      const place = project.current()
+      // A session cannot follow the task to another folder.
+      const isSameFolder = (projectPath ?? null) === (place && !place.missing ? place.path : null)
+      if (sessionId && isSameFolder && vendor === state.get().vendor) sessions.resumeNext(sessionId)
       void time.then(features.setup.taskStarted)
       const started = sessions.startSession(time)
       const { startGen } = sessions

@@ -1,3 +1,4 @@
+import type { TaskWorktree } from '../ade/task-worktree.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
 import type { Result } from '../shared/result.js'
 import type { ConversationRecord, TaskRuntimeState } from '../shared/tasks.js'
@@ -33,6 +34,7 @@ export interface TaskList {
   scheduleTaskState(): void
   addTask(request: { projectId: string | null }): Promise<OpenResult>
   openTask(id: unknown): Promise<OpenResult>
+  removeProject(id: unknown): Promise<Result>
 }
 
 export type OpenResult = Result<{ id: string }>
@@ -42,6 +44,8 @@ export interface TaskStart {
   projectId: string | null
   /** The stored conversation that the task opens, or the record that was just made for it. */
   record: ConversationRecord | null
+  /** Of an isolated task, verified. */
+  worktree: TaskWorktree | null
 }
 
 /** Where the active task's views stand. */
@@ -71,8 +75,12 @@ export interface TaskRuntime {
   readonly productPage: ShellWebContents | null
   state(): TaskRuntimeState
   busy(): boolean
-  /** The task stands in another folder from now on. */
-  setProject(projectId: string | null): void
+  /** The project that it works in; `state` names the one under which it is listed. */
+  readonly projectId: string | null
+  /** The task was dragged to another project. Its agent stays where it is until the task is opened again. */
+  listUnder(projectId: string | null): void
+  /** Its project was taken off the list: the agent moves to the marketing workspace. */
+  leaveRemovedProject(): void
   /** The list of folders has changed. */
   refreshProjects(): void
   layout(layout: TaskLayout): void

@@ -33,10 +33,10 @@ const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).u
 export function createTaskRuntime(
   services: Services,
   { taskWindow, tasks, addFeatures }: Surroundings,
-  { id, projectId, record }: TaskStart,
+  { id, projectId, record, worktree }: TaskStart,
 ): TaskRuntime {
   const cleanUp = createCleanUp()
-  const project = createTaskProject(services.projects, projectId)
+  const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let closed = false
   let product: ProductView | null = null
@@ -173,22 +173,20 @@ export function createTaskRuntime(
       title: runtime.title ?? record?.title ?? '새 작업',
       vendor: state.get().vendor,
       model: currentModel(state.get()).model,
-      projectId: project.id,
-      projectPath: project.current()?.path ?? null,
+      ...project.listing(),
       parentTaskId: record?.parentTaskId ?? null,
       subagents: agent?.subagents() ?? [],
-      isolated: false,
-      worktreePath: null,
-      worktreeError: null,
+      ...project.isolation(),
       pinned: runtime.pinned,
       ...activity.get(),
     }),
     busy: () => state.get().turn.running || ['starting', 'running', 'waiting'].includes(activity.get().status),
-    setProject(next) {
-      const before = project.folder()?.path
-      project.moveTo(next)
-      runtime.refreshProjects()
-      if (project.folder()?.path !== before) agent?.moved()
+    get projectId() {
+      return project.id
+    },
+    listUnder: project.listUnder,
+    leaveRemovedProject() {
+      if (!closed) agent?.leaveRemovedProject()
     },
     refreshProjects: () => state.set({ project: project.view() }),
     layout({ web, chat: place, chatVisible }) {

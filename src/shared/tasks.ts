@@ -119,8 +119,6 @@ export interface TaskView {
   groups: TaskGroup[]
   projects: { id: string; name: string; path: string | null; missing: boolean }[]
   total: number
-  /** Whether a new task can get a separate workspace for its files. */
-  canIsolate: boolean
 }
 
 /** A task in a separate workspace stays where it is: its files are bound to its project. */

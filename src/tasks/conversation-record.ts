@@ -61,6 +61,10 @@ export function timeOf(value: unknown): number | null {
   return Number.isFinite(time) && time > 0 ? time : null
 }
 
+/** The stored session, as long as the task stays in its folder: resumed elsewhere, it would go on working in the old one. */
+export const sessionIn = (stored: Stored | null, projectPath: unknown) =>
+  textOr(stored?.projectPath, null) === textOr(projectPath, null) ? stored?.sessionId || null : null
+
 /** What a save stores: the caller's fields over the stored ones. Null refuses the save. */
 export function nextRecord(stored: Stored | null, change: ConversationChange, now: number): ConversationRecord | null {
   const { id, items, parentTaskId } = change
@@ -83,7 +87,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     vendor: change.vendor ?? null,
     model: change.model ?? null,
     modelName: change.modelName ?? null,
-    sessionId: change.sessionId || stored?.sessionId || null,
+    sessionId: change.sessionId || sessionIn(stored, project?.projectPath),
     projectId: textOr(project?.projectId, null),
     projectPath: textOr(project?.projectPath, null),
     ...(isolated && {

@@ -12,6 +12,7 @@ import {
   makeTitle,
   nextRecord,
   renamedRecord,
+  sessionIn,
   timeOf,
 } from './conversation-record.js'
 import { createTranscriptGuard } from './transcript-guard.js'
@@ -191,11 +192,15 @@ export function makeConversationStore(
       return record
     },
 
+    /** A stored conversation without its transcript; cheap while the file is unchanged. */
+    head: (id: string) => (isTaskId(id) ? storedHead(nameOf(id)) : null),
+
     setTitle: (id: string, name: string) => change(id, (record) => renamedRecord(record, name)),
     setPinned: (id: string, pinned: boolean) => change(id, (record) => ({ ...record, pinned: Boolean(pinned) })),
     setProject: (id: string, projectId: string | null, projectPath: string | null) =>
       change(id, (record) => ({
         ...record,
+        sessionId: sessionIn(record, projectPath),
         projectId: typeof projectId === 'string' ? projectId : null,
         projectPath: typeof projectPath === 'string' ? projectPath : null,
       })),

@@ -1,8 +1,9 @@
-import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, isAbsolute, join, relative } from 'node:path'
 import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
+import { isInside, isInsideReal, resolveReal } from '../base/path-containment.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
 import type { Result } from '../shared/result.js'
 import { refuse } from '../shared/result.js'
@@ -10,46 +11,8 @@ import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
 export const MAX_PROJECTS = 50
 const CATEGORY_NAME_LENGTH = 50
-/** Links can point at each other in a circle. */
-const MAX_LINKS = 40
 
-/** Whether a path lies in a folder, by its text alone; links are not followed. */
-export function isInside(parent: string, child: string, inclusive = true): boolean {
-  const way = relative(resolve(parent), resolve(child))
-  if (way === '') return inclusive
-  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`)
-}
-
-/** Where a path really leads, also when its last parts don't exist yet. */
-export function resolveReal(path: string, linksLeft = MAX_LINKS): string {
-  const absolute = resolve(path)
-  let existing = absolute
-  while (!existsSync(existing)) {
-    const above = dirname(existing)
-    if (above === existing) return absolute
-    const target = linksLeft > 0 ? linkTarget(existing) : null
-    if (target) return resolveReal(resolve(target, relative(existing, absolute)), linksLeft - 1)
-    existing = above
-  }
-  try {
-    return join(realpathSync(existing), relative(existing, absolute))
-  } catch {
-    return absolute
-  }
-}
-
-/** Where a link points that leads to nothing: a file written through it appears there. */
-function linkTarget(path: string): string | null {
-  try {
-    return resolve(realpathSync(dirname(path)), readlinkSync(path))
-  } catch {
-    return null
-  }
-}
-
-/** Whether a path really lies in a project: a link that leads out of it counts as outside. */
-export const isInsideReal = (project: string, child: string, inclusive = true) =>
-  isInside(resolveReal(project), resolveReal(child), inclusive)
+export { isInside, isInsideReal, resolveReal }
 
 /** The folder that a task's agent works in. */
 export const sessionCwd = (project: { path: string | null } | null, workspace: string) => project?.path || workspace

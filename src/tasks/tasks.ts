@@ -39,7 +39,6 @@ export interface TaskViewInput {
   runtimeStates?: Partial<TaskRuntimeState>[]
   /** Identifiers of pinned tasks, the top one first. */
   pinOrder?: string[]
-  canIsolate?: boolean
 }
 
 /** A stored conversation, a running task, or both in one. */
@@ -97,7 +96,6 @@ export function buildTaskView(input: TaskViewInput = {}): TaskView {
       missing: Boolean(missing),
     })),
     total: items.length,
-    canIsolate: Boolean(input.canIsolate),
   }
 }
 

@@ -1,9 +1,12 @@
+import { resolveTaskIsolation } from '../../ade/task-isolation.js'
+import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import { failureData } from '../../base/failures.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult, TaskList, TaskRuntime, TaskStart } from '../../runtime/task-host.js'
 import { isTaskId } from '../../shared/ids.js'
 import { refuse } from '../../shared/result.js'
-import type { ConversationRecord } from '../../shared/tasks.js'
+import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
+import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
 
 /** A task that isn't ready by then leaves a trace. */
@@ -14,7 +17,11 @@ export interface TaskRequest {
   record?: ConversationRecord
   projectId?: string | null
   parentTaskId?: string
+  /** The new task gets a git worktree of its own. */
+  isolated?: boolean
 }
+
+type Prepared = Pick<TaskStart, 'record' | 'worktree'>
 
 const CLOSING = '앱을 종료하고 있어요.'
 const NOT_FOUND = '작업을 찾지 못했어요.'
@@ -23,6 +30,7 @@ const NOT_FOUND = '작업을 찾지 못했어요.'
 export function createTaskOpener(
   { conversations, projects, recordUrgent }: Pick<Services, 'conversations' | 'projects' | 'recordUrgent'>,
   tasks: TaskRegistry,
+  worktrees: TaskWorktreeManager,
   createRuntime: (tasks: TaskList, start: TaskStart) => TaskRuntime,
 ) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
@@ -30,18 +38,50 @@ export function createTaskOpener(
   /** Child tasks and their parents only work together in the folder that both stand in. */
   const isLinked = (record: ConversationRecord) => Boolean(record.parentTaskId) || tasks.hasChildTasks(record.id)
 
-  /** The stored record of a task that others refer to before its first message. */
-  function prepareRecord(id: string, request: TaskRequest): ConversationRecord | null {
-    const { record, parentTaskId, projectId = null } = request
-    if (record || !parentTaskId) return record ?? null
-    const projectPath = (projectId ? projects.get(projectId)?.path : null) ?? null
-    const saved = conversations.save({ id, projectId, projectPath, parentTaskId, items: [], createOnly: true })
-    if (!saved.saved) throw new Error('하위 작업 정보를 저장하지 못했어요.')
-    return saved.record
+  async function prepareIsolated(id: string, request: TaskRequest, project: ProjectView | null): Promise<Prepared> {
+    if (!project || request.record)
+      throw new Error('개발 프로젝트를 선택한 새 작업에서만 별도 작업 공간을 만들 수 있어요.')
+    const { id: projectId, path: projectPath } = project
+    if (!projectPath) {
+      throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 경로가 있는 공간 폴더에서 만들어 주세요.')
+    }
+    const worktree = await worktrees.create({
+      taskId: id,
+      projectPath,
+      validateProject() {
+        if (projects.get(projectId)?.path === projectPath) return
+        throw new Error('프로젝트가 목록에서 삭제되어 작업 공간을 만들 수 없어요.')
+      },
+    })
+    const saved = conversations.save({
+      id,
+      projectId,
+      projectPath,
+      isolated: true,
+      worktreePath: worktree.worktreePath,
+      worktreeBranch: worktree.branch,
+      parentTaskId: request.parentTaskId,
+      items: [],
+      createOnly: true,
+    })
+    if (!saved.saved) throw new Error('격리 작업 정보를 저장하지 못했어요. 작업 공간은 보존했어요.')
+    return { record: saved.record, worktree }
   }
 
-  async function start(id: string, projectId: string | null, record: ConversationRecord | null): Promise<OpenResult> {
-    const runtime = createRuntime(taskList, { id, projectId, record })
+  /** Verifies a stored task's worktree. An isolated task and a child get their record before their first message. */
+  async function prepare(id: string, request: TaskRequest, project: ProjectView | null): Promise<Prepared> {
+    const { record, parentTaskId, projectId = null } = request
+    if (request.isolated) return prepareIsolated(id, request, project)
+    if (record) return { record, worktree: await resolveTaskIsolation({ manager: worktrees, id, record, project }) }
+    const projectPath = project?.path ?? null
+    const saved = conversations.save({ id, projectId, projectPath, parentTaskId, items: [], createOnly: true })
+    if (!saved.saved) throw new Error('하위 작업 정보를 저장하지 못했어요.')
+    return { record: saved.record, worktree: null }
+  }
+
+  async function start(taskStart: TaskStart): Promise<OpenResult> {
+    const { id, record } = taskStart
+    const runtime = createRuntime(taskList, taskStart)
     tasks.activateRuntime(runtime)
     const first = tasks.runtimes.size === 1
     const watch = setTimeout(() => {
@@ -83,7 +123,13 @@ export function createTaskOpener(
       if (record && projectId && !project && isLinked(record)) {
         return refuse('연결된 작업의 프로젝트를 찾지 못했어요. 기존 프로젝트를 복구해 주세요.')
       }
-      return await start(id, projectId, prepareRecord(id, request))
+      if (!record && !request.isolated && !request.parentTaskId) {
+        return await start({ id, projectId, record: null, worktree: null })
+      }
+      tasks.creations.add(request)
+      const prepared = await prepare(id, request, project).finally(() => tasks.creations.delete(request))
+      if (tasks.closing) return refuse(request.isolated ? `${CLOSING} 생성된 작업 공간은 보존했어요.` : CLOSING)
+      return await start({ id, projectId, ...prepared })
     } catch (error) {
       return refuse((error as Error).message)
     }
@@ -135,6 +181,7 @@ export function createTaskOpener(
     scheduleTaskState,
     addTask,
     openTask,
+    removeProject: (id) => removeProject({ conversations, projects, tasks, worktrees }, id),
   }
 
   return {

@@ -11,6 +11,13 @@ import type { WindowFrame } from '../window/window-frame.js'
 /** Bursts of changes give one new task list. */
 const TASK_STATE_MS = 120
 
+/** A task whose worktree or record is still being made. */
+interface Creation {
+  projectId?: string | null
+  parentTaskId?: string
+  isolated?: boolean
+}
+
 /** Knows every task of this run, which one is shown, and which one a page belongs to. */
 export function createTaskRegistry(
   services: Pick<Services, 'bridge' | 'conversations' | 'projects' | 'uiState'>,
@@ -18,6 +25,7 @@ export function createTaskRegistry(
 ) {
   const { titleBar, rail } = frame.pages
   const runtimes = new Set<TaskRuntime>()
+  const creations = new Set<Creation>()
   /** By the number of a page's web contents. */
   const senderOwners = new Map<number, () => TaskRuntime | null>()
   let activeRuntime: TaskRuntime | null = null
@@ -40,7 +48,9 @@ export function createTaskRegistry(
 
   /** Throws when a stored conversation can't be read: it could be the very child. */
   const hasChildTasks = (id: string) =>
-    present().some((runtime) => runtime.state().parentTaskId === id) || services.conversations.hasChildren(id)
+    [...creations].some(({ parentTaskId }) => parentTaskId === id) ||
+    present().some((runtime) => runtime.state().parentTaskId === id) ||
+    services.conversations.hasChildren(id)
 
   const taskState = (): TaskView =>
     buildTaskView({
@@ -63,6 +73,8 @@ export function createTaskRegistry(
 
   return {
     runtimes,
+    /** Their projects and parents must stay meanwhile. */
+    creations,
     register(runtime: TaskRuntime) {
       runtimes.add(runtime)
       return ipcRouter.scope(runtime)

@@ -1,3 +1,4 @@
+import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { Services } from '../../runtime/services.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
@@ -8,31 +9,46 @@ import type { TaskRegistry } from './task-registry.js'
 interface Parts extends Pick<Services, 'conversations' | 'shell'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
+  worktrees: Pick<TaskWorktreeManager, 'resolve'>
 }
+
+const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
 
 /** Why a task can't be deleted now; null when it can. */
 function refusalOf({ tasks, opener, conversations }: Parts, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   if (opener.isOpening(id)) return '작업을 여는 중이에요. 준비가 끝난 뒤 다시 시도해 주세요.'
-  if (tasks.hasChildTasks(id)) return '하위 작업이 있어 상위 작업을 지울 수 없어요.'
+  if (tasks.hasChildTasks(id)) return HAS_CHILDREN
   if (runtime && !runtime.closed && runtime.busy()) return '실행 중인 작업은 지울 수 없어요. 먼저 작업을 중지해 주세요.'
   if (runtime && runtime === tasks.activeRuntime) {
     return '지금 열고 있는 작업은 지울 수 없어요. 새 작업을 시작한 뒤 지워 주세요.'
   }
   // Its files live in a folder that only this record names.
-  const stored = conversations.load(id)
-  if (!stored?.isolated) return null
-  const place = stored.worktreePath ? ` 작업 공간: ${stored.worktreePath}` : ''
-  return `별도 작업 공간을 보존하려고 이 대화는 지울 수 없어요.${place}`
+  const stored = conversations.head(id)
+  const live = runtime?.state()
+  if (!stored?.isolated && !live?.isolated) return null
+  const path = stored?.worktreePath ?? live?.worktreePath
+  return `별도 작업 공간을 보존하려고 이 대화는 지울 수 없어요.${path ? ` 작업 공간: ${path}` : ''}`
+}
+
+/** The same after the wait for the worktree registry, during which the task may have been opened or got a child. */
+function lateRefusalOf({ tasks, opener }: Parts, id: string): string | null {
+  const runtime = tasks.runtimeById(id)
+  const isInUse = runtime && (runtime === tasks.activeRuntime || (!runtime.closed && runtime.busy()))
+  if (opener.isOpening(id) || isInUse) return '작업이 열렸거나 실행 중이에요. 작업을 중지한 뒤 다시 시도해 주세요.'
+  return tasks.hasChildTasks(id) ? HAS_CHILDREN : null
 }
 
 /** Deletes a conversation, and closes its task when that is open behind another one. */
-export function removeTask(parts: Parts, id: unknown): Result {
+export async function removeTask(parts: Parts, id: unknown): Promise<Result> {
   const { tasks, conversations } = parts
   if (!isTaskId(id)) return { ok: false, error: '대화를 찾지 못했어요.' }
   try {
     const refusal = refusalOf(parts, id)
     if (refusal) return { ok: false, error: refusal }
+    const worktree = await parts.worktrees.resolve({ taskId: id })
+    const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(parts, id)
+    if (late) return { ok: false, error: late }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }

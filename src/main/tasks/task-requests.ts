@@ -1,3 +1,4 @@
+import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult } from '../../runtime/task-host.js'
 import { isTaskId } from '../../shared/ids.js'
@@ -10,7 +11,6 @@ import { removeTask } from './task-removal.js'
 
 const NOT_FOUND = '작업을 찾지 못했어요.'
 const NO_PARENT = '상위 작업을 찾지 못했어요.'
-const NO_WORKTREES = '별도 작업 공간은 아직 만들 수 없어요.'
 
 const wantsIsolation = (options: unknown) => (options as { isolated?: unknown } | null | undefined)?.isolated === true
 
@@ -26,6 +26,7 @@ export function connectTaskRequests(
   }: Pick<Services, 'shell' | 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
   tasks: TaskRegistry,
   opener: TaskOpener,
+  worktrees: TaskWorktreeManager,
 ) {
   /** Answers a change; on success everyone sees the new list at once. */
   const change = <Answer extends Result>(failure: string, run: () => Answer): Answer | Result => {
@@ -41,7 +42,9 @@ export function connectTaskRequests(
 
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
-  bridge.handle('agent.deleteConversation', (_event, id) => removeTask({ shell, conversations, tasks, opener }, id))
+  bridge.handle('agent.deleteConversation', (_event, id) =>
+    removeTask({ shell, conversations, tasks, opener, worktrees }, id),
+  )
 
   /** One login serves all tasks, so all let go of the shop's tools. */
   bridge.handle('agent.disconnect', async () => {
@@ -56,20 +59,23 @@ export function connectTaskRequests(
   })
 
   bridge.handle('agent.newTask', (_event, projectId, options): Promise<OpenResult> | OpenResult => {
-    if (wantsIsolation(options)) return refuse(NO_WORKTREES)
-    const current = tasks.activeRuntime?.state().projectId
-    return opener.addTask({ projectId: projectId === undefined ? current : (projectId as string | null) })
+    const current = tasks.activeRuntime?.projectId
+    return opener.addTask({
+      projectId: projectId === undefined ? current : (projectId as string | null),
+      isolated: wantsIsolation(options),
+    })
   })
 
   bridge.handle('agent.newChildTask', (_event, parentTaskId, options): Promise<OpenResult> | OpenResult => {
     if (!isTaskId(parentTaskId)) return refuse(NO_PARENT)
-    if (wantsIsolation(options)) return refuse(NO_WORKTREES)
     const runtime = tasks.runtimeById(parentTaskId)
     const record = conversations.load(parentTaskId)
     if (runtime?.closed || !(runtime ?? record)) return refuse(NO_PARENT)
     const projectId = (runtime ? runtime.state().projectId : record?.projectId) ?? null
     const project = projectId ? projects.get(projectId) : null
     if (projectId && (!project || project.missing)) return refuse('상위 작업의 프로젝트를 찾지 못했어요.')
+    const isolated = wantsIsolation(options)
+    if (isolated && !project) return refuse('별도 작업 공간은 개발 프로젝트에서만 만들 수 있어요.')
     try {
       // A parent without a first message gets its record now.
       const root =
@@ -80,14 +86,14 @@ export function connectTaskRequests(
     } catch (error) {
       return refuse((error as Error).message)
     }
-    return opener.addTask({ projectId, parentTaskId })
+    return opener.addTask({ projectId, parentTaskId, isolated })
   })
 
   bridge.handle('agent.moveTask', (_event, id, toFolderId) =>
     change('작업을 옮기지 못했어요.', () => {
       const request = { id: id as string, toFolderId: toFolderId as string | null }
       const answer = moveTaskRecord(conversations, projects, request)
-      if (answer.ok) tasks.runtimeById(request.id)?.setProject(request.toFolderId ?? null)
+      if (answer.ok) tasks.runtimeById(request.id)?.listUnder(request.toFolderId ?? null)
       return answer
     }),
   )

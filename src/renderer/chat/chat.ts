@@ -5,12 +5,14 @@ import './composer/composer.css'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { bindResizeHandle } from '../shared/resize-handle.js'
+import { addChangePanel } from './change-panel/change-panel.js'
 import { createChatPage } from './chat-page.js'
 import { addStopKey } from './composer/stop-key.js'
 import { addConnectCard } from './connect-card/connect-card.js'
 import { addFigmaCard } from './connect-card/figma-card.js'
 import { addHeader } from './header/header.js'
 import { addMenus } from './menus/menus.js'
+import { addTerminal } from './terminal/terminal.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
 
 placeIcons()
@@ -23,4 +25,6 @@ addMenus(page)
 addConnectCard(page)
 addFigmaCard(page)
 addUsageBar(page)
+addChangePanel(page)
+addTerminal(page)
 addStopKey(page)

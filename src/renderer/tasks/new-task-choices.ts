@@ -22,7 +22,7 @@ const CHILD_NOTICE = '원격 기본 브랜치에서 시작하며 상위 작업�
 /** The lines of the new-task menu: every place, or the ways to start in one. */
 export function newTaskLines(
   { projectId, parentId }: NewTaskPlace,
-  { projects, canIsolate }: Pick<TaskView, 'projects' | 'canIsolate'>,
+  { projects }: Pick<TaskView, 'projects'>,
   { currentProjectId, pending }: { currentProjectId: string | null; pending: boolean },
 ): NewTaskLine[] {
   const lines: NewTaskLine[] = [
@@ -53,7 +53,6 @@ export function newTaskLines(
       projectId: id,
       isolated: false,
     })
-    if (!canIsolate) continue
     lines.push({
       name: '별도 작업 공간에서 시작',
       detail: missing ? '프로젝트 폴더를 찾지 못했어요' : '다른 작업과 파일을 분리해요 · Git 저장소 필요',

@@ -101,7 +101,7 @@ export function createNewTaskMenu({
 
   /** Asks how to start. A task of its own in the marketing workspace leaves nothing to ask. */
   function choose(next: NewTaskPlace) {
-    if (getView()?.canIsolate && (next.projectId || next.parentId)) open(next)
+    if (next.projectId || next.parentId) open(next)
     else begin(next.projectId, false, next.parentId)
   }
 

@@ -38,7 +38,6 @@ const viewOf = (more: Partial<TaskView>): TaskView => ({
   groups: [],
   projects: [],
   total: 1,
-  canIsolate: true,
   ...more,
 })
 const pins = ['a', 'b', 'c'].map((id) => item(id, { pinned: true }))
@@ -89,13 +88,10 @@ test.each([
 ])('%s beside %s', (id, target, after, order) => expect(movedBeside(['a', 'b', 'c'], id, target, after)).toEqual(order))
 
 test('the new-task menu offers what can be started', () => {
-  const view = { projects: [project('p1'), project('p2', true)], canIsolate: true }
-  const lines = (projectId: string | null, parentId: string | null, more = {}) =>
-    newTaskLines({ projectId, parentId }, { ...view, ...more }, { currentProjectId: 'p1', pending: false }).map(
-      (line) =>
-        'heading' in line
-          ? `# ${line.heading}`
-          : `${line.disabled ? '(off) ' : ''}${line.name} +${line.notices.length}`,
+  const view = { projects: [project('p1'), project('p2', true)] }
+  const lines = (projectId: string | null, parentId: string | null) =>
+    newTaskLines({ projectId, parentId }, view, { currentProjectId: 'p1', pending: false }).map((line) =>
+      'heading' in line ? `# ${line.heading}` : `${line.disabled ? '(off) ' : ''}${line.name} +${line.notices.length}`,
     )
   expect(lines(null, null)).toEqual([
     '# 새 작업 위치',
@@ -115,11 +111,6 @@ test('the new-task menu offers what can be started', () => {
   ])
   expect(lines(null, 'a')).toEqual(['# 하위 작업 방식 선택', '같은 작업공간에서 시작 +0'])
   expect(lines('gone', null)).toEqual(['# 작업 방식 선택', '# 프로젝트를 찾지 못했어요.'])
-  expect(lines('p1', null, { canIsolate: false })).toEqual([
-    '# 작업 방식 선택',
-    '# p1 (현재)',
-    '프로젝트 폴더에서 시작 +0',
-  ])
 })
 
 test('shows what each task does, and keeps what has not changed', async () => {

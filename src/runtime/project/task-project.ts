@@ -1,24 +1,61 @@
+import type { TaskWorktree } from '../../ade/task-worktree.js'
 import type { AppState } from '../../shared/app-state.js'
 import type { ProjectView } from '../../shared/tasks.js'
 import type { ProjectRegistry } from '../../tasks/projects.js'
 
-/** Knows the folder that a task stands in. */
-export function createTaskProject(projects: ProjectRegistry, initialId: string | null) {
+/** A folder in which an agent, the change panel and the terminal work. */
+export interface ProjectFolder {
+  path: string
+  missing: boolean
+}
+
+/** Knows the project that a task works in, and the one under which the rail lists it. They differ after a drag. */
+export function createTaskProject(projects: ProjectRegistry, initialId: string | null, worktree: TaskWorktree | null) {
   let id = initialId
-  const current = (): ProjectView | null => (id ? projects.get(id) : null)
+  let listedId = initialId
+  let worktreeError: string | null = null
+  const find = (wanted: string | null): ProjectView | null => (wanted ? projects.get(wanted) : null)
+  const current = () => find(id)
+  const isolation = () => ({ isolated: worktree !== null, worktreePath: worktree?.worktreePath ?? null, worktreeError })
+
   return {
     get id() {
       return id
     },
     current,
     /** Where the agent works; a category has no folder, and the marketing workspace takes its place. */
-    folder(): (ProjectView & { path: string }) | null {
+    folder(): ProjectFolder | null {
+      // Whatever becomes of the project, an isolated task works nowhere else.
+      if (worktree) return { path: worktree.worktreePath, missing: false }
       const project = current()
-      return project?.path ? (project as ProjectView & { path: string }) : null
+      return project?.path ? { path: project.path, missing: project.missing } : null
     },
     moveTo(next: string | null) {
       id = next
+      listedId = next
     },
+
+    /** For the rail and the stored conversation. A removed project has no path here: the stored one names it. */
+    listing() {
+      const listed = find(listedId)
+      return { projectId: listedId, projectPath: listedId && !listed ? undefined : (listed?.path ?? null) }
+    },
+    listUnder(next: string | null) {
+      listedId = next
+    },
+    /** The task will be reopened in the folder that it works in now. */
+    reopensHere: () => listedId === id || (find(listedId)?.path ?? null) === (current()?.path ?? null),
+
+    worktree,
+    isolation,
+    /** Of the last check; null when that passed. */
+    get worktreeError() {
+      return worktreeError
+    },
+    setWorktreeError(error: string | null) {
+      worktreeError = error
+    },
+
     /** The agent works here now: folders used last stand first in the list. */
     noteUse() {
       try {
@@ -27,13 +64,7 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
         console.warn('[projects] 마지막 사용 시각을 저장하지 못했어요:', (error as Error).message)
       }
     },
-    view: (): NonNullable<AppState['project']> => ({
-      current: current(),
-      list: projects.list(),
-      isolated: false,
-      worktreePath: null,
-      worktreeError: null,
-    }),
+    view: (): NonNullable<AppState['project']> => ({ current: current(), list: projects.list(), ...isolation() }),
   }
 }
 

@@ -8,6 +8,7 @@ import type { TaskConversation } from '../task-conversation.js'
 import type { TaskList } from '../task-host.js'
 
 const LONGEST_NAME = 50
+const REMOVED = '프로젝트를 목록에서 빼서 마케팅 작업공간으로 여는 중…'
 
 interface Parts {
   tasks: TaskList
@@ -45,20 +46,31 @@ export function handleProjectRequests(
     tasks.broadcastTaskState()
   }
 
-  /** Another folder needs another session, which doesn't know the old one. */
-  function moveTo(id: string | null, words: string) {
-    conversation.handOver()
-    project.moveTo(id)
-    project.noteUse()
+  /** Another start of the app and new child tasks look there, also when no message follows. */
+  function storeProject() {
+    project.listUnder(project.id)
     try {
-      // Another start of the app and new child tasks look there, also when no message follows.
-      services.conversations.setProject(task.id, id, project.current()?.path ?? null)
+      services.conversations.setProject(task.id, project.id, project.current()?.path ?? null)
     } catch (error) {
       console.warn('[tasks] 작업의 프로젝트를 저장하지 못했어요:', (error as Error).message)
     }
-    broadcastProjects()
+  }
+
+  /** Another folder needs another session, which doesn't know the old one. */
+  function moveTo(id: string | null, words: string) {
+    if (id !== project.id) task.features().ade.folderChanged()
+    conversation.handOver()
+    project.moveTo(id)
+    project.noteUse()
     notice(words)
     return sessions.startSession()
+  }
+
+  /** A stored conversation stays in the rail's section of the removed folder, like those that are not open. */
+  function leaveRemovedProject() {
+    const { projectId } = project.listing()
+    void moveTo(null, REMOVED)
+    if (conversation.record()) project.listUnder(projectId)
   }
 
   requests.handle('agent.listProjects', project.view)
@@ -83,26 +95,16 @@ export function handleProjectRequests(
     return added
   })
 
-  requests.handle('agent.removeProject', (_event, id) => {
-    try {
-      if (typeof id !== 'string' || !projects.get(id)) return refuse('알 수 없는 프로젝트예요.')
-      if (services.conversations.hasIsolatedProject(id)) {
-        return refuse('별도 작업 공간을 사용하는 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
-      }
-      if (services.conversations.hasRelatedProject(id)) {
-        return refuse('연결된 상위·하위 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.')
-      }
-      if (tasks.present().some((runtime) => runtime.state().projectId === id && runtime.busy())) {
-        return refuse('이 프로젝트의 실행 중인 작업을 먼저 중지해 주세요.')
-      }
-      const removed = projects.remove(id)
-      if (!removed.ok) return removed
-      if (project.id === id) void moveTo(null, '프로젝트를 목록에서 빼서 마케팅 작업공간으로 여는 중…')
-      else broadcastProjects()
-      return { ok: true }
-    } catch (error) {
-      return refuse((error as Error).message)
+  requests.handle('agent.removeProject', async (_event, id) => {
+    const removed = await tasks.removeProject(id)
+    if (!removed.ok) return removed
+    if (project.id === id) {
+      void moveTo(null, REMOVED)
+      storeProject()
     }
+    for (const runtime of tasks.present()) if (runtime.projectId === id) runtime.leaveRemovedProject()
+    broadcastProjects()
+    return removed
   })
 
   requests.handle('agent.selectProject', async (_event, id) => {
@@ -110,6 +112,9 @@ export function handleProjectRequests(
     if (id && !target) return refuse('알 수 없는 프로젝트예요.')
     if (target?.missing) return refuse(`폴더를 찾지 못했어요: ${target.path}`)
     const next = target?.id ?? null
+    if (project.worktree && next !== project.id) {
+      return refuse('별도 작업 공간의 프로젝트는 바꿀 수 없어요. 다른 프로젝트에서 새 작업을 시작해 주세요.')
+    }
     if (next === project.id && sessions.current) return { ok: true }
     try {
       const isLinked = parentTaskId !== null || tasks.hasChildTasks(task.id)
@@ -120,7 +125,13 @@ export function handleProjectRequests(
     // The running turn stays where it is.
     if (state.get().turn.running) return tasks.addTask({ projectId: next })
     const words = !target ? '마케팅 작업공간으로 여는 중…' : target.path ? `${target.name} 프로젝트로 여는 중…` : null
-    await moveTo(next, words ?? `${target?.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`)
+    const started = moveTo(next, words ?? `${target?.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`)
+    task.features().ade.projectSelected()
+    storeProject()
+    broadcastProjects()
+    await started
     return { ok: true }
   })
+
+  return { leaveRemovedProject }
 }

@@ -54,7 +54,7 @@ export function createSessionSteps(
     async refusal(vendor: VendorId): Promise<StartRefusal | null> {
       const { ade, accounts, setup } = features()
       try {
-        await ade?.checkWorktree()
+        await ade.checkWorktree()
       } catch (error) {
         return { status: 'failed', error: messageOf(error) }
       }

@@ -27,11 +27,11 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     /** Why no text may go to the agent now; null when it may. Throws when the task's worktree is unusable. */
     async refusal(): Promise<string | null> {
       const { ade } = features()
-      const refusal = ade?.turnRefusal()
+      const refusal = ade.turnRefusal()
       if (refusal) return refusal
-      await ade?.checkWorktree()
+      await ade.checkWorktree()
       // The panel may have begun something meanwhile.
-      return ade?.turnRefusal() ?? null
+      return ade.turnRefusal()
     },
 
     begin(turn: { text: string; attachments: unknown }) {

@@ -25,7 +25,10 @@ export const agentProject = {
   adeDiff: fromChat<[file: string], Result<AdeDiff>>(),
   adeCommit: fromChat<[message: string], Result<{ hash: string; output: string }>>(),
   adeBranch: fromChat<[name: string], Result<{ branch: string }>>(),
-  adePr: fromChat<[payload: { title: string; body: string; base?: string }], Result<{ url: string; output: string }>>(),
+  adePr: fromChat<
+    [payload: { title: string; body: string; base?: string }],
+    Result<{ url: string | null; output: string }>
+  >(),
   adeRun: fromChat<[command: string], Result<{ id: string }>>(),
   adeCancel: fromChat<[], Result<{ cancelled: boolean }>>(),
   onAdeOutput: event<AdeOutput>(),
@@ -38,6 +41,8 @@ export const agentProject = {
   }),
   termInput: notice<[data: string]>({ from: chat }),
   termResize: notice<[cols: number, rows: number]>({ from: chat }),
+  /** The page has drawn so many characters of the output; the shell waits for a page that is far behind. */
+  termDrawn: notice<[count: number]>({ from: chat }),
   termKill: request<[], Result>({ from: chat, refusal: { ok: false } }),
   onTermData: event<string>(),
   /** The shell's exit code, or "folder-changed" when the task moved to another folder. */

@@ -16,6 +16,9 @@ const SECTIONS: [path: string, name: string, icon: IconName][] = [
 /** The desktop app chooses the theme itself. */
 const isInDesktopApp = 'wrenfieldDesktop' in window
 
+declare const wrenfieldDesktop: { openAde(): void }
+const openChangePanel = () => wrenfieldDesktop.openAde()
+
 function switchTheme() {
   const theme = document.documentElement.classList.contains('dark') ? 'light' : 'dark'
   localStorage.setItem('theme', theme)
@@ -63,6 +66,8 @@ function memberMenu({ name, role, email }: Account) {
       { id: 'member-menu', popover: 'auto' },
       el('p', {}, el('b', {}, `${name} · ${role}`), email),
       !isInDesktopApp && el('button', { click: switchTheme }, icon('moon'), '화면 테마 바꾸기'),
+      isInDesktopApp &&
+        el('button', { click: openChangePanel, popovertarget: 'member-menu' }, icon('report'), '개발 도구판'),
       el('button', { click: signOut }, icon('leave'), '로그아웃'),
     ),
   ]

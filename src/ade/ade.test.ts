@@ -1,0 +1,116 @@
+import { readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import {
+  commitFiles,
+  GIT_ENV,
+  git,
+  initRepository,
+  makeGh,
+  makeProject,
+  temporaryFolder,
+  writeFiles,
+} from '../../test/git-fixture.js'
+import { createAde, MAX_DIFF } from './ade.js'
+import { MAX_OUTPUT } from './command-runner.js'
+import { parseStatus } from './git-status.js'
+
+vi.setConfig({ testTimeout: 60_000 })
+const withShell = test.skipIf(process.platform === 'win32')
+const open = (projectPath: string, gh?: string) =>
+  createAde({ projectPath, gh, env: { ...GIT_ENV, SHELL: '/bin/sh', LANG: 'C.UTF-8', LANGUAGE: 'ko' } })
+
+test.each([
+  ['## release/1.2.0...origin/release/1.2.0 [ahead 1, behind 2]', 'release/1.2.0', 'origin/release/1.2.0', 1, 2],
+  ['## main...origin/main [gone]', 'main', 'origin/main', 0, 0],
+  ['## No commits yet on main', 'main', null, 0, 0],
+  ['## HEAD (no branch)', 'HEAD', null, 0, 0],
+])('reads "%s"', (line, branch, upstream, ahead, behind) => {
+  expect(parseStatus(`${line}\0`)).toEqual({ isRepo: true, branch, upstream, ahead, behind, files: [] })
+})
+
+withShell('lists and shows files whatever their names, and nothing outside the project', async () => {
+  const folder = temporaryFolder()
+  const project = makeProject(join(folder, 'shop'), { '*.txt': 'star\n', 'a.txt': 'one\n', old: 'moved\n' })
+  git(project, 'mv', 'old', 'renamed')
+  writeFiles(project, { '*.txt': '별\n', 'a.txt': 'two\n', '새 폴더/메모.md': '안녕\n', long: 'x'.repeat(9e6) })
+  const ade = open(project)
+  const { files } = await ade.status()
+  expect(files.map(({ status, path, staged }) => `${status} ${path} ${staged}`).sort()).toEqual([
+    '? long false',
+    '? 새 폴더/메모.md false',
+    'M *.txt false',
+    'M a.txt false',
+    'R renamed true',
+  ])
+  expect((await ade.diff('*.txt')).diff.match(/^[+-](?![+-]).*/gm)).toEqual(['-star', '+별'])
+  expect((await ade.diff('새 폴더/메모.md')).diff).toMatch(/b\/새 폴더\/메모\.md[\s\S]*\+안녕/)
+  expect(await ade.diff('./sub/../long')).toMatchObject({ path: 'long', diff: { length: MAX_DIFF }, truncated: true })
+  symlinkSync(folder, join(project, 'link'))
+  for (const path of ['../shop.git/HEAD', '/etc/hosts', '.', 'link/shop.git/HEAD']) {
+    await expect(ade.diff(path)).rejects.toThrow('프로젝트 폴더 안의 파일만')
+  }
+})
+
+test('works in a plain folder, before the first commit, and in a sub-folder of a repository', async () => {
+  const folder = temporaryFolder()
+  expect(await open(folder).status()).toMatchObject({ isRepo: false, files: [] })
+  writeFiles(initRepository(folder), { 'web/a.txt': 'one\n' })
+  git(folder, 'add', '-A')
+  const ade = open(join(folder, 'web'))
+  expect(await ade.diff('web/a.txt')).toMatchObject({ path: 'a.txt', diff: expect.stringContaining('+one') })
+  commitFiles(folder, { 'a.txt': 'top\n' })
+  writeFiles(folder, { 'a.txt': 'changed\n' })
+  await expect(ade.diff('a.txt')).rejects.toThrow('프로젝트 폴더 안의 파일만')
+  await expect(ade.createPr({ title: '제목' })).rejects.toThrow('origin')
+})
+
+withShell('branches, commits and opens a pull request; no text becomes an option', async () => {
+  const folder = temporaryFolder()
+  const project = makeProject(join(folder, 'shop'))
+  const gh = makeGh(folder)
+  const ade = open(project, gh)
+  await expect(ade.createBranch('-f')).rejects.toThrow('- 로 시작할 수 없어요')
+  await expect(ade.createBranch('bad name')).rejects.toThrow('쓸 수 없는 글자')
+  await expect(ade.commit(' ')).rejects.toThrow('커밋 메시지를 적어')
+  await expect(ade.commit('빈 커밋')).rejects.toThrow(/nothing to commit|커밋할 사항 없음/)
+  await ade.createBranch(' feature/쿠폰 ')
+  writeFiles(project, { 'b.txt': '' })
+  const { hash } = await ade.commit('--amend')
+  expect(await ade.createPr({ title: '--web', base: ' main ' })).toMatchObject({
+    url: 'https://git.example.test/pull/7',
+  })
+  expect(readFileSync(`${gh}.args`, 'utf8')).toBe('pr\ncreate\n--title\n--web\n--body\n\n--base\nmain\n')
+  expect(git(`${project}.git`, 'log', '--format=%h %s', 'main..feature/쿠폰')).toBe(`${hash} --amend`)
+  await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 을(를) 찾지 못했어요.')
+  git(project, 'switch', '--detach')
+  await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치 위에서만')
+})
+
+withShell('streams whole characters, cuts a flood, and stops a command with what it has started', async () => {
+  const folder = temporaryFolder()
+  const ade = open(folder)
+  function run(command: string) {
+    const output = { stdout: '', stderr: '' }
+    return { output, done: ade.exec(command, { onOutput: ({ stream, text }) => (output[stream] += text) }) }
+  }
+  const split = run(String.raw`printf '\355\225'; sleep 0.1; printf '\234'; pwd >&2; exit 3`)
+  await expect(ade.exec('true')).rejects.toThrow('아직 실행 중')
+  expect(await split.done).toEqual({ code: 3, signal: null, truncated: false })
+  expect(split.output).toEqual({ stdout: '한', stderr: `${folder}\n` })
+
+  const flood = run('yes')
+  expect(await flood.done).toMatchObject({ truncated: true })
+  expect(flood.output.stdout.length).toBeLessThanOrEqual(MAX_OUTPUT)
+  expect(flood.output.stderr).toContain('여기서 잘랐어요')
+
+  const waiting = run('sleep 600 & echo started; wait')
+  await vi.waitUntil(() => waiting.output.stdout, 30_000)
+  expect(ade.cancel()).toBe(true)
+  expect(await waiting.done).toMatchObject({ signal: 'SIGTERM' })
+  expect(ade.cancel()).toBe(false)
+  expect(await ade.exec('x', { shell: { file: 'no-shell', args: [] } })).toMatchObject({
+    code: null,
+    error: expect.stringContaining('ENOENT'),
+  })
+})

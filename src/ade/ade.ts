@@ -1,0 +1,151 @@
+import { relative, resolve, sep } from 'node:path'
+import { isInsideReal } from '../base/path-containment.js'
+import { type ProgramResult, runProgram } from '../base/run-program.js'
+import type { AdeDiff, AdeStatus } from '../shared/ade.js'
+import { createCommandRunner } from './command-runner.js'
+import { parseStatus } from './git-status.js'
+import { isAbsolutePath } from './real-paths.js'
+
+export const MAX_DIFF = 200 * 1024
+const MAX_MESSAGE = 4_000
+const MAX_BYTES = 8 * 1024 * 1024
+const GIT_TIMEOUT = 30_000
+const NETWORK_TIMEOUT = 120_000
+const OUTSIDE = '프로젝트 폴더 안의 파일만 볼 수 있어요.'
+
+/**
+ * For calls that only read: messages that can be recognised whatever the user's language, file names that are no
+ * patterns, and no index lock that the agent's own git could run into.
+ */
+const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** The output of a call that succeeded; throws the program's own words otherwise. */
+function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult) {
+  if (code === 0) return stdout
+  if (failure?.reason === 'missing') {
+    throw new Error(`${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
+  }
+  // "nothing to commit" goes to standard output.
+  throw new Error(failure?.message || stderr.trim() || stdout.trim() || `${program} 이(가) 코드 ${code} 로 끝났어요.`)
+}
+
+/** The change panel's back end for one folder: status, diff, commit, branch, pull request and one command. */
+export function createAde({
+  projectPath,
+  env = process.env,
+  platform = process.platform,
+  git = 'git',
+  gh = 'gh',
+}: {
+  projectPath: string
+  env?: NodeJS.ProcessEnv
+  platform?: string
+  git?: string
+  gh?: string
+}) {
+  if (!isAbsolutePath(projectPath)) throw new Error('프로젝트 폴더가 없어요.')
+  const options = { cwd: projectPath, env, timeoutMs: GIT_TIMEOUT, maxBytes: MAX_BYTES }
+  const read = (...values: string[]) =>
+    runProgram(git, ['-c', 'core.quotePath=false', ...values], { ...options, env: { ...env, ...READING } })
+  const run = async (program: string, values: string[], timeoutMs = GIT_TIMEOUT) =>
+    outputOf(program, await runProgram(program, values, { ...options, timeoutMs })).trim()
+
+  async function status(): Promise<AdeStatus> {
+    const result = await read('status', '--porcelain=v1', '-b', '-z', '--untracked-files=all')
+    if (result.code !== 0 && /not a git repository/i.test(result.stderr)) {
+      return { isRepo: false, branch: null, upstream: null, ahead: 0, behind: 0, files: [] }
+    }
+    return parseStatus(outputOf(git, result))
+  }
+
+  function insidePath(file: string) {
+    const path = resolve(projectPath, file)
+    if (!isInsideReal(projectPath, path, false)) throw new Error(OUTSIDE)
+    return relative(projectPath, path).split(sep).join('/')
+  }
+
+  /** The status names files from the repository's top folder, of which the project may be a sub-folder. */
+  async function projectFile(file: unknown) {
+    if (typeof file !== 'string' || !file.trim() || file.includes('\0')) throw new Error('파일 경로가 비어 있어요.')
+    const prefix = (await read('rev-parse', '--show-prefix')).stdout.replace(/\r?\n$/, '')
+    if (file.startsWith(prefix)) return insidePath(file.slice(prefix.length))
+    const path = insidePath(file)
+    // A changed file above the project must not show the diff of its namesake inside.
+    const fromTop = prefix.replace(/[^/]+/g, '..') + path
+    if ((await read('status', '--porcelain=v1', '--untracked-files=all', '--', fromTop)).stdout)
+      throw new Error(OUTSIDE)
+    return path
+  }
+
+  /** More than fits the buffer is more than is shown. */
+  const diffText = (result: ProgramResult) =>
+    result.failure?.reason === 'output' ? result.stdout : outputOf(git, result)
+
+  async function trackedDiff(path: string) {
+    const result = await read('diff', 'HEAD', '--no-color', '--', path)
+    const hasNoCommit = /bad revision|ambiguous argument 'HEAD'|unknown revision/i.test(result.stderr)
+    return hasNoCommit ? (await read('diff', '--cached', '--no-color', '--', path)).stdout : diffText(result)
+  }
+
+  async function untrackedDiff(path: string) {
+    const result = await read(
+      'diff',
+      '--no-index',
+      '--no-color',
+      '--',
+      platform === 'win32' ? 'NUL' : '/dev/null',
+      path,
+    )
+    // 1 says that there are differences.
+    return result.code === 1 ? result.stdout : diffText(result)
+  }
+
+  return {
+    projectPath,
+    status,
+
+    async diff(file: unknown): Promise<AdeDiff> {
+      const path = await projectFile(file)
+      const text = (await trackedDiff(path)) || (await untrackedDiff(path))
+      return { path, diff: text.slice(0, MAX_DIFF), truncated: text.length > MAX_DIFF }
+    },
+
+    async commit(text: unknown) {
+      const message = trimmed(text)
+      if (!message) throw new Error('커밋 메시지를 적어 주세요.')
+      if (message.length > MAX_MESSAGE) throw new Error('커밋 메시지가 너무 길어요.')
+      await run(git, ['add', '-A'])
+      const output = await run(git, ['commit', '-m', message])
+      return { hash: await run(git, ['rev-parse', '--short', 'HEAD']), output }
+    },
+
+    async createBranch(name: unknown) {
+      const branch = trimmed(name)
+      if (!branch) throw new Error('브랜치 이름을 적어 주세요.')
+      if (branch.startsWith('-')) throw new Error('브랜치 이름은 - 로 시작할 수 없어요.')
+      if ((await read('check-ref-format', '--branch', branch)).code !== 0) {
+        throw new Error('브랜치 이름으로 쓸 수 없는 글자가 있어요.')
+      }
+      await run(git, ['switch', '-c', branch])
+      return { branch }
+    },
+
+    async createPr(request: { title?: unknown; body?: unknown; base?: unknown }) {
+      const [title, base] = [trimmed(request.title), trimmed(request.base)]
+      const body = typeof request.body === 'string' ? request.body : ''
+      if (!title) throw new Error('PR 제목을 적어 주세요.')
+      const { branch } = await status()
+      if (!branch || branch === 'HEAD') throw new Error('브랜치 위에서만 PR 을 만들 수 있어요.')
+      await run(git, ['push', '-u', 'origin', 'HEAD'], NETWORK_TIMEOUT)
+      const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
+      const output = await run(gh, values, NETWORK_TIMEOUT)
+      return { url: /https?:\/\/\S+/.exec(output)?.[0] ?? null, output }
+    },
+
+    ...createCommandRunner(projectPath, env, platform),
+  }
+}
+
+export type Ade = ReturnType<typeof createAde>

@@ -1,0 +1,77 @@
+import type { ChildProcess } from 'node:child_process'
+import { childProcesses } from '../base/child-processes.js'
+import type { AdeOutput } from '../shared/ade.js'
+import { defaultShell, type ShellProgram } from './terminal-session.js'
+
+export const MAX_OUTPUT = 400 * 1024
+const MAX_COMMAND = 2_000
+/** A daemon that the command started may keep its pipes open for ever. */
+const PIPE_WAIT_MS = 1_000
+
+export type AdeExecResult =
+  { code: number | null; signal: string | null; truncated: boolean } | { code: null; error: string }
+
+interface ExecOptions {
+  onOutput?(chunk: Omit<AdeOutput, 'id'>): void
+  /** Takes the place of the login shell. */
+  shell?: ShellProgram
+}
+
+/** Runs the user's shell commands in a folder, one at a time. Stopping one stops all that it has started. */
+export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platform: string) {
+  const isWindows = platform === 'win32'
+  let running: ChildProcess | null = null
+
+  const loginShell = (command: string): ShellProgram =>
+    isWindows
+      ? { file: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', `"${command}"`] }
+      : { file: defaultShell(env, platform).file, args: ['-lc', command] }
+
+  function cancel() {
+    if (running) void childProcesses.end(running)
+    return running !== null
+  }
+
+  async function exec(line: unknown, { onOutput, shell }: ExecOptions = {}): Promise<AdeExecResult> {
+    const command = typeof line === 'string' ? line.trim() : ''
+    if (!command) throw new Error('실행할 명령을 적어 주세요.')
+    if (command.length > MAX_COMMAND) throw new Error('명령이 너무 길어요.')
+    if (running) throw new Error('앞 명령이 아직 실행 중이에요. 중지하거나 끝나길 기다려 주세요.')
+
+    const { file, args } = shell ?? loginShell(command)
+    const child = childProcesses.start(file, args, {
+      cwd,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      // cmd.exe reads its command line itself, and knows no escaped quotes.
+      windowsVerbatimArguments: isWindows && !shell,
+    })
+    running = child
+    let size = 0
+    for (const stream of ['stdout', 'stderr'] as const) {
+      child[stream]?.setEncoding('utf8').on('data', (text: string) => {
+        if (size > MAX_OUTPUT) return
+        size += text.length
+        if (size <= MAX_OUTPUT) return onOutput?.({ stream, text })
+        onOutput?.({ stream: 'stderr', text: '\n[출력이 너무 길어 여기서 잘랐어요]\n' })
+        void childProcesses.end(child)
+      })
+    }
+    let pipeTimer: NodeJS.Timeout | undefined
+    child.once('exit', () => {
+      pipeTimer = setTimeout(() => {
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+      }, PIPE_WAIT_MS)
+    })
+    const result = await new Promise<AdeExecResult>((resolve) => {
+      child.on('error', ({ message }) => resolve({ code: null, error: message }))
+      child.once('close', (code, signal) => resolve({ code, signal, truncated: size > MAX_OUTPUT }))
+    })
+    clearTimeout(pipeTimer)
+    running = null
+    return result
+  }
+
+  return { exec, cancel, isRunning: () => running !== null }
+}

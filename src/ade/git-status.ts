@@ -1,0 +1,30 @@
+import type { AdeFile, AdeStatus } from '../shared/ade.js'
+import { onDemand } from '../shared/on-demand.js'
+
+const BRANCH_LINE = /^## (?:No commits yet on )?(.+?)(?:\.\.\.(\S+))?(?: \[(.*)\])?$/
+const collator = onDemand(() => new Intl.Collator())
+
+function parseBranch(line: string) {
+  if (line.startsWith('## HEAD (no branch)')) return { branch: 'HEAD', upstream: null, ahead: 0, behind: 0 }
+  const [, branch = null, upstream = null, counts = ''] = BRANCH_LINE.exec(line) ?? []
+  const count = (pattern: RegExp) => Number(pattern.exec(counts)?.[1] ?? 0)
+  return { branch, upstream, ahead: count(/ahead (\d+)/), behind: count(/behind (\d+)/) }
+}
+
+/** Reads the output of `git status --porcelain=v1 -b -z`. */
+export function parseStatus(output: string): AdeStatus {
+  const [branchLine = '', ...pieces] = output.split('\0')
+  const files: AdeFile[] = []
+  for (let at = 0; at < pieces.length; at++) {
+    const piece = pieces[at]
+    if (!piece) continue
+    const columns = piece.slice(0, 2)
+    const untracked = columns === '??'
+    const staged = !untracked && columns[0] !== ' '
+    files.push({ path: piece.slice(3), status: columns.charAt(staged ? 0 : 1), staged, untracked })
+    // The old path follows a rename or a copy.
+    if (/[RC]/.test(columns)) at++
+  }
+  files.sort((a, b) => collator().compare(a.path, b.path))
+  return { isRepo: true, ...parseBranch(branchLine), files }
+}

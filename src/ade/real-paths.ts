@@ -1,0 +1,41 @@
+import { lstatSync, realpathSync, statSync } from 'node:fs'
+import { isAbsolute, resolve } from 'node:path'
+
+const isWindows = process.platform === 'win32'
+
+/** The native call expands Windows' short names to the long ones that git prints. */
+export const realPath = (path: string) => (isWindows ? realpathSync.native(path) : realpathSync(path))
+
+export const isAbsolutePath = (path: unknown): path is string => typeof path === 'string' && isAbsolute(path)
+
+export function samePath(one: string, other: string) {
+  const [a, b] = [resolve(one), resolve(other)]
+  return isWindows ? a.toLowerCase() === b.toLowerCase() : a === b
+}
+
+/** Links are not followed: one that leads nowhere exists, too. */
+export const pathExists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
+
+/** A folder that is no link and lies behind none. Throws when it cannot be examined. */
+export const isPlainFolder = (path: string) => lstatSync(path).isDirectory() && samePath(realPath(path), path)
+
+/** Runs a step. Its failure gets a sentence for the user; the details stay in the cause. */
+export function orFail<Value>(message: string, step: () => Value): Value {
+  try {
+    return step()
+  } catch (cause) {
+    throw new Error(message, { cause })
+  }
+}
+
+export function requirePlainFolder(path: string, message: string, whenMissing = message) {
+  if (!orFail(whenMissing, () => isPlainFolder(path))) throw new Error(message)
+}
+
+export const directoryRealPath = (path: unknown, message: string) =>
+  orFail(message, () => {
+    if (!isAbsolutePath(path)) throw new Error('invalid directory')
+    const real = realPath(path)
+    if (!statSync(real).isDirectory()) throw new Error('not a directory')
+    return real
+  })

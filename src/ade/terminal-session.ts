@@ -1,0 +1,151 @@
+import { existsSync } from 'node:fs'
+import { messageOf } from '../shared/message-of.js'
+import { type Result, refuse } from '../shared/result.js'
+
+export const REPLAY_LIMIT = 200 * 1024
+
+export interface ShellProgram {
+  file: string
+  args: string[]
+}
+
+/** A program behind a pseudo-terminal. */
+export interface TerminalChild {
+  onData(listener: (text: string) => void): unknown
+  onExit(listener: (end: { exitCode?: number }) => void): unknown
+  write(text: string): void
+  resize(cols: number, rows: number): void
+  pause(): void
+  resume(): void
+  kill(): void
+}
+
+export type SpawnTerminal = (
+  file: string,
+  args: string[],
+  options: { name: string; cols: number; rows: number; cwd: string; env: Record<string, string> },
+) => TerminalChild
+
+/** A login shell, which reads the user's profile: an app that is started from the desktop gets a short PATH. */
+export function defaultShell(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform): ShellProgram {
+  if (platform === 'win32') return { file: env.COMSPEC || 'powershell.exe', args: [] }
+  const fallback = platform === 'darwin' || existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
+  return { file: env.SHELL || fallback, args: ['-l'] }
+}
+
+/** Without the variables that would make Node programs in the terminal behave like the app's own. */
+export function terminalEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  const kept = Object.entries(env).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string' && !/^(ELECTRON_|NODE_OPTIONS$)/.test(entry[0]),
+  )
+  return {
+    ...Object.fromEntries(kept),
+    TERM: 'xterm-256color',
+    COLORTERM: 'truecolor',
+    TERM_PROGRAM: 'Wrenfield',
+    LANG: env.LANG || 'ko_KR.UTF-8',
+  }
+}
+
+const sizeOr = (value: unknown, fallback: number) =>
+  typeof value === 'number' && Number.isInteger(value) && value >= 2 && value <= 1_000 ? value : fallback
+
+/** Holds one shell, and its latest output for a page that has to draw it again. */
+export function createTerminal({
+  spawn,
+  shell = defaultShell(),
+  env = terminalEnv(),
+  onData,
+  onExit,
+}: {
+  spawn: SpawnTerminal
+  shell?: ShellProgram
+  env?: Record<string, string>
+  onData(text: string): void
+  onExit(code: number | null): void
+}) {
+  let current: TerminalChild | null = null
+  let folder = ''
+  let replay = ''
+
+  function follow(child: TerminalChild) {
+    child.onData((text) => {
+      if (child !== current) return
+      replay += text
+      // Cutting copies the whole text, so it is not done for every piece.
+      if (replay.length > 2 * REPLAY_LIMIT) replay = replay.slice(-REPLAY_LIMIT)
+      onData(text)
+    })
+    child.onExit(({ exitCode }) => {
+      if (child !== current) return
+      current = null
+      onExit(exitCode ?? null)
+    })
+  }
+
+  return {
+    get running() {
+      return current !== null
+    },
+    get cwd() {
+      return folder || null
+    },
+
+    /** Starts the shell. One that runs is reused, wherever it is. */
+    open({
+      cwd,
+      cols,
+      rows,
+    }: {
+      cwd?: string
+      cols?: unknown
+      rows?: unknown
+    }): Result<{ cwd: string; reused: boolean; replay: string }> {
+      if (current) return { ok: true, cwd: folder, reused: true, replay: replay.slice(-REPLAY_LIMIT) }
+      if (!cwd) return refuse('터미널을 열 폴더를 찾지 못했어요.')
+      try {
+        const size = { cols: sizeOr(cols, 80), rows: sizeOr(rows, 24) }
+        current = spawn(shell.file, shell.args, { name: 'xterm-256color', ...size, cwd, env })
+      } catch (error) {
+        return refuse(`터미널을 열지 못했어요: ${messageOf(error)}`)
+      }
+      folder = cwd
+      replay = ''
+      follow(current)
+      return { ok: true, cwd, reused: false, replay }
+    },
+
+    write(data: unknown) {
+      if (!current || typeof data !== 'string' || !data) return false
+      current.write(data)
+      return true
+    },
+
+    resize(cols: unknown, rows: unknown) {
+      if (!current || !Number.isInteger(cols) || !Number.isInteger(rows)) return false
+      try {
+        current.resize(sizeOr(cols, 80), sizeOr(rows, 24))
+        return true
+      } catch {
+        // The shell has just ended.
+        return false
+      }
+    },
+
+    /** While its output is not read, the shell waits. */
+    pause: () => current?.pause(),
+    resume: () => current?.resume(),
+
+    /** Ends the shell without an exit event. */
+    kill() {
+      const child = current
+      current = null
+      replay = ''
+      try {
+        child?.kill()
+      } catch (error) {
+        console.warn('[terminal] 셸을 끝내지 못했어요:', messageOf(error))
+      }
+    },
+  }
+}

@@ -1,0 +1,180 @@
+import { lstatSync } from 'node:fs'
+import { runProgram } from '../base/run-program.js'
+import { buildGitEnvironment } from './git-environment.js'
+import { directoryRealPath, realPath, requirePlainFolder, samePath } from './real-paths.js'
+import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './worktree-storage.js'
+
+const MAX_BYTES = 16 * 1024 * 1024
+const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
+const BAD_BASE = '기준 브랜치가 올바르지 않아요.'
+const COMMON_DIR = ['rev-parse', '--path-format=absolute', '--git-common-dir']
+
+/** An environment file that may hold secrets; examples and templates don't. */
+export function isSensitiveEnv(path: string) {
+  const name = path.split(/[\\/]/).at(-1)!.toLowerCase()
+  return /^\.env(\..+)?$/s.test(name) && !/^\.env\.(example|sample|template|defaults)$/.test(name)
+}
+
+/** Like `Promise.all`, but of several failures the first in the list counts, not the quickest. */
+async function allInOrder<Steps extends Promise<unknown>[]>(...steps: Steps) {
+  for (const step of await Promise.allSettled(steps)) if (step.status === 'rejected') throw step.reason
+  return Promise.all(steps)
+}
+
+function leadsTo(path: string, folder: string) {
+  try {
+    return lstatSync(path).isDirectory() && samePath(realPath(path), folder)
+  } catch {
+    return false
+  }
+}
+
+/** The git calls behind task worktrees. What git prints never becomes part of an error's message. */
+export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv: NodeJS.ProcessEnv) {
+  async function git(folder: string, values: string[], message: string) {
+    const env = buildGitEnvironment(parentEnv, values[0] === 'fetch' || values[0] === 'ls-remote')
+    const result = await runProgram(gitPath, ['-C', folder, ...values], { env, timeoutMs, maxBytes: MAX_BYTES })
+    if (result.code !== 0) throw new Error(message, { cause: result })
+    // Not trimmed: a folder's name may end with a blank.
+    return result.stdout.replace(/\r?\n$/, '')
+  }
+  const gitFolder = async (folder: string, values: string[], message: string) =>
+    directoryRealPath(await git(folder, values, message), message)
+
+  async function requireTopFolder(projectPath: string) {
+    const top = await git(projectPath, ['rev-parse', '--show-toplevel'], 'Git 프로젝트 폴더가 아니에요.')
+    if (!samePath(directoryRealPath(top, 'Git 프로젝트 경로를 확인하지 못했어요.'), projectPath)) {
+      throw new Error('Git 저장소의 최상위 폴더를 프로젝트로 선택해 주세요.')
+    }
+  }
+
+  async function repository(path: unknown) {
+    const projectPath = directoryRealPath(path, '프로젝트 폴더를 찾지 못했어요.')
+    const [, commonDir] = await allInOrder(
+      requireTopFolder(projectPath),
+      gitFolder(projectPath, COMMON_DIR, 'Git 저장소 정보를 확인하지 못했어요.'),
+    )
+    return { projectPath, commonDir }
+  }
+
+  async function defaultBranch(project: string) {
+    const failure = '원격 기본 브랜치를 확인하지 못했어요.'
+    const output = await git(project, ['ls-remote', '--symref', 'origin', 'HEAD'], `${failure} ${CHECK_ACCESS}`)
+    const name = /^ref: refs\/heads\/(\S+)\s+HEAD$/m.exec(output)?.[1]
+    const commit = /^([0-9a-fA-F]{40,64})\s+HEAD$/m.exec(output)?.[1]
+    if (!name || !commit) throw new Error(failure)
+    await git(project, ['check-ref-format', `refs/heads/${name}`], BAD_BASE)
+    return { name, commit }
+  }
+
+  async function namedBranch(project: string, baseRef: string) {
+    if (!baseRef.startsWith(ORIGIN_REFS)) throw new Error('origin 기준 브랜치를 선택해 주세요.')
+    const name = baseRef.slice(ORIGIN_REFS.length)
+    if (!name || name.startsWith('-')) throw new Error(BAD_BASE)
+    const head = `refs/heads/${name}`
+    await git(project, ['check-ref-format', head], BAD_BASE)
+    const failure = '원격 기준 브랜치를 확인하지 못했어요.'
+    const output = await git(project, ['ls-remote', '--exit-code', 'origin', head], `${failure} ${CHECK_ACCESS}`)
+    const lines = output.split('\n').map((line) => line.split(/\s+/))
+    const commit = lines.find(([hash = '', ref]) => ref === head && HASH_RE.test(hash))?.[0]
+    if (!commit) throw new Error(failure)
+    return { name, commit }
+  }
+
+  /** Fetches the remote's branch, and makes sure that it is the commit which the remote has named. */
+  async function baseCommit(project: string, wanted?: string | null) {
+    await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 격리 작업을 만들 수 없어요.')
+    const expected = await (wanted ? namedBranch(project, wanted) : defaultBranch(project))
+    await git(project, ['fetch', '--prune', 'origin'], `원격 저장소를 갱신하지 못했어요. ${CHECK_ACCESS}`)
+    const baseRef = ORIGIN_REFS + expected.name
+    const found = await git(
+      project,
+      ['rev-parse', '--verify', `${baseRef}^{commit}`],
+      '기준 브랜치 커밋을 확인하지 못했어요.',
+    )
+    const commit = found.toLowerCase()
+    if (commit !== expected.commit.toLowerCase()) throw new Error('원격 기준 브랜치가 변경됐어요. 다시 시도해 주세요.')
+    const files = await git(
+      project,
+      ['ls-tree', '-r', '--name-only', '-z', commit],
+      '기준 커밋의 파일을 확인하지 못했어요.',
+    )
+    if (files.split('\0').some(isSensitiveEnv)) {
+      throw new Error('기준 커밋에 환경변수 파일이 있어 자동으로 복사할 수 없어요. 파일을 확인해 주세요.')
+    }
+    return { baseRef, baseCommit: commit }
+  }
+
+  const addWorktree = ({ projectPath, branch, worktreePath, baseCommit }: WorktreeMetadata) =>
+    git(
+      projectPath,
+      ['worktree', 'add', '-b', branch, '--', worktreePath, baseCommit],
+      '작업 워크트리를 만들지 못했어요. 기존 파일과 브랜치를 보존했어요.',
+    )
+
+  const recovery = ({ branch, worktreePath }: TaskPaths) =>
+    `예상 브랜치: ${branch}, 워크트리 경로: ${worktreePath}. 변경 사항을 확인한 뒤 해당 브랜치를 복구해 주세요.`
+
+  async function checkProject(path: unknown, record: WorktreeMetadata) {
+    const { projectPath, commonDir } = await repository(path)
+    if (!samePath(projectPath, record.projectPath) || !samePath(commonDir, record.commonDir)) {
+      throw new Error('작업의 프로젝트가 일치하지 않아요. 기존 작업 공간을 확인해 주세요.')
+    }
+    return projectPath
+  }
+
+  async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths) {
+    const { worktreePath } = paths
+    const [top, commonDir, branch] = await allInOrder(
+      gitFolder(worktreePath, ['rev-parse', '--show-toplevel'], '작업 워크트리를 확인하지 못했어요.'),
+      gitFolder(worktreePath, COMMON_DIR, '작업 저장소를 확인하지 못했어요.'),
+      git(
+        worktreePath,
+        ['symbolic-ref', '--quiet', '--short', 'HEAD'],
+        `작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`,
+      ),
+    )
+    if (!samePath(top, worktreePath) || !samePath(commonDir, record.commonDir) || branch !== record.branch) {
+      throw new Error(`작업 워크트리 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
+    }
+  }
+
+  async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths) {
+    const list = (...more: string[]) =>
+      git(projectPath, ['worktree', 'list', '--porcelain', ...more], '작업 워크트리 등록을 확인하지 못했어요.')
+    // Git knows `-z` here since 2.36.
+    const output = await list('-z').catch(async () => (await list()).replaceAll('\n', '\0'))
+    const isRegistered = output.split('\0\0').some((entry) => {
+      const lines = entry.split('\0')
+      const path = lines.find((line) => line.startsWith('worktree '))?.slice('worktree '.length)
+      return path && lines.includes(`branch refs/heads/${paths.branch}`) && leadsTo(path, paths.worktreePath)
+    })
+    if (!isRegistered) throw new Error(`작업 워크트리 등록이 바뀌었어요. ${recovery(paths)}`)
+  }
+
+  async function checkWorktree(record: WorktreeMetadata, paths: TaskPaths) {
+    requirePlainFolder(paths.folder, '작업 격리 폴더 경로가 변경되었어요.', '작업 격리 폴더를 찾지 못했어요.')
+    requirePlainFolder(
+      paths.worktreePath,
+      '작업 워크트리 경로가 변경되었어요.',
+      '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.',
+    )
+    await allInOrder(
+      checkCheckout(record, paths),
+      checkRegistration(record, paths),
+      git(
+        paths.worktreePath,
+        ['merge-base', '--is-ancestor', record.baseCommit, 'HEAD'],
+        '기준 커밋이 작업 이력에서 사라졌어요. 기존 작업을 확인해 주세요.',
+      ),
+    )
+  }
+
+  /** Returns the project's real path. Every prompt waits for this, so its git calls run side by side. */
+  async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths) {
+    const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths))
+    return realProject
+  }
+
+  return { repository, baseCommit, addWorktree, verify }
+}

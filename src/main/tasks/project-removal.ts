@@ -1,0 +1,39 @@
+import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
+import type { Services } from '../../runtime/services.js'
+import { messageOf } from '../../shared/message-of.js'
+import { type Result, refuse } from '../../shared/result.js'
+import type { TaskRegistry } from './task-registry.js'
+
+interface Parts extends Pick<Services, 'conversations' | 'projects'> {
+  tasks: TaskRegistry
+  worktrees: TaskWorktreeManager
+}
+
+const HAS_ISOLATED = '별도 작업 공간을 사용하는 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.'
+
+/** Why a project must stay on the list; null when it may go. */
+function refusalOf({ tasks, conversations }: Parts, id: string): string | null {
+  const pending = [...tasks.creations].filter(({ projectId }) => projectId === id)
+  const open = tasks.present().filter((runtime) => runtime.projectId === id)
+  if (pending.some(({ isolated }) => isolated) || conversations.hasIsolatedProject(id)) return HAS_ISOLATED
+  if (pending.some(({ parentTaskId }) => parentTaskId) || conversations.hasRelatedProject(id)) {
+    return '연결된 상위·하위 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.'
+  }
+  if (open.some((runtime) => runtime.state().isolated)) return HAS_ISOLATED
+  return open.some((runtime) => runtime.busy()) ? '이 프로젝트의 실행 중인 작업을 먼저 중지해 주세요.' : null
+}
+
+/** Takes a project off the list, unless a task depends on it. Its folder is never touched. */
+export async function removeProject(parts: Parts, id: unknown): Promise<Result> {
+  const project = typeof id === 'string' ? parts.projects.get(id) : null
+  if (!project) return refuse('알 수 없는 프로젝트예요.')
+  const remove = () => {
+    const refusal = refusalOf(parts, project.id)
+    return refusal ? refuse(refusal) : parts.projects.remove(project.id)
+  }
+  try {
+    return project.path ? await parts.worktrees.withProjectRemoval(project.path, remove) : remove()
+  } catch (error) {
+    return refuse(messageOf(error))
+  }
+}

@@ -1,0 +1,128 @@
+import { mkdirSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFakeShell } from '../../../test/fake-shell.js'
+import { makeProject, temporaryFolder } from '../../../test/git-fixture.js'
+import { createScriptedAgent } from '../../../test/scripted-agent.js'
+import type { AppState } from '../../shared/app-state.js'
+import type { TaskView } from '../../shared/tasks.js'
+import { makeConversationStore } from '../../tasks/conversation-store.js'
+import { makeProjectRegistry } from '../../tasks/projects.js'
+import { loadConfig } from '../config.js'
+import { startApp } from '../start-app.js'
+
+vi.setConfig({ testTimeout: 60_000 })
+// Each app listens for what nobody handles.
+process.setMaxListeners(50)
+const until = <Value>(check: () => Value) => vi.waitUntil(check, 30_000)
+const refused = (words: string) => ({ ok: false, error: expect.stringContaining(words) })
+
+/** The app with one registered repository; the test plays the chat pages. */
+async function setUp() {
+  const home = temporaryFolder()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('SHELL', '/bin/sh')
+  const userDataDir = join(home, 'data')
+  mkdirSync(userDataDir)
+  const added = makeProjectRegistry(userDataDir, { home }).add(makeProject(join(home, 'shop')))
+  if (!added.ok) throw new Error(added.error)
+  const desktop = createFakeShell({ userDataDir })
+  const agents = createScriptedAgent()
+  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
+  await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
+  onTestFinished(() => desktop.windows[0]!.close())
+
+  async function newestTask() {
+    const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
+    const chat = pages.findLast((page) => page.getURL().includes('/chat/'))!
+    chat.emit('did-finish-load')
+    const state = () => chat.heard('agent.onState').at(-1) as AppState
+    await until(() => state().agent.status === 'ready')
+    const ask = (name: string, ...values: unknown[]) => desktop.ask(chat, `agent.${name}`, ...values)
+    const id = state().conversationId
+    const session = agents.sessions.at(-1)!
+    const save = () => ask('saveConversation', { id, items: [{ id: '1', kind: 'user', text: '질문' }] })
+    async function talk() {
+      const answer = ask('send', '질문')
+      await until(() => session.turn)
+      session.say('네.')
+      session.finishTurn()
+      await answer
+      await save()
+    }
+    const row = async () =>
+      ((await ask('listTasks')) as TaskView).groups.flatMap(({ tasks }) => tasks).find((task) => task.id === id)
+    return { id, chat, state, ask, session, save, talk, row }
+  }
+  const first = await newestTask()
+  async function newTask(options?: object) {
+    expect(await first.ask('newTask', added.ok && added.project.id, options)).toMatchObject({ ok: true })
+    return newestTask()
+  }
+  return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir) }
+}
+
+test('an isolated task keeps its worktree, project and record, and stops while the worktree is away', async () => {
+  const { project, first, newTask } = await setUp()
+  const { id, ask, state, session, row } = await newTask({ isolated: true })
+  const path = state().project!.worktreePath!
+  expect(session.opts.cwd).toBe(path)
+  expect(await ask('adeBranch', 'other')).toEqual(refused('브랜치를 바꿀 수 없어요'))
+  expect(await ask('selectProject', null)).toEqual(refused('프로젝트는 바꿀 수 없어요'))
+  expect(await ask('removeProject', project.id)).toEqual(refused('연결된 격리 작업'))
+  await first.ask('openTask', first.id)
+  expect(await first.ask('deleteConversation', id)).toEqual(refused(path))
+
+  renameSync(path, `${path}-away`)
+  const error = '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.'
+  expect(await ask('send', '질문')).toEqual({ error })
+  expect(await ask('termOpen', {})).toEqual({ ok: false, error })
+  expect([session.prompts, await row()]).toMatchObject([[], { isolated: true, worktreeError: error }])
+  renameSync(`${path}-away`, path)
+  expect(await ask('adeStatus')).toMatchObject({ branch: `feature/wrenfield-task-${id}` })
+  expect(await row()).toMatchObject({ worktreeError: null })
+})
+
+test.skipIf(process.platform === 'win32')('turns and changes of the panel never overlap', async () => {
+  const { newTask } = await setUp()
+  const { ask, chat, session } = await newTask({ isolated: true })
+  const sent = ask('send', '질문')
+  expect(await ask('adeRun', 'sleep 600')).toEqual({ ok: true, id: '1' })
+  expect(await sent).toEqual({ error: '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' })
+  expect(await ask('adeCommit', '변경')).toEqual(refused('끝난 뒤 실행해 주세요'))
+  expect(await ask('adeCancel')).toEqual({ ok: true, cancelled: true })
+  await until(() => chat.heard('agent.onAdeDone').length)
+
+  void ask('send', '질문')
+  await until(() => session.turn)
+  expect(await ask('adeRun', 'true')).toEqual(refused('끝난 뒤 실행해 주세요'))
+  expect(await ask('adeStatus')).toMatchObject({ ok: true })
+})
+
+test('a dragged task keeps its session, and no session is stored for a folder that it never ran in', async () => {
+  const { project, agents, first, newTask, store } = await setUp()
+  await first.talk()
+  expect(store.load(first.id)?.sessionId).toBe(first.session.sessionId)
+  await first.ask('moveTask', first.id, project.id)
+  await first.talk()
+  expect(agents.sessions).toHaveLength(1)
+  expect(await first.row()).toMatchObject({ projectId: project.id })
+  expect(store.load(first.id)).toMatchObject({ projectId: project.id, sessionId: null })
+
+  const second = await newTask()
+  await second.talk()
+  await second.ask('selectProject', null)
+  await second.save()
+  expect(store.load(second.id)).toMatchObject({ projectId: null, sessionId: null })
+})
+
+test('the open tasks of a removed project leave its folder, and stay listed under its name', async () => {
+  const { project, agents, first, newTask } = await setUp()
+  const other = await newTask()
+  await other.talk()
+  expect(await first.ask('removeProject', project.id)).toEqual({ ok: true })
+  await until(() => other.session.disposed && other.state().agent.status === 'ready')
+  expect(agents.sessions.at(-1)?.opts.cwd).toBe(first.session.opts.cwd)
+  await other.save()
+  expect(await other.row()).toMatchObject({ projectName: 'shop', projectPath: project.path })
+})

@@ -1,0 +1,104 @@
+import { el } from '../../shared/elements.js'
+import { ask } from '../ask.js'
+import type { ChatPage } from '../chat-page.js'
+import { NO_ANSWER } from './panel-words.js'
+
+const FORMS = {
+  commit: { action: '커밋…', submit: '커밋', fields: { message: '커밋 메시지 (전체 변경을 담아요)' } },
+  branch: { action: '브랜치…', submit: '브랜치 만들기', fields: { name: '새 브랜치 이름 (예: feature/x)' } },
+  pr: {
+    action: 'PR 올리기…',
+    submit: '푸시하고 PR 올리기',
+    fields: { title: 'PR 제목', body: 'PR 본문 (선택)', base: '기준 브랜치 (비우면 저장소 기본)' },
+  },
+}
+type Kind = keyof typeof FORMS
+type Outcome = { ok: true; text: string; url?: string } | { ok: false; error?: string }
+
+interface Surroundings {
+  isIsolated(): boolean
+  say(text: string, warn?: boolean, url?: string): void
+  /** The repository has changed. */
+  onDone(): void
+}
+
+function field([name, placeholder]: [string, string]) {
+  const control = el(name === 'body' ? 'textarea' : 'input')
+  return Object.assign(control, { name, placeholder, ariaLabel: placeholder, autocomplete: 'off' })
+}
+
+/** The buttons for commit, branch and pull request, and the one form that they share. */
+export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, onDone }: Surroundings) {
+  const row = el('div', 'actions')
+  const form = el('form')
+  form.hidden = true
+  let kind: Kind = 'commit'
+  const buttons = { commit: action('commit'), branch: action('branch'), pr: action('pr') }
+
+  function action(own: Kind) {
+    const button = el('button', 'button', FORMS[own].action)
+    button.addEventListener('click', () => {
+      if (own === 'branch' && isIsolated()) say('별도 작업 공간에서는 현재 작업 브랜치를 유지해 주세요.', true)
+      else adeOpenForm(own)
+    })
+    row.append(button)
+    return button
+  }
+
+  function close() {
+    const { activeElement, body } = document
+    if (activeElement === body || form.contains(activeElement)) buttons[kind].focus()
+    form.hidden = true
+  }
+
+  function adeOpenForm(next: Kind) {
+    kind = next
+    const fields = Object.entries(FORMS[kind].fields).map(field)
+    const cancel = el('button', 'button ghost', '취소')
+    cancel.addEventListener('click', close)
+    const submit = el('button', 'button primary', FORMS[kind].submit)
+    submit.type = 'submit'
+    const end = el('div', 'actions end')
+    end.append(cancel, submit)
+    form.replaceChildren(...fields, end)
+    form.hidden = false
+    fields[0]?.focus()
+    form.scrollIntoView({ block: 'nearest' })
+  }
+
+  async function send(value: (name: string) => string): Promise<Outcome> {
+    if (kind === 'commit') {
+      const answer = await ask(agent.adeCommit(value('message')))
+      return answer.ok ? { ok: true, text: `커밋했어요: ${answer.hash}` } : answer
+    }
+    if (kind === 'branch') {
+      const answer = await ask(agent.adeBranch(value('name')))
+      return answer.ok ? { ok: true, text: `${answer.branch} 브랜치로 옮겼어요.` } : answer
+    }
+    const answer = await ask(agent.adePr({ title: value('title'), body: value('body'), base: value('base') }))
+    if (!answer.ok) return answer
+    return answer.url
+      ? { ok: true, text: 'PR 을 올렸어요:', url: answer.url }
+      : { ok: true, text: answer.output || 'PR 을 올렸어요.' }
+  }
+
+  function setBusy(isBusy: boolean) {
+    for (const button of [...form.querySelectorAll('button'), ...Object.values(buttons)]) button.disabled = isBusy
+  }
+
+  async function submitAdeForm(event: SubmitEvent) {
+    event.preventDefault()
+    const values = new FormData(form)
+    setBusy(true)
+    say(kind === 'pr' ? '브랜치를 올리고 PR 을 만드는 중…' : '실행 중…')
+    const outcome = await send((name) => String(values.get(name) ?? ''))
+    setBusy(false)
+    if (!outcome.ok) return say(outcome.error || NO_ANSWER, true)
+    close()
+    say(outcome.text, false, outcome.url)
+    onDone()
+  }
+
+  form.addEventListener('submit', submitAdeForm)
+  return { row, form }
+}

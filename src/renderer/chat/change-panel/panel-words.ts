@@ -1,0 +1,38 @@
+import type { AdeDiff, AdeDone, AdeStatus } from '../../../shared/ade.js'
+
+export const NO_ANSWER = '응답이 없어요'
+
+export const STATUS_LABEL: Record<string, string> = {
+  M: '수정',
+  A: '추가',
+  D: '삭제',
+  R: '이름 변경',
+  C: '복사',
+  U: '충돌',
+  '?': '새 파일',
+}
+
+export function branchText({ isRepo, branch, ahead, behind }: AdeStatus) {
+  if (!isRepo) return 'git 저장소 아님'
+  return `${branch ?? '(브랜치 없음)'}${ahead > 0 ? ` ↑${ahead}` : ''}${behind > 0 ? ` ↓${behind}` : ''}`
+}
+
+function styleOf(line: string) {
+  if (/^(\+\+\+|---|@@|diff |index )/.test(line)) return 'head'
+  return line.startsWith('+') ? 'added' : line.startsWith('-') ? 'removed' : null
+}
+
+/** A diff as runs of lines of one style: a long one needs few elements that way. */
+export function diffRuns({ diff, truncated }: AdeDiff) {
+  const runs: { style: string | null; text: string }[] = []
+  for (const line of diff.split(/(?<=\n)/)) {
+    const style = styleOf(line)
+    const last = runs.at(-1)
+    if (last?.style === style) last.text += line
+    else runs.push({ style, text: line })
+  }
+  return truncated ? [...runs, { style: 'head', text: '\n[너무 길어 여기서 잘랐어요]' }] : runs
+}
+
+export const endLine = ({ error, code, signal }: AdeDone) =>
+  error ? `\n[실행 실패: ${error}]\n` : `\n[종료 코드 ${code ?? `신호 ${signal ?? '?'}`}]\n`

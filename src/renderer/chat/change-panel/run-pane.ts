@@ -1,0 +1,76 @@
+import { el } from '../../shared/elements.js'
+import { ask } from '../ask.js'
+import type { ChatPage } from '../chat-page.js'
+import { endLine, NO_ANSWER } from './panel-words.js'
+
+const AT_END = 4
+
+/** One command at a time, with its output as it comes. */
+export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
+  const input = Object.assign(el('input'), {
+    placeholder: '프로젝트 폴더에서 실행할 명령 (예: npm test)',
+    ariaLabel: '실행할 명령',
+    autocomplete: 'off',
+    spellcheck: false,
+  })
+  const start = el('button', 'button primary', '실행')
+  start.type = 'submit'
+  const stop = el('button', 'button', '중지')
+  stop.hidden = true
+  const form = el('form', 'command')
+  form.append(input, start, stop)
+  const output = el('pre', 'output')
+  output.role = 'region'
+  output.ariaLabel = '명령 출력'
+  output.tabIndex = 0
+  let adeRunId: string | null = null
+  let scrolling = false
+
+  /** Measures once a frame: a chatty command sends many pieces in one. */
+  function adeAppend(text: string, style?: 'err' | 'sys') {
+    if (!scrolling) {
+      scrolling = true
+      const wasAtEnd = output.scrollHeight - output.scrollTop - output.clientHeight <= AT_END
+      requestAnimationFrame(() => {
+        scrolling = false
+        if (wasAtEnd) output.scrollTop = output.scrollHeight
+      })
+    }
+    output.append(el('span', style, text))
+  }
+
+  function setRun(id: string | null) {
+    adeRunId = id
+    if (document.activeElement === stop) input.focus()
+    start.disabled = id !== null
+    stop.hidden = id === null
+  }
+
+  async function submitAdeCommand(event: SubmitEvent) {
+    event.preventDefault()
+    const command = input.value.trim()
+    if (!command || start.disabled) return
+    input.focus()
+    start.disabled = true
+    output.replaceChildren(el('span', 'sys', `$ ${command}\n`))
+    const answer = await ask(agent.adeRun(command))
+    setRun(answer.ok ? answer.id : null)
+    if (!answer.ok) adeAppend(`${answer.error || NO_ANSWER}\n`, 'err')
+  }
+
+  form.addEventListener('submit', submitAdeCommand)
+  stop.addEventListener('click', () => ask(agent.adeCancel()))
+  agent.onAdeOutput(({ id, stream, text }) => {
+    if (id === adeRunId) adeAppend(text, stream === 'stderr' ? 'err' : undefined)
+  })
+  agent.onAdeDone((done) => {
+    if (done.id !== adeRunId) return
+    setRun(null)
+    adeAppend(endLine(done), done.error ? 'err' : 'sys')
+    onEnd()
+  })
+
+  const element = el('div', 'pane')
+  element.append(form, output)
+  return { element, focus: () => input.focus() }
+}

@@ -1,0 +1,70 @@
+import { el } from '../../shared/elements.js'
+
+const FIT_MS = 40
+const variable = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim()
+
+function xtermTheme() {
+  const background = variable('--bg') || '#18181D'
+  const ink = variable('--ink') || '#F4F4F7'
+  return {
+    background,
+    foreground: ink,
+    cursor: ink,
+    cursorAccent: background,
+    selectionBackground: 'rgba(124, 92, 255, .35)',
+  }
+}
+
+const addToHead = (element: HTMLElement) =>
+  new Promise((resolve, reject) => {
+    element.addEventListener('load', resolve)
+    element.addEventListener('error', () => reject(new Error('터미널을 열지 못했어요.')))
+    document.head.append(element)
+  })
+
+/** Loads the terminal library and draws a terminal that fills the pane and follows the page's colours. */
+export async function createTerminalWidget(pane: HTMLElement, isMac: boolean) {
+  await Promise.all([
+    addToHead(Object.assign(el('link'), { rel: 'stylesheet', href: 'terminal/xterm.css' })),
+    addToHead(Object.assign(el('script'), { src: 'terminal/xterm.js' })),
+  ])
+  const terminal = new window.xterm.Terminal({
+    fontFamily: variable('--mono') || 'Menlo, monospace',
+    fontSize: 12,
+    lineHeight: 1.15,
+    cursorBlink: true,
+    scrollback: 5_000,
+    macOptionIsMeta: true,
+    // Programs choose their colours for a dark background.
+    minimumContrastRatio: 4.5,
+    theme: xtermTheme(),
+  })
+  const fitAddon = new window.xterm.FitAddon()
+  terminal.loadAddon(fitAddon)
+  const screen = el('div')
+  pane.replaceChildren(screen)
+  terminal.open(screen)
+  terminal.textarea?.setAttribute('aria-label', '터미널 입력')
+
+  // Where Ctrl copies and pastes, it does so here too; without a selection Ctrl+C still interrupts.
+  terminal.attachCustomKeyEventHandler(({ ctrlKey, altKey, code }) => {
+    const isClipboardKey = code === 'KeyV' || (code === 'KeyC' && terminal.hasSelection())
+    return isMac || !ctrlKey || altKey || !isClipboardKey
+  })
+
+  function fitXterm() {
+    if (!pane.hidden) fitAddon.fit()
+  }
+  let timer: ReturnType<typeof setTimeout> | undefined
+  new ResizeObserver(() => {
+    clearTimeout(timer)
+    timer = setTimeout(fitXterm, FIT_MS)
+  }).observe(pane)
+  new MutationObserver(() => {
+    terminal.options.theme = xtermTheme()
+  }).observe(document.documentElement, { attributeFilter: ['data-theme'] })
+
+  return { terminal, fitXterm }
+}
+
+export type TerminalWidget = Awaited<ReturnType<typeof createTerminalWidget>>

@@ -1,0 +1,86 @@
+import { setImmediate } from 'node:timers/promises'
+import { type Ade, createAde } from '../../ade/ade.js'
+import { buildCliEnv } from '../../sessions/child-environment.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import { type Result, refuse } from '../../shared/result.js'
+import type { VendorId } from '../../shared/sessions.js'
+import type { TaskParts } from '../features/task-parts.js'
+import type { ProjectFolder } from './task-project.js'
+
+/** Handles the change panel's requests. Those that change something never overlap with a turn or with each other. */
+export function handlePanelRequests(
+  { task, project, requests }: Pick<TaskParts, 'task' | 'project' | 'requests'>,
+  effectiveProject: () => Promise<ProjectFolder | null>,
+) {
+  let ade: (Ade & { vendor: VendorId }) | null = null
+  let adeMutationRunning = false
+  let adeCommandRunning = false
+  let runSeq = 0
+  const isBusy = () => adeMutationRunning || adeCommandRunning
+  const cancel = () => ade?.cancel() ?? false
+
+  async function currentAde() {
+    const folder = await effectiveProject()
+    if (!folder || folder.missing) return null
+    const { vendor } = task.state.get()
+    if (ade?.projectPath !== folder.path || ade.vendor !== vendor) {
+      cancel()
+      ade = { ...createAde({ projectPath: folder.path, env: buildCliEnv(vendor) }), vendor }
+    }
+    return ade
+  }
+
+  type Operation<Data> = (ade: Ade) => Data | Promise<Data>
+
+  async function withAde<Data extends object>(operation: Operation<Data>): Promise<Result<Data>> {
+    try {
+      const current = await currentAde()
+      return current ? { ok: true, ...(await operation(current)) } : refuse('개발 프로젝트를 먼저 골라 주세요.')
+    } catch (error) {
+      return refuse(messageOf(error))
+    }
+  }
+
+  async function mutate<Data extends object>(operation: Operation<Data>): Promise<Result<Data>> {
+    if (task.state.get().turn.running || isBusy()) {
+      return refuse('진행 중인 에이전트 작업이나 명령이 끝난 뒤 실행해 주세요.')
+    }
+    adeMutationRunning = true
+    const answer = await withAde(operation)
+    adeMutationRunning = false
+    return answer
+  }
+
+  async function runCommand(current: Ade, id: string, command: unknown) {
+    adeCommandRunning = true
+    const result = await current
+      .exec(command, { onOutput: (chunk) => task.sendToChat('agent.onAdeOutput', { id, ...chunk }) })
+      .catch((error) => refuse(messageOf(error)))
+    // A command that is refused at once must not end before the page has been told its id.
+    await setImmediate()
+    adeCommandRunning = false
+    task.sendToChat('agent.onAdeDone', { id, ...result })
+  }
+
+  requests.handle('agent.adeStatus', () => withAde((current) => current.status()))
+  requests.handle('agent.adeDiff', (_event, file) => withAde((current) => current.diff(file)))
+  requests.handle('agent.adeCommit', (_event, message) => mutate((current) => current.commit(message)))
+  requests.handle('agent.adeBranch', (_event, name) =>
+    project.worktree
+      ? refuse('별도 작업 공간에서는 브랜치를 바꿀 수 없어요. 현재 작업 브랜치에서 계속해 주세요.')
+      : mutate((current) => current.createBranch(name)),
+  )
+  requests.handle('agent.adePr', (_event, request) => mutate((current) => current.createPr(fieldsOf(request))))
+  requests.handle('agent.adeRun', (_event, command) =>
+    mutate((current) => {
+      const id = String(++runSeq)
+      void runCommand(current, id, command)
+      return { id }
+    }),
+  )
+  // Needs no folder: a command that has broken its own worktree must still be stoppable.
+  requests.handle('agent.adeCancel', () => ({ ok: true, cancelled: cancel() }))
+
+  return { isBusy, cancel }
+}

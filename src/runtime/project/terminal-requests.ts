@@ -1,0 +1,62 @@
+import { createOutputFlow } from '../../ade/output-flow.js'
+import { spawnPseudoTerminal } from '../../ade/pseudo-terminal.js'
+import { createTerminal } from '../../ade/terminal-session.js'
+import { singleFlight } from '../../base/single-flight.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import { refuse } from '../../shared/result.js'
+import type { TaskParts } from '../features/task-parts.js'
+import type { Services } from '../services.js'
+import { prepareMarketingWorkspace } from './marketing-workspace.js'
+import type { ProjectFolder } from './task-project.js'
+
+/** Connects the chat page's terminal with the task's one shell. */
+export function handleTerminalRequests(
+  services: Pick<Services, 'shell' | 'userDataDir'>,
+  { task, requests, chat }: Pick<TaskParts, 'task' | 'requests' | 'chat'>,
+  effectiveProject: () => Promise<ProjectFolder | null>,
+) {
+  const flow = createOutputFlow({
+    send: (text) => task.sendToChat('agent.onTermData', text),
+    pause: (): void => terminal.pause(),
+    resume: (): void => terminal.resume(),
+  })
+  const terminal = createTerminal({ spawn: spawnPseudoTerminal, onData: flow.push, onExit: reportExit })
+  chat.page.on('did-finish-load', flow.reset)
+
+  function reportExit(reason: number | 'folder-changed' | null) {
+    flow.flush()
+    task.sendToChat('agent.onTermExit', reason)
+  }
+
+  const start = singleFlight(async ({ cols, rows }: Record<string, unknown>) => {
+    try {
+      const folder = await effectiveProject()
+      return terminal.open({ cwd: folder?.path ?? prepareMarketingWorkspace(services), cols, rows })
+    } catch (error) {
+      return refuse(messageOf(error))
+    }
+  })
+
+  requests.handle('agent.termOpen', (_event, size) => {
+    // What the replay holds must not follow it once more.
+    flow.flush()
+    return terminal.running ? terminal.open({}) : start(fieldsOf(size))
+  })
+  requests.on('agent.termInput', (_event, data) => void terminal.write(data))
+  requests.on('agent.termResize', (_event, cols, rows) => void terminal.resize(cols, rows))
+  requests.on('agent.termDrawn', (_event, count) => flow.drawn(Number(count) || 0))
+  requests.handle('agent.termKill', () => {
+    terminal.kill()
+    return { ok: true }
+  })
+
+  return {
+    closeForFolderChange() {
+      if (!terminal.running) return
+      terminal.kill()
+      reportExit('folder-changed')
+    },
+    dispose: terminal.kill,
+  }
+}
