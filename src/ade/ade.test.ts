@@ -45,7 +45,8 @@ withShell('lists and shows files whatever their names, and nothing outside the p
   ])
   expect((await ade.diff('*.txt')).diff.match(/^[+-](?![+-]).*/gm)).toEqual(['-star', '+별'])
   expect((await ade.diff('새 폴더/메모.md')).diff).toMatch(/b\/새 폴더\/메모\.md[\s\S]*\+안녕/)
-  expect(await ade.diff('./sub/../long')).toMatchObject({ path: 'long', diff: { length: MAX_DIFF }, truncated: true })
+  const long = await ade.diff('./sub/../long')
+  expect([long.path, long.diff.length, long.truncated]).toEqual(['long', MAX_DIFF, true])
   symlinkSync(folder, join(project, 'link'))
   for (const path of ['../shop.git/HEAD', '/etc/hosts', '.', 'link/shop.git/HEAD']) {
     await expect(ade.diff(path)).rejects.toThrow('프로젝트 폴더 안의 파일만')

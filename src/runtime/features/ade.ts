@@ -51,7 +51,6 @@ export function addAde(
 
   return {
     checkWorktree,
-    effectiveProject,
     turnRefusal: () => (panel.isBusy() ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' : null),
     projectSelected: terminal.closeForFolderChange,
     folderChanged: panel.cancel,

@@ -12,7 +12,6 @@ import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 import type { ThemeState } from '../../shared/theme.js'
 import type { Rectangle } from '../../shell/shell.js'
-import type { ProjectFolder } from '../project/task-project.js'
 
 /**
  * The features of one task, as a session start, a turn and the app reach them. Who calls what, and in which order, is
@@ -137,8 +136,6 @@ export interface AdeFeature {
   checkWorktree(): Promise<void>
   /** Why the agent must wait for the panel; null when it needn't. */
   turnRefusal(): string | null
-  /** The folder to work in, verified just now; null for the marketing workspace. */
-  effectiveProject(): Promise<ProjectFolder | null>
   /** The user has chosen a project: the shell ends, and the next one starts there. */
   projectSelected(): void
   /** A command that still runs in the old folder ends. */

@@ -5,7 +5,6 @@ import { messageOf } from '../../shared/message-of.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/task-runtime.js'
-import type { ProjectFolder } from '../project/task-project.js'
 import type { Services } from '../services.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { TaskSessions } from '../session/task-sessions.js'
@@ -117,16 +116,15 @@ export function handleChatRequests(
   requests.handle('agent.setModel', (_event, vendor, value) => inTurn(() => options.setOption(vendor, 'model', value)))
 
   requests.handle('agent.pickFiles', async () => {
-    let folder: ProjectFolder | null
     try {
-      folder = await task.features().ade.effectiveProject()
+      await task.features().ade.checkWorktree()
     } catch (error) {
       task.notice(messageOf(error))
       return []
     }
     const { canceled, filePaths } = await services.shell.dialog.showOpenDialog(services.window, {
       title: '첨부할 파일 고르기',
-      defaultPath: folder?.path ?? services.shell.app.getPath('home'),
+      defaultPath: task.state.get().project?.worktreePath ?? undefined,
       properties: ['openFile', 'multiSelections'],
     })
     return canceled ? [] : filePaths.map((path) => ({ kind: 'path' as const, path, name: basename(path) }))
