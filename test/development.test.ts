@@ -6,7 +6,7 @@ import { listProcesses } from '../src/base/process-family.js'
 import type { AppState } from '../src/shared/app-state.js'
 import { makeProjectRegistry } from '../src/tasks/projects.js'
 import { ask, untilReady } from './chat-page.js'
-import { git, makeGh, makeProject } from './git-fixture.js'
+import { git, makeGh, makeProject, temporaryFolder } from './git-fixture.js'
 import { startSampleApp } from './sample-app.js'
 
 const stateOf = (chat: Page) => chat.evaluate('agent.getState()') as Promise<AppState>
@@ -16,7 +16,7 @@ it.skipIf(process.platform === 'win32')(
   async () => {
     const env = { SHELL: '/bin/bash', LANG: 'C.UTF-8' }
     const { app, folder, shop, restart } = await startSampleApp({ env })
-    const home = join(folder, 'home')
+    const home = temporaryFolder()
     const project = makeProject(join(home, '가게'), { 'greeting.txt': '처음\n' })
     const added = makeProjectRegistry(folder, { home }).add(project)
     if (!added.ok) throw new Error(added.error)
@@ -52,7 +52,7 @@ it.skipIf(process.platform === 'win32')(
     await press('커밋…')
     await enter('커밋 메시지', '인사말 바꾸기')
     await panel.getByText('바뀐 파일이 없어요.').waitFor()
-    makeGh(join(home, '.local/bin'))
+    makeGh(join(folder, 'home/.local/bin'))
     await press('PR 올리기…')
     await enter('PR 제목', '인사말')
     await panel.getByRole('link', { name: 'https://git.example.test/pull/7' }).waitFor()

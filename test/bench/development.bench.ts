@@ -48,7 +48,7 @@ const REFRESH = `new Promise((resolve) => {
 
 it('lists 5,000 changed files, and carries 50 MB through the terminal', async () => {
   const { app, chat, product, folder } = await startSampleApp({ env: { SHELL: '/bin/bash', LANG: 'C.UTF-8' } })
-  const home = join(folder, 'home')
+  const home = temporaryFolder()
   const files = (text: string) => Object.fromEntries(Array.from({ length: 5_000 }, (_, at) => [`src/${at}.ts`, text]))
   const project = makeProject(join(home, 'shop'), files('one\n'))
   writeFiles(project, files('changed\n'))
@@ -63,7 +63,7 @@ it('lists 5,000 changed files, and carries 50 MB through the terminal', async ()
   const met = ours <= 1.5 * beside + 100
   rows.push({ what: '5,000 changed files on screen', ours, beside, unit: 'ms', aim: '1.5 × git + 100 ms', met })
 
-  const file = join(home, 'long.txt')
+  const file = join(project, 'long.txt')
   writeFileSync(file, `${'x'.repeat(49)}\n`.repeat(1_000_000))
   const bare = await timeOf(1, () => new Promise((resolve) => spawn('cat', [file], {}).onExit(resolve)))
   await chat.getByRole('button', { name: '터미널' }).click()
@@ -74,7 +74,7 @@ it('lists 5,000 changed files, and carries 50 MB through the terminal', async ()
   const memory = process.platform === 'linux' ? [megabytes()] : []
   const waits: number[] = []
   const flood = await timeOf(1, async () => {
-    await chat.evaluate(`agent.termInput('cat ~/long.txt; exit\\r')`)
+    await chat.evaluate(`agent.termInput('cat long.txt; exit\\r')`)
     await chat.getByRole('button', { name: '터미널' }).click()
     while (!(await chat.evaluate('window.ended'))) {
       await chat.keyboard.insertText('가')
