@@ -69,7 +69,7 @@ it.skipIf(process.platform === 'win32')(
     expect(await chat.evaluate('typeof xterm')).toBe('undefined')
     const terminal = chat.getByRole('region', { name: '터미널' })
     await chat.getByRole('button', { name: '터미널' }).click()
-    await terminal.getByText('$').first().waitFor()
+    await terminal.locator('.xterm-rows', { hasText: /[$#]/ }).waitFor()
     await chat.keyboard.insertText(`clear; nohup sleep 600 & printf '\\e[31m한글%s=%s\\e[0m\\n' $(cat greeting.txt) $!`)
     await chat.keyboard.press('Enter')
     const line = terminal.getByText(/한글둘째=\d+/)

@@ -67,7 +67,7 @@ it('lists 5,000 changed files, and carries 50 MB through the terminal', async ()
   writeFileSync(file, `${'x'.repeat(49)}\n`.repeat(1_000_000))
   const bare = await timeOf(1, () => new Promise((resolve) => spawn('cat', [file], {}).onExit(resolve)))
   await chat.getByRole('button', { name: '터미널' }).click()
-  await chat.locator('#terminal').getByText('$').first().waitFor()
+  await chat.locator('.xterm-rows', { hasText: /[$#]/ }).waitFor()
   await chat.evaluate(`agent.onTermExit(() => { window.ended = true })`)
   const megabytes = () =>
     Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${app.process.pid}/status`, 'utf8'))?.[1]) / 1024
