@@ -16,7 +16,7 @@ export function temporaryFolder() {
 }
 
 /** The desktop on the installed Chromium, with nobody looking at its window. */
-export async function openShell(userDataPath = temporaryFolder()) {
+export async function openShell(userDataPath = temporaryFolder(), { answersDialogs = true } = {}) {
   let person!: LiveWindowEvents
   const shown: string[] = []
   const logged: string[] = []
@@ -38,6 +38,7 @@ export async function openShell(userDataPath = temporaryFolder()) {
       setMenu() {},
       async showMessageBox(_window, { message }) {
         shown.push(message)
+        if (!answersDialogs) await new Promise(() => {})
         return { response: 0 }
       },
       showOpenDialog: async () => ({ canceled: true, filePaths: [] }),
