@@ -69,7 +69,15 @@ export function createPageHistory(
   /** By address. */
   const states = new Map<string, string>()
 
+  /** Where the last step back or forward leads. */
+  let target: number | undefined
+
   async function read() {
+    // Whoever hears of the arrival may take the next step before the browser has answered.
+    if (target !== undefined && history.entries[target]?.url === navigation.url) {
+      history.currentIndex = target
+      target = undefined
+    }
     history = await page.call<History>('Page.getNavigationHistory')
     for (const url of states.keys()) {
       if (url !== navigation.url && !history.entries.some((entry) => entry.url === url)) states.delete(url)
@@ -79,7 +87,8 @@ export function createPageHistory(
     events.on(event, () => void read().catch(() => {}))
   }
   function go(step: number) {
-    const entry = history.entries[history.currentIndex + step]
+    target = history.currentIndex + step
+    const entry = history.entries[target]
     if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 

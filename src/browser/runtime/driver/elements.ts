@@ -1,11 +1,11 @@
-import { axName, axRole } from '../../../tools/ax-tree.js'
+import { axName } from '../../../tools/ax-tree.js'
 import type { DriverOptions } from '../tab-driver.js'
 import type { Command, Remote } from './command.js'
 import type { Point } from './input.js'
 import { ACTION_STATE, type ActionState, HIT, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
-import type { Observe } from './snapshot.js'
+import { type Observe, roleOf } from './snapshot.js'
 
 export type PageElement = Remote & { item: BrowserRef }
 
@@ -25,7 +25,7 @@ async function liveElement(command: Command, ref: string): Promise<PageElement> 
     .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, frame.sessionId)
     .catch(unlessEnded)
   const node = read?.nodes[0]
-  const isSame = node && !node.ignored && axRole(node) === item.role && axName(node) === item.name
+  const isSame = node && !node.ignored && roleOf(node) === item.role && axName(node) === item.name
   if (!isSame || !command.page.refs.get(ref)) throw refusal('stale_ref')
   return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
 }

@@ -113,8 +113,13 @@ export const FOCUS_KIND = `(() => {
   return active?.matches('iframe, frame') ? 'frame' : active?.type === 'file' ? 'file' : 'other'
 })()`
 
+/** A styled checkbox or radio button hides its input and takes clicks on its label. */
 export const CLICKABLE_ANCESTOR = `function () { /* __wfClickable */
   ${TARGETS}
+  const isStyled = /^(checkbox|radio)$/.test(this.type) && !this.disabled &&
+    (!isShown(this) || getComputedStyle(this).pointerEvents === 'none')
+  const label = isStyled && [...(this.labels ?? [])].find(isUsable)
+  if (label) return label
   const own = this.nodeType === 1 ? this : (parentOf(this) ?? this)
   return lineOf(this).find((node) => isClickable(node) || hasPointer(node)) ?? own
 }`

@@ -1,4 +1,4 @@
-import { type AxNode, compactAxTree } from '../../../tools/ax-tree.js'
+import { type AxNode, axRole, compactAxTree } from '../../../tools/ax-tree.js'
 import { createSnapshotStore } from '../snapshot-diff.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
 import type { Command } from './command.js'
@@ -7,11 +7,18 @@ import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusa
 
 const MAX_FRAME_ADDRESS = 160
 
+/** A rich-text editor is often a bare editable box, which has no role and would not be listed. */
+export function roleOf(node: AxNode) {
+  const has = (property: string) => node.properties?.some(({ name, value }) => name === property && value?.value)
+  return axRole(node) === 'generic' && has('editable') && has('focusable') ? 'textbox' : axRole(node)
+}
+
 /** Node ids are unique only within a frame, so they get its position as a prefix. */
 async function readFrame(command: Command, { frameId, sessionId }: FrameEntry, position: number): Promise<AxNode[]> {
   const { nodes } = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
   return nodes.map((node) => ({
     ...node,
+    role: { value: roleOf(node) },
     nodeId: `${position}:${node.nodeId}`,
     parentId: node.parentId && `${position}:${node.parentId}`,
     childIds: node.childIds?.map((id) => `${position}:${id}`),
