@@ -48,7 +48,8 @@ export async function openDrivenTab(pages: Record<string, string>, { shown = tru
     open: (path: string) => driver.navigate(site + path, context),
     screenshot: async () => Buffer.from(await driver.screenshot(context), 'base64'),
     click: async (name: string | RegExp, role?: string) => act({ action: 'click', ref: await ref(name, role) }),
-    fill: async (name: string, text: string, role = 'textbox') => act({ action: 'fill', ref: await ref(name, role), text }),
+    fill: async (name: string, text: string, role = 'textbox') =>
+      act({ action: 'fill', ref: await ref(name, role), text }),
     read: async (code: string, frame?: string) => (await act({ action: 'evaluate', code, frame })).value,
     until: (code: string) => act({ action: 'waitFor', code, timeoutMs: 20_000, intervalMs: 20 }),
   }

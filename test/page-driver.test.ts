@@ -60,9 +60,9 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await upload('사진', files.slice(1))
     await upload('파일 고르기', files)
     await act({ action: 'scroll', deltaY: 200 })
-    expect(await read('[subject.value, kind.value, agree.ariaChecked, one.files[0].name, many.files.length, scrollY]')).toEqual(
-      ['봄 세일', 'product', 'true', 'b.png', 2, 200],
-    )
+    expect(
+      await read('[subject.value, kind.value, agree.ariaChecked, one.files[0].name, many.files.length, scrollY]'),
+    ).toEqual(['봄 세일', 'product', 'true', 'b.png', 2, 200])
     expect(PNG.sync.read(await screenshot()).width).toBe(1000)
 
     await click('다음')
@@ -95,7 +95,10 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     expect(await snapshot({ since: first.snapshotId })).toMatchObject({ mode: 'diff', items: [] })
     expect((await snapshot({ selector: '#save' })).items).toMatchObject([{ name: '저장' }])
     await expect(snapshot({ selector: '#none' })).rejects.toEqual(refused('selector_not_found'))
-    for (const [text, frame] of [['저장', '/inner'], ['발송', other]] as const) {
+    for (const [text, frame] of [
+      ['저장', '/inner'],
+      ['발송', other],
+    ] as const) {
       await click(text)
       await act({ action: 'clickText', text, frame })
       expect(await read('document.querySelector("button").textContent', frame)).toBe(`${text} 완료 완료`)
@@ -118,7 +121,10 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await click('누르기')
     expect(await takeTitle()).toBe('down')
     await expect(act({ action: 'clickAt', x: 5000, y: 1 })).rejects.toEqual(refused('invalid_arguments'))
-    const recovery = ['native', 'dom', 'escape', 'dom-retry', 'coordinate', 'keyboard'].map((step) => ({ step, ok: false }))
+    const recovery = ['native', 'dom', 'escape', 'dom-retry', 'coordinate', 'keyboard'].map((step) => ({
+      step,
+      ok: false,
+    }))
     await expect(click('먹통')).rejects.toMatchObject({ code: 'element_not_visible', recovery })
     expect(await click('가려진 링크')).toMatchObject({
       inputMode: 'dom',
@@ -131,7 +137,11 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
 test('evaluation is bounded, and the next command works after an endless script or a crash', async () => {
   const { open, act, read, driver } = await openDrivenTab(PAGES)
   await open('/done')
-  expect([await read('10n'), await read('undefined'), await read('Promise.resolve({ error: 1 })')]).toEqual(['10n', null, { error: 1 }])
+  expect([await read('10n'), await read('undefined'), await read('Promise.resolve({ error: 1 })')]).toEqual([
+    '10n',
+    null,
+    { error: 1 },
+  ])
   for (const code of ['["가".repeat(30000)]', '"가".repeat(30000)']) {
     await expect(read(code)).rejects.toEqual(refused('output_limit'))
   }

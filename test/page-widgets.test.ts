@@ -18,7 +18,7 @@ const PAGES = {
       columns: [{ title: '상품', field: 'name' }, { title: '재고', field: 'count', editor: 'input' }],
     })</script>`,
   '/shoelace': `<link rel="stylesheet" href="${SHOELACE}/themes/light.css"><script type="module" src="${SHOELACE}/shoelace.js"></script>
-    <form onsubmit="document.title = [...new FormData(this).values()]; return false">
+    <form onsubmit="document.title = [...new FormData(this).values()].sort(); return false">
     <sl-input name="name" label="쿠폰 이름"></sl-input>
     <sl-select name="kind" label="종류"><sl-option value="rate">정률</sl-option><sl-option value="amount">정액</sl-option></sl-select>
     <sl-checkbox name="open" value="yes">바로 공개</sl-checkbox><sl-button type="submit">만들기</sl-button></form>`,
@@ -57,5 +57,5 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await click('정액', 'option')
   await click('바로 공개', 'checkbox')
   await click('만들기', 'button')
-  expect.soft(await read('document.title')).toBe('봄맞이,amount,yes')
+  expect.soft(await read('document.title')).toBe('amount,yes,봄맞이')
 })

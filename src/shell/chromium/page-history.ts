@@ -83,7 +83,8 @@ export function createPageHistory(
       if (url !== navigation.url && !history.entries.some((entry) => entry.url === url)) states.delete(url)
     }
   }
-  for (const event of ['did-navigate', 'did-navigate-in-page', 'page-title-updated']) {
+  // Right after a new document has arrived the browser may refuse to be asked, so it is asked again when that is parsed.
+  for (const event of ['did-navigate', 'dom-ready', 'did-navigate-in-page', 'page-title-updated']) {
     events.on(event, () => void read().catch(() => {}))
   }
   function go(step: number) {
