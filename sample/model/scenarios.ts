@@ -1,6 +1,7 @@
 import { AGENT_SCENARIOS } from './agent-scenarios.js'
 import { BROWSER_SCENARIOS } from './browser-scenarios.js'
 import { DEVELOPMENT_SCENARIOS } from './development-scenarios.js'
+import { GUIDE_SCENARIOS } from './guide-scenarios.js'
 import type { Scenario } from './scenario.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
@@ -15,6 +16,7 @@ export const SCENARIOS: Scenario[] = [
   TOOL_LINES,
   ...BROWSER_SCENARIOS,
   ...DEVELOPMENT_SCENARIOS,
+  ...GUIDE_SCENARIOS,
   ...SHOP_SCENARIOS,
   ...AGENT_SCENARIOS,
   ...TOPIC_SCENARIOS,

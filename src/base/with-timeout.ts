@@ -2,7 +2,7 @@
 export async function withTimeout<Outcome>(operation: Promise<Outcome>, milliseconds: number, message: string) {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), milliseconds)
+    timer = setTimeout(() => reject(Object.assign(new Error(message), { timedOut: true })), milliseconds)
   })
   try {
     return await Promise.race([operation, late])
@@ -10,3 +10,5 @@ export async function withTimeout<Outcome>(operation: Promise<Outcome>, millisec
     clearTimeout(timer)
   }
 }
+
+export const isTimeout = (error: unknown) => error instanceof Error && 'timedOut' in error

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type SampleShop, startSampleShop } from '../../sample/shop/server.js'
+import { CATALOG } from '../../sample/shop/tools/catalog.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookie } from '../shell/shell.js'
@@ -77,7 +78,10 @@ test("the task's web login gives its agent the tools, and its end takes them awa
   let cookie: string | null = shop.cookieFor('m1', 'saebomgyeol')
   const { link, states, file, token } = openTask('one', () => cookie)
   await link.check()
-  expect(states).toEqual([{ status: 'checking' }, { status: 'connected', source: 'web', toolCount: 288, error: null }])
+  expect(states).toEqual([
+    { status: 'checking' },
+    { status: 'connected', source: 'web', toolCount: CATALOG.size, error: null },
+  ])
   expect(statSync(file).mode & 0o777).toBe(0o600)
 
   const first = token()
@@ -88,7 +92,7 @@ test("the task's web login gives its agent the tools, and its end takes them awa
   await link.renew()
   expect(token()).not.toBe(first)
   vi.advanceTimersByTime(11 * MINUTE)
-  expect([await toolsWith(first), await toolsWith(token())]).toEqual([null, 288])
+  expect([await toolsWith(first), await toolsWith(token())]).toEqual([null, CATALOG.size])
 
   cookie = null
   link.webSessionChanged()
@@ -109,7 +113,7 @@ test('without a web login the user connects once, and all tasks share the login 
   expect(one.token()).not.toBe(first)
   expect(other.token()).toBe(one.token())
   vi.advanceTimersByTime(MINUTE)
-  expect(await toolsWith(one.token())).toBe(288)
+  expect(await toolsWith(one.token())).toBe(CATALOG.size)
 
   // Disconnected in the middle of a renewal: nothing of it stays.
   vi.advanceTimersByTime(59 * MINUTE)

@@ -16,9 +16,11 @@ const HANDLES_PER_PROCESS = 100_000
 
 export interface ProxyFiles {
   mcpUrl: string
-  tokenFile: string
-  shopFile: string
-  logFile: string
+  tokenFile?: string
+  shopFile?: string
+  logFile?: string
+  /** Further settings of the proxy. */
+  env?: Record<string, string>
   /** The built program. */
   script?: string
   /** The shop's server has refused the token. */
@@ -35,6 +37,7 @@ export function createProxyProcess(
     tokenFile,
     shopFile,
     logFile,
+    env,
     onTokenRefused,
     script = fileURLToPath(new URL('./proxy/mcp-proxy.js', import.meta.url)),
   }: ProxyFiles,
@@ -52,6 +55,7 @@ export function createProxyProcess(
       stdio: 'pipe',
       env: {
         ...process.env,
+        ...env,
         // The app's own program runs scripts when it is asked like this.
         ELECTRON_RUN_AS_NODE: '1',
         WRENFIELD_MCP_URL: mcpUrl,

@@ -84,6 +84,23 @@ export const AD_TOOLS: ShopTool[] = [
       return { message: `${text} 메타 성과 표예요.`, data: { rows: call.shop.adDays(from, to) } }
     },
   },
+  {
+    ...shared,
+    name: 'get_ad_channel_metrics',
+    title: '광고 채널별 성과',
+    description: '연결된 광고 채널마다 비용과 매출을 줍니다.',
+    properties: PERIOD,
+    run(call) {
+      const { from, to, text } = periodOf(call)
+      const days = call.shop.adDays(from, to)
+      const meta = {
+        channel: '메타',
+        spend: sum(days, ({ spend }) => spend),
+        revenue: sum(days, ({ revenue }) => revenue),
+      }
+      return { message: `${text} 광고 채널별 성과예요.`, data: { channels: [meta] } }
+    },
+  },
   notConnected('google', '구글'),
   notConnected('naver', '네이버'),
   notConnected('kakao_moment', '카카오모먼트'),

@@ -1,3 +1,4 @@
+import { dayOf, dayText } from '../data/calendar.js'
 import { sum } from './analysis.js'
 import { found, PERIOD, periodOf, type ShopTool } from './tool.js'
 
@@ -80,6 +81,23 @@ export const ORDER_TOOLS: ShopTool[] = [
       const orders = call.shop.orders(from, to).filter(({ customerId }) => customerId === call.values.customerId)
       const data = { total: sum(orders, ({ total }) => total), orders }
       return { message: `주문 ${orders.length}건이에요.`, data }
+    },
+  },
+  {
+    ...shared,
+    name: 'preview_crm_segment',
+    title: '세그먼트 미리 보기',
+    description: '구매 조건에 맞는 고객이 몇 명인지 봅니다. 저장하지 않습니다.',
+    properties: {
+      days: { type: 'integer', description: '최근 며칠' },
+      minimumOrders: { type: 'integer', description: '최소 주문 수' },
+    },
+    run({ shop, now, values: { days = 30, minimumOrders = 1 } }) {
+      const { from, to } = periodOf({ now, values: { from: dayText(dayOf(now()) - Number(days) + 1) } })
+      const orders = new Map<number, number>()
+      for (const { customerId } of shop.orders(from, to)) orders.set(customerId, (orders.get(customerId) ?? 0) + 1)
+      const size = [...orders.values()].filter((count) => count >= Number(minimumOrders)).length
+      return { message: `조건에 맞는 고객은 ${size}명이에요.`, data: { size } }
     },
   },
   {

@@ -11,6 +11,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { dayOf, dayText } from '../../../sample/shop/data/calendar.js'
 import type { Coupon } from '../../../sample/shop/data/records.js'
 import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js'
+import { CATALOG } from '../../../sample/shop/tools/catalog.js'
 import { childProcesses } from '../../base/child-processes.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
@@ -218,7 +219,7 @@ test('agents that take few tools find the others by search', async () => {
   const search = async (values: object) => (await call('wrenfield_search_tools', values)).structuredContent
   const found = await search({ query: '수익성', limit: 1 })
   expect(found.tools[0]).toMatchObject({ name: 'analyze_home_profitability', inputSchema: { type: 'object' } })
-  expect(await search({ offset: 287 })).toMatchObject({ total: 288, hasMore: false })
+  expect(await search({ offset: CATALOG.size - 1 })).toMatchObject({ total: CATALOG.size, hasMore: false })
 
   const execute = async (name: string, values: object) => {
     const { content } = await call('wrenfield_execute_tool', { name, arguments: values })
