@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { startSampleModel } from '../sample/model/server.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { PATHS } from '../sample/work-site/admin-pages.js'
-import type { BrowserOutcome } from '../src/shared/browser.js'
+import type { BrowserContext, BrowserOutcome } from '../src/shared/browser.js'
 import { ask, callTools, untilReady } from './chat-page.js'
 import { makeTestFolder, type RunningApp } from './run-app.js'
 import { runAppOnSample } from './sample-app.js'
@@ -117,6 +117,20 @@ describe('the work browser', { timeout: 120_000 }, () => {
     const told = JSON.stringify(model.requests)
     expect(told).toContain('이 요청이 참조한 업무 브라우저 탭 데이터예요.')
     expect(told + app.output.join('\n')).not.toContain(shop.workSite.account.cafe24Pw)
+  })
+
+  it('answers the dialog of a click with the next call', async () => {
+    // Without a listener Playwright dismisses it.
+    ;(await app.view(shop.workSite.url + PATHS.orders)).on('dialog', () => {})
+    const { tabId } = await chat.evaluate<BrowserContext>('agent.browserContext()')
+    const act = (input: object): [string, object] => ['browser_act', { tabId, commandId: randomUUID(), ...input }]
+    expect(
+      await outcomes(
+        act({ action: 'clickText', text: '취소', selector: 'button', nth: 0 }),
+        act({ action: 'dialog', accept: true }),
+        act({ action: 'waitFor', text: '취소됨' }),
+      ),
+    ).toMatchObject([{ data: { dialog: { type: 'confirm' } } }, { status: 'succeeded' }, { data: { matched: true } }])
   })
 
   it('goes on after an endless script, and carries a repeated command out once', async () => {

@@ -15,7 +15,7 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
     const result = await login()
     if (!isCurrent()) return refuse('execution_canceled')
     if (tabs.isListed(result.tabId)) tabs.bringToFront(result.tabId)
-    tabs.setNotice(result.message)
+    tabs.setNotice(result.message, result.tabId)
     return { ...result, ok: result.status === 'succeeded' }
   }
 
@@ -23,7 +23,7 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
     const isCurrent = tabs.watchScope()
     tabs.markUserChoice()
     const outcome = await tabs.host.execute(tool, { ...args, commandId: randomUUID() }, { user: true })
-    if (isCurrent()) tabs.setNotice(outcome.message ?? '')
+    if (isCurrent()) tabs.setNotice(outcome.message ?? '', outcome.data?.tabId)
     return outcome
   }
 

@@ -30,7 +30,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   let activeTabId = PRODUCT_TAB
   /** The work tab that `show` brings back. */
   let lastTabId = PRODUCT_TAB
-  let notice = ''
+  /** One that speaks of a tab shows only while that tab is in front. */
+  let notice: { text: string; tabId?: unknown } = { text: '' }
   let bounds: Rectangle | null = null
   let visible = false
   let scopeKey = options.initialScope || LOCAL_SCOPE
@@ -95,8 +96,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     onChange()
   }
 
-  function setNotice(text: string) {
-    notice = text
+  function setNotice(text: string, tabId?: unknown) {
+    notice = { text, tabId }
     changed()
   }
 
@@ -166,11 +167,17 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     const openerId = idOf(opener)
     const id = host.adoptTab(popup)
     popups.set(id, openerId)
+    // The keyboard follows to the pop-up and back, but is never taken from the chat.
+    const takesKeyboard = opener.webContents.isFocused()
     popup.webContents.on('destroyed', () => {
       popups.delete(id)
-      if (!disposed) void closeTab(id, openerId)
+      if (disposed) return
+      const wasInFront = activeTabId === id
+      void closeTab(id, openerId)
+      if (takesKeyboard && wasInFront) focusTab()
     })
     bringToFront(id)
+    if (takesKeyboard && visible) popup.webContents.focus()
   }
 
   /** Tells later whether the panel is still that of the same member and shop. */
@@ -181,6 +188,15 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
 
   function focusAddress() {
     if (visible) toolbar.focusAddress()
+  }
+
+  /** Gives the keyboard to the work tab on screen; false when the shop's page is there. */
+  function focusTab() {
+    const tab = activeTab()
+    const page = activePage()
+    if (tab?.url === BLANK) focusAddress()
+    else if (visible && page && !page.isDestroyed()) page.focus()
+    return tab !== null
   }
 
   async function newTab() {
@@ -229,7 +245,12 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     host: { ...host, execute },
     /** Takes the first profile. Not part of the construction: the host reports a change at once. */
     start: () => host.setScope(scopeKey),
-    state: () => ({ opened, activeTabId, tabs: list(), notice }),
+    state: () => ({
+      opened,
+      activeTabId,
+      tabs: list(),
+      notice: (notice.tabId ?? activeTabId) === activeTabId ? notice.text : '',
+    }),
     layout(area: Rectangle) {
       bounds = area
       if (!disposed) place()
@@ -260,14 +281,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     closeTab,
     newTab,
     focusAddress,
-    /** Gives the keyboard to the work tab on screen; false when the shop's page is there. */
-    focusTab() {
-      const tab = activeTab()
-      const page = activePage()
-      if (tab?.url === BLANK) focusAddress()
-      else if (visible && page && !page.isDestroyed()) page.focus()
-      return tab !== null
-    },
+    focusTab,
     begin() {
       agentTurn = true
       userSelected = false
@@ -285,7 +299,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       agentTurn = false
       activeTabId = PRODUCT_TAB
       lastTabId = PRODUCT_TAB
-      notice = ''
+      notice = { text: '' }
       host.setScope(scopeKey)
       changed()
       return true

@@ -11,10 +11,11 @@ const pageButtons = (['back', 'forward', 'reload'] as const).map((type) => ({
 }))
 
 let state: BrowserPanelState = { opened: false, activeTabId: PRODUCT_TAB, tabs: [], notice: '', cafe24: false }
-/** The field holds what the user has typed for this tab, which no new state may overwrite. */
-let isEdited = false
+/** What the user has typed stays in the field until it has been sent and has led somewhere, or the user has left. */
+let edit: { place: string; sent: boolean } | null = null
 
 const activeTab = () => state.tabs.find(({ tabId }) => tabId === state.activeTabId)
+const place = () => `${state.activeTabId} ${activeTab()?.url}`
 const isBlank = () => activeTab()?.url === 'about:blank'
 
 function showNotice(text: string) {
@@ -23,7 +24,7 @@ function showNotice(text: string) {
 }
 
 function showAddress() {
-  isEdited = false
+  edit = null
   const url = isBlank() ? '' : (activeTab()?.url ?? '')
   if (address.value !== url) address.value = url
 }
@@ -35,11 +36,9 @@ function defaultNotice() {
 
 function render(next: BrowserPanelState | null) {
   if (!next) return
-  const before = activeTab()
   state = next
   const tab = activeTab()
-  const hasMoved = tab?.tabId !== before?.tabId || tab?.url !== before?.url
-  if (!isEdited || (hasMoved && !document.hasFocus())) showAddress()
+  if (!edit || (edit.place !== place() && (edit.sent || !document.hasFocus()))) showAddress()
   byId('start').hidden = !isBlank()
   for (const { button } of pageButtons) button.disabled = !tab || tab.blocked
   cafe24Button.hidden = !state.cafe24
@@ -60,9 +59,10 @@ async function navigate() {
     address.focus()
     return showNotice('검색어 또는 열 주소를 입력해 주세요.')
   }
+  edit = { place: place(), sent: true }
   const tabId = state.activeTabId
   const arrived = await act({ type: tabId === PRODUCT_TAB ? 'open' : 'navigate', tabId, url })
-  if (arrived && address.value.trim() === url) showAddress()
+  if (arrived && edit?.sent) showAddress()
 }
 
 byId('bar').addEventListener('submit', (event) => {
@@ -70,9 +70,10 @@ byId('bar').addEventListener('submit', (event) => {
   void navigate()
 })
 address.addEventListener('input', () => {
-  isEdited = true
+  edit = { place: place(), sent: false }
 })
-address.addEventListener('focus', () => isEdited || address.select())
+address.addEventListener('focus', () => edit || address.select())
+window.addEventListener('blur', () => edit?.place === place() || showAddress())
 address.addEventListener('keydown', ({ key, isComposing }) => {
   if (key !== 'Escape' || isComposing) return
   showAddress()
