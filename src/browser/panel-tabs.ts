@@ -177,7 +177,11 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       if (takesKeyboard && wasInFront) focusTab()
     })
     bringToFront(id)
-    if (takesKeyboard && visible) popup.webContents.focus()
+    // Only a view that is shown can take it, and a pop-up is shown once its page has arrived.
+    popup.webContents.on('did-navigate', function focusOnce() {
+      popup.webContents.removeListener('did-navigate', focusOnce)
+      if (takesKeyboard && activeTabId === id) focusTab()
+    })
   }
 
   /** Tells later whether the panel is still that of the same member and shop. */
