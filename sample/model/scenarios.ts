@@ -3,6 +3,7 @@ import { BROWSER_SCENARIOS } from './browser-scenarios.js'
 import { DEVELOPMENT_SCENARIOS } from './development-scenarios.js'
 import { GUIDE_SCENARIOS } from './guide-scenarios.js'
 import type { Scenario } from './scenario.js'
+import { SCREEN_SCENARIOS } from './screen-scenarios.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
 import { ANYTHING_ELSE, TOPIC_SCENARIOS } from './topic-scenarios.js'
@@ -14,6 +15,7 @@ import { ANYTHING_ELSE, TOPIC_SCENARIOS } from './topic-scenarios.js'
 export const SCENARIOS: Scenario[] = [
   // First: a tool's arguments may hold the words of any other scenario.
   TOOL_LINES,
+  ...SCREEN_SCENARIOS,
   ...BROWSER_SCENARIOS,
   ...DEVELOPMENT_SCENARIOS,
   ...GUIDE_SCENARIOS,

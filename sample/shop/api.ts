@@ -75,6 +75,10 @@ const ROUTES: Record<string, (call: Call) => unknown> = {
   'GET /api/crm/coupons': ({ shop }) => ({ items: shop.coupons.list() }),
   'POST /api/crm/coupons': ({ shop, body }) => settled(shop.coupons.create(body)),
 
+  'GET /api/orders': ({ shop, query }) => shop.orderDesk.latest(Number(query.get('limit')) || 400),
+  'GET /api/orders/alerts': ({ shop }) => shop.orderDesk.alerts(),
+  'POST /api/orders/alerts': ({ shop, body }) => settled(shop.orderDesk.saveAlerts(body)),
+
   'GET /api/crm/messages': ({ shop }) => ({ items: shop.messages.list() }),
   'GET /api/crm/messages/:id': ({ shop, id }) => found(shop.messages.get(id), '문의를'),
   'POST /api/crm/messages/:id/replies'({ shop, account, id, body }) {

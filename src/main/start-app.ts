@@ -8,6 +8,7 @@ import { addAccounts } from '../runtime/features/accounts.js'
 import { addAde } from '../runtime/features/ade.js'
 import { addBrowser } from '../runtime/features/browser.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
+import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
@@ -101,6 +102,7 @@ export async function startApp(
   const addFeatures: AddFeatures = (parts) => ({
     browser: addBrowser(services, parts),
     diagnostics: addDiagnostics(parts, diagnostics),
+    screen: addScreen(services, parts),
     accounts: addAccounts(services, parts, accounts),
     ade: addAde(services, parts, worktrees),
     setup: addSetup(services, parts, setup),

@@ -103,7 +103,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     turnSteps,
     turnWatch,
     answerTracker,
-    getScreenPath: product.getScreenPath,
   })
   handleChatRequests(services, task, requests, {
     shop,
@@ -165,6 +164,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     /** The user disconnects the shop's tools: the agent goes on without them at once. */
     async disconnectWrenfield() {
       await shop.link.disconnect()
+      features.screen.clearData()
       task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
       conversation.handOver()
       sessions.invalidateCurrentSession()

@@ -72,6 +72,22 @@ export function readProps(node: AxNode): AxProps {
   return props
 }
 
+/** The protocol lists a tree level by level. This is the order in which a page is read. */
+export function inTreeOrder<Node extends AxNode>(nodes: readonly Node[]) {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]))
+  const pending = nodes.filter(({ parentId = '' }) => !byId.has(parentId)).reverse()
+  const ordered: Node[] = []
+  for (let node = pending.pop(); node; node = pending.pop()) {
+    ordered.push(node)
+    for (const id of node.childIds?.toReversed() ?? []) {
+      const child = byId.get(id)
+      if (child) pending.push(child)
+      byId.delete(id)
+    }
+  }
+  return ordered
+}
+
 const isFocusable = (node: AxNode) =>
   node.properties?.some(({ name, value }) => name === 'focusable' && value?.value === true) ?? false
 

@@ -193,3 +193,22 @@ export interface Signal {
 }
 
 export type Result<T> = ({ ok: true } & T) | { ok: false; error: string; fields?: Record<string, string> }
+
+/** An order as the order desk lists it, with the ways to reach its customer. */
+export interface DeskOrder extends Pick<OrderRecord, 'number' | 'day' | 'customer' | 'items' | 'total'> {
+  phone: string
+  email: string
+}
+
+/** When and how the shop is told of new orders. */
+export interface OrderAlerts {
+  enabled: boolean
+  channel: string
+  onWeekends: boolean
+  minimumTotal: string
+  startsOn: string
+  quietFrom: string
+  volume: string
+  colour: string
+  note: string
+}

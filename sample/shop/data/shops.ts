@@ -5,6 +5,7 @@ import { createCoupons } from './coupons.js'
 import { damsol } from './damsol.js'
 import { createHistory } from './history.js'
 import { createMessages } from './messages.js'
+import { createOrderDesk } from './order-desk.js'
 import { readOrders } from './orders.js'
 import type { Member, Shop } from './records.js'
 import { createReports } from './reports.js'
@@ -41,6 +42,7 @@ function createShop(book: ShopBook, shopNumber: number, now: () => number) {
     orders: (from: number, to: number) => readOrders(book, { history, coupons, campaigns }, from, to),
     adDays: (from: number, to: number) => readAdDays(book, history, from, to),
     products: book.products,
+    orderDesk: createOrderDesk(book, { history, coupons, campaigns }, now),
 
     /** Calls `watcher` after every change, whoever made it, until the returned function is called. */
     watch(watcher: () => void) {

@@ -7,7 +7,6 @@ import type { AppState } from '../../shared/app-state.js'
 export const pageFeatures = (state: AppState) => ({
   projects: state.project !== undefined,
   models: state.models !== undefined,
-  screenReading: state.computerUse !== undefined,
 })
 
 export type PageFeatures = ReturnType<typeof pageFeatures>

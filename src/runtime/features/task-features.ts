@@ -18,7 +18,7 @@ import type { Rectangle } from '../../shell/shell.js'
  * written in session-steps.ts, build-prompt.ts, update-feed.ts and turn-steps.ts.
  */
 export interface TaskFeatures {
-  screen?: ScreenFeature
+  screen: ScreenFeature
 
   video?: VideoFeature
 
@@ -54,6 +54,8 @@ export interface ScreenFeature {
   mcpServerEntry(): Promise<HttpServerEntry>
   /** What a prompt says of the page; `directive` is empty unless the user wants the page read. */
   promptContext(request: { text: string; screen: boolean }): { prefix: string; directive: string }
+  /** Forgets the page's captured answers, which belong to an account that has left. */
+  clearData(): void
   endTurn(): Promise<void>
 }
 

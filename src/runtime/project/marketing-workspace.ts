@@ -5,7 +5,6 @@ import type { Services } from '../services.js'
 /** What this version offers its agents so far. */
 const FEATURES = {
   creativeRenderer: false,
-  screenTools: false,
   computerTools: false,
   videoCards: false,
 }

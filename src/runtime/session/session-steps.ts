@@ -68,7 +68,7 @@ export function createSessionSteps(
       if (!isCurrent()) return null
 
       // Before any entry is handed out: a process of the last session that still lives loses its access.
-      screen?.rotateSecret()
+      screen.rotateSecret()
       computer?.rotateSecret()
       await browser.restart()
 
@@ -76,7 +76,7 @@ export function createSessionSteps(
       if (!isCurrent()) return null
       const computerEntry = await computer?.mcpServerEntry(isCurrent)
       const browserEntry = await browser.mcpServerEntry()
-      const screenEntry = await screen?.mcpServerEntry()
+      const screenEntry = await screen.mcpServerEntry()
       if (!isCurrent()) return null
       const servers = [...product.servers, ...davevMcpServers(), browserEntry, computerEntry].filter((one) => !!one)
       const { mcpServers, sessionMeta } = buildSessionServers({ vendor, wrenfieldServers: servers, screenEntry })
@@ -84,7 +84,7 @@ export function createSessionSteps(
       leaveMissingFolder()
       const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
       const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
-      review?.sessionPrepared({ servers, screenName: screenEntry?.name ?? null, cwd, vendor, isPrivate })
+      review?.sessionPrepared({ servers, screenName: screenEntry.name, cwd, vendor, isPrivate })
       return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
 

@@ -67,6 +67,7 @@ export function createTaskShop(
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       knowledge.follow(step)
       features().browser.setIdentity(step.key)
+      if (step.previous && step.previous !== step.key) features().screen.clearData()
       if (step.key) features().setup.signedIn()
     },
     onChange,
@@ -90,6 +91,8 @@ export function createTaskShop(
   }
 
   return {
+    /** The task's own files. */
+    folder,
     link,
     identity,
     knowledge,

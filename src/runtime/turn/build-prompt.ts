@@ -3,7 +3,6 @@ import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { BrowserContext } from '../../shared/browser.js'
 import { MAX_ATTACHMENTS } from '../../shared/media-rules.js'
 import type { PromptBlock } from '../../shared/sessions.js'
-import { buildWebContextPrefix } from '../../shared/web-rules.js'
 import { devGuide } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
@@ -24,15 +23,13 @@ export interface PromptRequest {
 export interface PromptSurroundings {
   project: TaskProject
   shop: Pick<TaskShop, 'promptNote'>
-  /** Where the user is in the shop's web app; null while that isn't known. */
-  getScreenPath(): string | null
 }
 
 /** The order of what stands before the user's words: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { urlLedger, userDataDir }: Pick<Services, 'urlLedger' | 'userDataDir'>,
   { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
-  { project, shop, getScreenPath }: PromptSurroundings,
+  { project, shop }: PromptSurroundings,
 ) {
   const folder = join(userDataDir, 'attachments')
 
@@ -40,8 +37,7 @@ export function createPromptBuilder(
   function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
     const { browser, screen } = features()
     if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }
-    const path = getScreenPath()
-    return screen?.promptContext(request) ?? { prefix: buildWebContextPrefix(path ? { path } : null) }
+    return screen.promptContext(request)
   }
 
   return async (

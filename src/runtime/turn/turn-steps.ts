@@ -20,7 +20,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     state.set({ turn: { running: false, unseen: !task.isVisible() } })
     await runStep('browser', () => browser.cancel())
     onTurnEnd()
-    await runStep('screen', () => screen?.endTurn())
+    await runStep('screen', () => screen.endTurn())
   }
 
   return {

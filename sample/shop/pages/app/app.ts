@@ -6,6 +6,8 @@ import { showCoupons } from './coupons.js'
 import { el } from './element.js'
 import { createFrame } from './frame.js'
 import { showMessages } from './messages.js'
+import { showOrderAlerts } from './order-alerts.js'
+import { showOrders } from './orders.js'
 import { showOverview } from './overview.js'
 import { showReports } from './reports.js'
 import { readAccount } from './requests.js'
@@ -45,6 +47,8 @@ async function start() {
       ['/crm/coupons/new', newCoupon],
       ['/crm/messages', showMessages],
       ['/crm/messages/:id', showMessages],
+      ['/orders', showOrders],
+      ['/orders/alerts', showOrderAlerts],
       ['/reports', showReports],
     ],
   })

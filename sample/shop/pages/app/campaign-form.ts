@@ -1,6 +1,7 @@
 import type { Campaign, CampaignInput, Coupon, Segment } from '../../data/records.js'
 import { CHANNELS, messageBubble } from './campaigns.js'
 import { el, icon } from './element.js'
+import { offerFormToAgent } from './form-driver.js'
 import { day, number, time, today } from './format.js'
 import { card, field, heading, notify, select, submit } from './parts.js'
 import { read, write } from './requests.js'
@@ -91,6 +92,20 @@ async function campaignForm({ signal, go }: Place, campaign: Campaign | null) {
   update()
   const before = JSON.stringify(inputOf(true))
   guardLeaving(() => JSON.stringify(inputOf(true)) !== before)
+  offerFormToAgent({
+    screenId: 'campaign-form',
+    signal,
+    fields: { name, segmentId: segment, channel, message, couponId: coupon, date, hour },
+    actions: {
+      previewAudience: {
+        description: '지금 고른 고객이 몇 명인지 다시 세요.',
+        async run() {
+          const { items } = await read<{ items: Segment[] }>('/api/crm/segments', signal)
+          return { size: items.find(({ id }) => id === segment.value)?.size }
+        },
+      },
+    },
+  })
 
   const title = campaign ? '캠페인 고치기' : '캠페인 만들기'
   return {

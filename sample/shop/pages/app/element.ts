@@ -32,6 +32,7 @@ export function svg(tag: string, attributes: Record<string, Value> = {}, ...chil
 
 const ICONS = {
   home: 'M4 11 12 4l8 7v8a1 1 0 0 1-1 1h-4v-6H9v6H5a1 1 0 0 1-1-1z',
+  order: 'M5 8h14l-1 12H6zM9 11V7a3 3 0 0 1 6 0v4',
   campaign: 'M4 10v4h3l9 5V5l-9 5H4zM19 9.500a4 4 0 0 1 0 5M8 14.500l1 5h2.500l-.8-3.500',
   coupon: 'M4 6h16v4a2 2 0 0 0 0 4v4H4v-4a2 2 0 0 0 0-4zM14 6v2.500M14 10.800v2.400M14 15.500V18',
   message: 'M4 5h16v11H10l-4.500 3.500V16H4zM8.500 9.200h7M8.500 12h4.500',

@@ -6,6 +6,7 @@ import { mayLeave } from './router.js'
 
 const SECTIONS: [path: string, name: string, icon: IconName][] = [
   ['/dashboard', '홈', 'home'],
+  ['/orders', '주문', 'order'],
   ['/crm/campaigns', '캠페인', 'campaign'],
   ['/crm/coupons', '쿠폰', 'coupon'],
   ['/crm/messages', '메시지', 'message'],

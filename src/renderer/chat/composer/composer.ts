@@ -4,7 +4,6 @@ import { byId, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { composerAction } from '../composer-action.js'
 import type { Conversation } from '../conversation.js'
-import type { PageFeatures } from '../page-features.js'
 import { createAttachmentChips } from './attachment-chips.js'
 import { type AttachmentState, createAttachments } from './attachments.js'
 import { bindFileDrop, pastedFiles } from './file-drop.js'
@@ -159,10 +158,9 @@ export function createComposer(
   drawControls()
 
   return {
-    draw(state: AppState, features: PageFeatures) {
+    draw(state: AppState) {
       const wasReady = ready
       ready = state.agent?.status === 'ready'
-      lookButton.hidden = !features.screenReading
       // What needs a step of the user has a card of its own.
       byId('agentState').textContent = statusTone(state.agent?.status) === 'warn' ? agentStatusText(state) : ''
       sendQueue.follow({ isReady: ready, isRunning: state.turn?.running ?? false })

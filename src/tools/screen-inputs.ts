@@ -1,0 +1,73 @@
+import { inputType, isPasswordInput } from './screen-gate.js'
+import type { ScreenGuard, Stop } from './screen-guard.js'
+import type { Point, ScreenPage } from './screen-page.js'
+import { FOCUSED_SCRIPT, SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN } from './screen-page-scripts.js'
+import type { ScreenTarget } from './screen-view.js'
+
+/** Segments, sliders and pickers ignore inserted text. */
+const VALUE_INPUT_TYPES = ['date', 'datetime-local', 'time', 'month', 'week', 'range', 'color']
+const PASSWORD_REFUSAL = { refused: '비밀번호는 입력하지 않아요. 사용자가 직접 입력하게 안내하세요.' }
+
+/** What the field holds afterwards, where that is known. */
+export interface Filled {
+  name: string
+  value?: string
+  label?: string
+}
+
+/** Awaited before every change of the page; by throwing it stops the input there. */
+type BeforeMutation = () => Promise<void>
+
+/** Puts values into fields, without waiting for the page afterwards. */
+export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
+  async function setByScript({ node, name }: ScreenTarget, script: string, wanted: string): Promise<Stop | Filled> {
+    const { error, ...kept } = await page.callOnNode<Omit<Filled, 'name'> & { error?: string }>(node, script, wanted)
+    return error ? { refused: error } : { name, ...kept }
+  }
+
+  async function typeByKeyboard(centre: Point, text: string, clear: boolean, beforeMutation?: BeforeMutation) {
+    await page.mouseClick(centre)
+    // The text goes where the focus is, and the click may have put that into another field than the target.
+    const focused = await page.findNode(FOCUSED_SCRIPT)
+    if (typeof focused !== 'number') return { refused: '값을 넣지 못했어요.' }
+    const [chain = []] = await guard.describe(focused)
+    if (isPasswordInput(chain)) return PASSWORD_REFUSAL
+    if (clear) await page.callOnNode(focused, SELECT_ALL_FN)
+    if (!text && !clear) return null
+    await beforeMutation?.()
+    // A lone line break inserted into a one-line field submits its form, past the check of Enter.
+    const isLoneBreak = /^[\r\n]+$/.test(text) && chain[0]?.role !== 'textarea'
+    if (text) await page.send('Input.insertText', { text: isLoneBreak ? ' ' : text })
+    else await page.keyPress('Backspace')
+    return null
+  }
+
+  return {
+    async type(
+      target: ScreenTarget,
+      text: string,
+      clear: boolean,
+      beforeMutation?: BeforeMutation,
+    ): Promise<Stop | Filled> {
+      const { node, name } = target
+      const chains = await guard.describe(node)
+      if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
+      const stop = await guard.checkNode(node, chains)
+      if (stop) return stop
+      const { centre } = await page.nodeBox(node)
+      const covered = await guard.checkPoint(centre, node)
+      if (covered) return covered
+      await beforeMutation?.()
+      // Without a click: a slider would jump to it.
+      if (VALUE_INPUT_TYPES.includes(inputType(chains[0] ?? []))) return setByScript(target, SET_VALUE_FN, text)
+      return (await typeByKeyboard(centre, text, clear, beforeMutation)) ?? { name }
+    },
+
+    async select(target: ScreenTarget, value: string, beforeMutation?: BeforeMutation): Promise<Stop | Filled> {
+      const stop = await guard.checkNode(target.node)
+      if (stop) return stop
+      await beforeMutation?.()
+      return setByScript(target, SELECT_OPTION_FN, value)
+    },
+  }
+}

@@ -1,0 +1,140 @@
+// Source texts that run in the shop's page. A function gets its element as `this` and its arguments over the protocol.
+
+export const CALLOUT_ID = 'wfd-agent-callout'
+
+/**
+ * Describes what using an element would set off, as chains: its own, that of the control which a label stands for, and
+ * for Enter that of its form's submit button. A chain follows slots, shadow hosts and same-origin frames to the top.
+ */
+export const CHAINS_FN = `function (isEnter) {
+  const parentOf = (node) =>
+    node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? node.parentNode?.defaultView?.frameElement
+  const lineOf = (node) => (node ? [node, ...lineOf(parentOf(node))] : [])
+  const isButton = (element) =>
+    element.matches('button, input[type=submit i], input[type=button i], input[type=image i]')
+  const textOf = (element) => {
+    const slotted = [...element.querySelectorAll('slot')].flatMap((slot) => slot.assignedNodes({ flatten: true }))
+    const labels = (element.getAttribute('aria-labelledby') ?? '').split(' ').map((id) => element.getRootNode().getElementById?.(id))
+    const texts = [
+      [element.innerText ?? element.textContent, ...slotted.map((node) => node.textContent)].join(''),
+      isButton(element) && element.value,
+      labels.map((label) => label?.textContent).join(' '),
+      element.alt ?? element.querySelector('img')?.alt,
+    ]
+    return texts.map((text) => String(text || '').trim()).find(Boolean)?.slice(0, 80) ?? ''
+  }
+  const describe = (node) => {
+    if (node.nodeType !== 1) return {}
+    const role = node.getAttribute('role') || (isButton(node) ? 'button' : node.localName === 'a' ? 'link' : node.localName)
+    const names = ['data-agent-gate', 'type', 'href'].filter((name) => node.hasAttribute(name))
+    // Only where the gate reads it: the text of a large container is costly.
+    const needsName = /^(button|menuitem)$/i.test(role) || node.hasAttribute('data-agent-gate')
+    return {
+      role,
+      name: needsName ? node.getAttribute('aria-label') || node.getAttribute('title') || textOf(node) : '',
+      attributes: Object.fromEntries(names.map((name) => [name, node.getAttribute(name)])),
+    }
+  }
+  const line = lineOf(this)
+  const form = isEnter ? (this.form ?? line.find((node) => node.localName === 'form')) : null
+  const submit = form && [...form.getRootNode().querySelectorAll('button, input')]
+    .find((control) => control.form === form && /^(submit|image)$/.test(control.type))
+  const labelled = line.find((node) => node.localName === 'label')?.control
+  return [this, labelled, submit].filter(Boolean).map((node) => lineOf(node).map(describe))
+}`
+
+/** Goes down through open shadow roots and same-origin frames. Yields "frame" for one that cannot be looked into. */
+const innermost = (find: string, enterFrame = '') => `{
+  let element = ${find.replace('ROOT', 'document')}
+  while (element) {
+    const isFrame = element.matches('iframe, frame, object, embed')
+    const root = isFrame ? element.contentDocument : element.shadowRoot
+    if (isFrame && !root) return 'frame'
+    if (isFrame) { ${enterFrame} }
+    const inner = root && ${find.replace('ROOT', 'root')}
+    if (!inner || inner === element) break
+    element = inner
+  }
+  return element
+}`
+
+const INTO_FRAME = `
+  const box = element.getBoundingClientRect()
+  const style = getComputedStyle(element)
+  x = (x - box.left) * (element.offsetWidth / box.width) - element.clientLeft - parseFloat(style.paddingLeft)
+  y = (y - box.top) * (element.offsetHeight / box.height) - element.clientTop - parseFloat(style.paddingTop)`
+
+/** In viewport coordinates, like mouse events. */
+export const elementAtScript = (x: number, y: number) =>
+  `((x, y) => ${innermost('ROOT.elementFromPoint(x, y)', INTO_FRAME)})(${x}, ${y})`
+
+export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
+
+/** Resolves once the tasks that an input has queued have run. Unlike a timer, it is not throttled in a hidden page. */
+export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = () => resolve()
+  port2.postMessage(null)
+})`
+
+export const SELECT_ALL_FN = `function () {
+  if (typeof this.select === 'function') this.select()
+  else if (this.isContentEditable) this.ownerDocument.getSelection().selectAllChildren(this)
+}`
+
+export const SELECT_OPTION_FN = `function (wanted) {
+  if (!(this instanceof HTMLSelectElement)) {
+    return { error: 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.' }
+  }
+  const options = [...this.options]
+  const option = options.find(({ value }) => value === wanted) ?? options.find(({ text }) => text.trim() === wanted)
+  if (!option) return { error: '그런 선택지가 없어요: ' + options.map(({ text }) => text.trim()).join(', ') }
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }))
+  return { value: option.value, label: option.text.trim() }
+}`
+
+/**
+ * Uses the browser's own setter, so that a framework that tracks the value sees the change. The browser silently turns
+ * a wrong range into its middle, a wrong colour into black and a wrong date into nothing: those are refused.
+ */
+export const SET_VALUE_FN = `function (wanted) {
+  if (!(this instanceof HTMLInputElement)) return { error: '값을 직접 넣을 수 있는 입력칸이 아니에요.' }
+  if (this.matches(':disabled') || this.readOnly) return { error: '잠긴 칸이라 값을 넣을 수 없어요.' }
+  const text = wanted.trim()
+  if (!text && ['range', 'color'].includes(this.type)) return { error: '이 칸은 비울 수 없어요.' }
+  if (this.type === 'range' && !/^-?\\d+(\\.\\d+)?$/.test(text)) {
+    return { error: JSON.stringify(wanted) + '은(는) 숫자가 아니에요. 예: 50' }
+  }
+  this.focus()
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
+  const before = this.value
+  set.call(this, text)
+  if (text && (!this.value || (this.type === 'color' && this.value !== text.toLowerCase()))) {
+    set.call(this, before)
+    const examples = '날짜 2026-09-04, 일시 2026-09-04T13:00, 시간 13:00, 월 2026-09, 색 #0e7c6b'
+    return { error: JSON.stringify(wanted) + '은(는) 이 칸(' + this.type + ')이 받는 형식이 아니에요. 예: ' + examples }
+  }
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
+  return { value: this.value }
+}`
+
+export const REMOVE_CALLOUT_SCRIPT = `document.getElementById('${CALLOUT_ID}')?.remove()`
+
+const CALLOUT_STYLE =
+  'position:fixed;z-index:2147483001;box-sizing:border-box;width:max-content;max-width:280px;padding:8px 12px;' +
+  'border-radius:8px;background:#1f2328;color:#fff;font-size:13px;line-height:1.45;word-break:keep-all;' +
+  'overflow-wrap:anywhere;box-shadow:0 0 0 1px #ffffff40,0 4px 16px #0004;pointer-events:none'
+
+/** A bubble below an element; at the viewport's edges it moves left, or above the element. */
+export const calloutScript = (note: string, box: { x: number; y: number; height: number }) => `((note, box) => {
+  ${REMOVE_CALLOUT_SCRIPT}
+  const callout = Object.assign(document.createElement('div'), { id: '${CALLOUT_ID}', textContent: note })
+  callout.style.cssText = '${CALLOUT_STYLE}'
+  document.body.append(callout)
+  const { offsetWidth, offsetHeight } = callout
+  const below = box.y + box.height + 8
+  const left = Math.min(box.x, document.documentElement.clientWidth - offsetWidth - 8)
+  callout.style.left = Math.max(8, Math.round(left)) + 'px'
+  callout.style.top = Math.max(8, Math.round(below + offsetHeight > innerHeight ? box.y - offsetHeight - 8 : below)) + 'px'
+})(${JSON.stringify(note)}, ${JSON.stringify(box)})`
