@@ -34,8 +34,16 @@ export function createScreenTools(
   const actions = createScreenActions({ ...options, view, page, capture, getScreenPath })
   const formBridge = createFormBridge(page)
 
-  const followAddress = () => capture.setScreenPath(getScreenPath(), ownUrl())
-  view.on('did-navigate-in-page', followAddress)
+  let shownPath = '/'
+  function followAddress() {
+    shownPath = getScreenPath()
+    capture.setScreenPath(shownPath, ownUrl())
+  }
+  view.on('did-navigate-in-page', () => {
+    // On another screen a callout would point at nothing. A changed filter leaves it.
+    if (getScreenPath() !== shownPath) void page.clearHighlight()
+    followAddress()
+  })
   view.on('did-navigate', () => {
     followAddress()
     capture.attach().catch((error) => console.warn('[screen-capture] attach 실패:', messageOf(error)))

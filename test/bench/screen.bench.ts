@@ -34,7 +34,13 @@ it('looks at order tables and clicks beside them', { timeout: 300_000 }, async (
     }
     rows.push(
       { what: `${count} rows: snapshot`, ours: bytes / 1000, unit: 'kB', aim: '≤ 20 kB', met: bytes <= 20_000 },
-      { what: `${count} rows: snapshot`, ours: median(looks), unit: 'ms', aim: `≤ ${aim} ms`, met: median(looks) <= aim },
+      {
+        what: `${count} rows: snapshot`,
+        ours: median(looks),
+        unit: 'ms',
+        aim: `≤ ${aim} ms`,
+        met: median(looks) <= aim,
+      },
       { what: `${count} rows: click with its snapshot`, ours: median(clicks), unit: 'ms' },
     )
   }
