@@ -23,6 +23,7 @@ export class FakePage extends EventEmitter {
   readonly sent: unknown[][] = []
   readonly mainFrame = { url: '' }
   readonly session = createSession()
+  readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: async () => ({}) })
   destroyed = false
   reloads = 0
   openWindow: (details: { url: string }) => { action: 'deny' } = () => ({ action: 'deny' })
