@@ -7,6 +7,8 @@ import type { ShopBook } from './shop-book.js'
 const MOST_ORDERS = 1000
 const LISTED_DAYS = 180
 
+type Saved = { ok: true; alerts: OrderAlerts } | { ok: false; error: string; fields: Record<string, string> }
+
 /** The latest orders with their customers' contacts, and the shop's settings for order alerts. */
 export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readOrders>[1], now: () => number) {
   const courierToken = `courier-${randomBytes(12).toString('hex')}`
@@ -43,7 +45,7 @@ export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readO
       return { courier: { name: '한결택배', accessToken: courierToken }, items }
     },
     alerts: () => alerts,
-    saveAlerts(input: Record<string, unknown>) {
+    saveAlerts(input: Record<string, unknown>): Saved {
       const known = Object.entries(alerts).map(([name, old]) => [
         name,
         typeof input[name] === typeof old ? input[name] : old,
@@ -51,13 +53,13 @@ export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readO
       const next: OrderAlerts = Object.fromEntries(known)
       if (!/^\d{1,9}$/.test(next.minimumTotal)) {
         return {
-          ok: false as const,
+          ok: false,
           error: '입력을 확인해 주세요.',
           fields: { minimumTotal: '0원 이상으로 써 주세요.' },
         }
       }
       alerts = next
-      return { ok: true as const }
+      return { ok: true, alerts }
     },
   }
 }
