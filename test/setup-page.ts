@@ -22,6 +22,8 @@ export const SETUP_STATE: AppState = {
   turn: { running: false, unseen: false },
   update: null,
   onboardingCompleted: true,
+  project: { current: null, list: [], isolated: false, worktreePath: null, worktreeError: null },
+  sessionOptions: {},
   models: { claude: models('Opus', 'Sonnet'), codex: models('GPT'), opencode: models('opencode-go/one') },
   wrenfield: { status: 'connected', source: 'web', toolCount: 3, error: null },
   accountUsage: { claude: {}, codex: {}, opencode: {} },

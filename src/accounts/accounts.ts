@@ -4,7 +4,13 @@ import { singleFlight } from '../base/single-flight.js'
 import { makeOpencodeConfig } from '../drivers/opencode/opencode-config.js'
 import { choosePlan, planSource } from '../drivers/opencode/opencode-plans.js'
 import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
-import type { AccountUsage, AccountVendor, OpencodeState, OpenRouterAccountsState } from '../shared/accounts.js'
+import type {
+  AccountsState,
+  AccountUsage,
+  AccountVendor,
+  OpencodeState,
+  OpenRouterAccountsState,
+} from '../shared/accounts.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
 import type { VendorId } from '../shared/sessions.js'
@@ -188,8 +194,7 @@ export function createAccounts(
     },
     openRouterModels: () => fetchAllModels({ cache: modelCache, origin, fetchImpl }),
 
-    /** The fields of a task's state that tell of accounts. No key is in them. */
-    state: () => ({
+    state: (): AccountsState => ({
       agentAccounts: agentAccounts.state(),
       opencode: opencodeState(),
       openrouter: openRouterState(),

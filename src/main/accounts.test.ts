@@ -81,7 +81,7 @@ test('a new key reaches an idle task at once and a working one after its turn, a
   // The failure belongs to the account that the turn ran on.
   session.finishTurn(new Error('API key first-secret has expired'))
   expect(await answer).toEqual({ error: expect.stringContaining('계정 키가 만료됐어요') })
-  expect(state().opencode?.accounts.map(({ status }) => status)).toEqual(['expired', undefined])
+  expect(state().opencode.accounts.map(({ status }) => status)).toEqual(['expired', undefined])
   await until(() => session.disposed && live().length === 2)
   expect(live().map(({ opts }) => opts.env)).toEqual([next, next])
   expect(state().accountChangePending).toBeNull()
@@ -114,7 +114,7 @@ test('Codex follows the active account, which only the settings may add or remov
   expect(await homeInUse()).toBe(join(userDataDir, 'codex'))
   expect(await ask(chat, 'setup.accountAdd', 'codex', '업무')).toMatchObject({ ok: false })
   await settings('setup.accountAdd', 'codex', '업무')
-  const id = state().agentAccounts?.codex.activeId ?? ''
+  const id = state().agentAccounts.codex.activeId ?? ''
   expect(await homeInUse()).toBe(join(userDataDir, 'agent-accounts', 'codex', id))
   await settings('setup.accountRemove', 'codex', id)
   expect(await homeInUse()).toBe(join(userDataDir, 'codex'))

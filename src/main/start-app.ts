@@ -109,7 +109,7 @@ export async function startApp(
   })
 
   const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>
-    createTaskRuntime(services, { taskWindow, tasks: taskList, addFeatures }, start),
+    createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
   )
 
   connectTaskRequests(services, tasks, opener, worktrees)

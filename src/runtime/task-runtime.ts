@@ -1,3 +1,4 @@
+import type { AccountsState } from '../shared/accounts.js'
 import type { AppState } from '../shared/app-state.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
 import { themeColors } from '../shared/theme.js'
@@ -20,6 +21,7 @@ import { createProductView, type ProductView } from './views/product-view.js'
 interface Surroundings {
   taskWindow: TaskWindow
   tasks: TaskList
+  accountsState(): AccountsState
   addFeatures: AddFeatures
 }
 
@@ -32,7 +34,7 @@ const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).u
 /** Runs one task: its view of the web app, its chat page, and the agent behind them. */
 export function createTaskRuntime(
   services: Services,
-  { taskWindow, tasks, addFeatures }: Surroundings,
+  { taskWindow, tasks, accountsState, addFeatures }: Surroundings,
   { id, projectId, record, worktree }: TaskStart,
 ): TaskRuntime {
   const cleanUp = createCleanUp()
@@ -59,11 +61,11 @@ export function createTaskRuntime(
     agent?.features.setup.broadcast(name, ...payload)
   }
 
-  const initialState = initialTaskState(services, {
-    id,
-    vendor: chooseVendor(services, record),
-    project: project.view(),
-  })
+  const initialState = initialTaskState(
+    services,
+    { id, vendor: chooseVendor(services, record), project: project.view() },
+    accountsState(),
+  )
   const state = createAppState<AppState>(initialState, (next) => {
     followAgent(next)
     broadcast('agent.onState', next)

@@ -1,4 +1,5 @@
 import { supported } from '../drivers/quorlix/quorlix-engine.js'
+import type { AccountsState } from '../shared/accounts.js'
 import type { AgentStatus, AppState } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
@@ -25,6 +26,7 @@ export function initialTaskState(
     getTheme,
   }: Pick<Services, 'shell' | 'config' | 'uiState' | 'onboarding' | 'getTheme'>,
   task: { id: string; vendor: VendorId; project: AppState['project'] },
+  accounts: AccountsState,
 ): AppState {
   return {
     appVersion: shell.app.getVersion(),
@@ -41,6 +43,10 @@ export function initialTaskState(
     wrenfield: { status: 'checking', source: null, toolCount: null, error: null },
     onboardingCompleted: onboarding.isCompleted(),
     quorlix: { supported: supported(), consented: onboarding.hasQuorlixConsent() },
+    ...accounts,
+    accountChangePending: null,
+    models: {},
+    sessionOptions: {},
     update: null,
     turn: { running: false, unseen: false },
   }
@@ -62,6 +68,6 @@ export function createAgentFollower(activity: TaskActivity) {
 
 /** The model in use and its name; both null while the vendor hasn't told. */
 export function currentModel({ vendor, models }: AppState): { model: string | null; modelName: string | null } {
-  const { current = null, options = [] } = models?.[vendor] ?? {}
+  const { current = null, options = [] } = models[vendor] ?? {}
   return { model: current, modelName: options.find(({ value }) => value === current)?.name ?? current }
 }

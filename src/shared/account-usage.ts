@@ -35,7 +35,9 @@ export interface RailUsageItem extends UsageItem<UsageRow & { remaining: number 
   current: boolean
 }
 /** What the lists read of the app state. */
-export type UsageSource = Pick<AppState, 'vendor' | 'accountUsage' | 'agentAccounts'> & {
+export type UsageSource = Pick<AppState, 'vendor'> & {
+  accountUsage?: Partial<AppState['accountUsage']>
+  agentAccounts?: AppState['agentAccounts']
   opencode?: Pick<OpencodeState, 'accounts' | 'activeId'>
 }
 

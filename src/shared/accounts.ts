@@ -43,6 +43,8 @@ export interface OpencodeAccountsState {
   accounts: (AccountEntry & { status?: 'expired' | 'auth' | 'model' })[]
   activeId: string | null
   binPath: string | null
+  /** Why the key file couldn't be read. */
+  error?: string
 }
 export interface OpencodeState extends OpencodeAccountsState {
   plan: 'go' | 'zen'
@@ -74,6 +76,15 @@ export interface ClaudeAccount {
   subscriptionType?: string
   apiProvider?: string
   apiKeySource?: string
+}
+
+/** The part of a task's state that is the same in all tasks. */
+export interface AccountsState {
+  agentAccounts: AgentAccountsState
+  opencode: OpencodeState
+  openrouter: OpenRouterAccountsState
+  claudeApiKey: ClaudeApiKeyState
+  accountUsage: AccountUsage
 }
 
 /** An account change that waits for the running turn. */

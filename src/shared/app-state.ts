@@ -1,12 +1,4 @@
-import type {
-  AccountUsage,
-  AgentAccountsState,
-  ClaudeAccount,
-  ClaudeApiKeyState,
-  OpencodeState,
-  OpenRouterAccountsState,
-  PendingAccountChange,
-} from './accounts.js'
+import type { AccountsState, ClaudeAccount, PendingAccountChange } from './accounts.js'
 import type { ConfigOption, VendorId } from './sessions.js'
 import type { ProjectView } from './tasks.js'
 import type { ThemeState } from './theme.js'
@@ -44,11 +36,8 @@ export interface WrenfieldState {
 }
 export type TokenSource = 'config' | 'web' | 'oauth'
 
-/**
- * The snapshot that a task's pages draw from. Fields come with the subsystems that own them; a page treats a missing
- * one as "not there".
- */
-export interface AppState {
+/** The snapshot that a task's pages draw from. */
+export interface AppState extends AccountsState {
   appVersion: string
   platform: string
   arch: string
@@ -62,22 +51,17 @@ export interface AppState {
   turn: { running: boolean; unseen: boolean }
   update: UpdateStatus | null
   onboardingCompleted: boolean
-  project?: {
+  project: {
     current: ProjectView | null
     list: ProjectView[]
     isolated: boolean
     worktreePath: string | null
     worktreeError: string | null
   }
-  models?: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
-  sessionOptions?: Partial<Record<VendorId, SessionOption[]>>
+  models: Partial<Record<VendorId, { current: string | null; options: ConfigOption['options'] }>>
+  sessionOptions: Partial<Record<VendorId, SessionOption[]>>
   wrenfield: WrenfieldState
-  accountUsage?: Partial<AccountUsage>
-  agentAccounts?: AgentAccountsState
-  opencode?: OpencodeState
-  openrouter?: OpenRouterAccountsState
-  claudeApiKey?: ClaudeApiKeyState
-  accountChangePending?: PendingAccountChange | null
+  accountChangePending: PendingAccountChange | null
   quorlix: { supported: boolean; consented: boolean; requestConsent?: boolean }
   computerUse?: { supported: boolean; enabled: boolean }
 }

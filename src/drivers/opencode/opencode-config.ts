@@ -139,7 +139,8 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
     /** What pages may know. */
     state(): OpencodeAccountsState {
       const { accounts, activeId, binPath } = get()
-      return { accounts: accounts.map(({ key: _, ...shown }) => shown), activeId, binPath }
+      const error = unreadable ? UNREADABLE : undefined
+      return { accounts: accounts.map(({ key: _, ...shown }) => shown), activeId, binPath, error }
     },
     activeAccount,
     /** Null: OpenCode uses its own login. */
@@ -179,7 +180,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
 
 export type OpencodeConfig = ReturnType<typeof makeOpencodeConfig>
 
-/** A file that can't be opened counts as a damaged one: the user hears of it when she changes something. */
+/** A file that can't be opened counts as a damaged one. */
 function readBytes(path: string): Buffer {
   try {
     return readFileSync(path)

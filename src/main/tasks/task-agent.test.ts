@@ -345,7 +345,7 @@ test('a copied conversation is saved under its own name, and a save undoes neith
   const record = store({ model: 'old-model', modelName: 'Old' })!
   copyFileSync(join(userDataDir, 'conversations/past-1.json'), join(userDataDir, 'conversations/copy.json'))
   const { ask, chat, state } = await open({ stored: { ...record, id: 'copy' }, start: () => new Promise(() => {}) })
-  expect(state().models?.codex).toEqual({ current: null, options: [] })
+  expect(state().models.codex).toEqual({ current: null, options: [] })
   const otherCopy = makeConversationStore(userDataDir)
   otherCopy.setPinned('copy', true)
   otherCopy.setProject('copy', 'p1', '/shop')
@@ -385,7 +385,7 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   await ask('agent.saveConversation', { id: state().conversationId, items: said })
 
   expect(await ask('agent.selectProject', project?.id)).toEqual({ ok: true })
-  expect(state().project?.current?.name).toBe('shop')
+  expect(state().project.current?.name).toBe('shop')
   expect(makeConversationStore(userDataDir).load(state().conversationId)?.projectId).toBe(project?.id)
   expect(session().opts.cwd).toBe(project?.path)
   void ask('agent.send', '올려 줘')

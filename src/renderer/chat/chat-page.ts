@@ -3,7 +3,6 @@ import { byId, el } from '../shared/elements.js'
 import { type Composer, createComposer } from './composer/composer.js'
 import { type Conversation, createConversation } from './conversation.js'
 import { createListeners } from './listeners.js'
-import { type PageFeatures, pageFeatures } from './page-features.js'
 
 /** What a piece of the chat page may use. */
 export interface ChatPage {
@@ -12,7 +11,7 @@ export interface ChatPage {
   /** The latest state; null before the first one. */
   getState(): AppState | null
   /** Listens to every state, the first included. */
-  onState(listener: (state: AppState, features: PageFeatures) => void): void
+  onState(listener: (state: AppState) => void): void
   /** Shows one line above the conversation until the next one takes its place. */
   notice(text: string, warn?: boolean): void
   conversation: Conversation
@@ -28,12 +27,12 @@ function notice(text: string, warn = false) {
 export function createChatPage(agent: typeof window.agent): ChatPage {
   const conversation = createConversation(notice, agent)
   const composer = createComposer(conversation, notice, agent)
-  const stateListeners = createListeners<[AppState, PageFeatures]>()
+  const stateListeners = createListeners<[AppState]>()
   let state: AppState | null = null
 
   function setState(next: AppState) {
     state = next
-    stateListeners.emit(next, pageFeatures(next))
+    stateListeners.emit(next)
   }
 
   stateListeners.add(composer.draw)

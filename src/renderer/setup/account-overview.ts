@@ -7,7 +7,7 @@ import { busyButton, field, group, hint, messageLine, pill, redraw } from './con
 import { answerOf, changeDetector, type SetupPage } from './setup-page.js'
 
 export const accountInfo = (state: AppState, vendor: AccountVendor): AgentAccountList =>
-  (vendor === 'opencode' ? state.opencode : state.agentAccounts?.[vendor]) ?? { accounts: [], activeId: null }
+  vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor]
 
 function usageRow({ label, percent, resetsAt }: UsageRow) {
   const bar = Object.assign(el('progress', tone(percent)), { max: 100, value: percent, ariaLabel: `${label} 사용량` })
@@ -66,7 +66,7 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
       busyButton('목록에서 삭제', 'ghost', () =>
         send(window.setup.accountRemove(vendor, id), '계정을 삭제하지 못했어요.'),
       )
-    const record = page.state().accountUsage?.[vendor]?.[id]
+    const record = page.state().accountUsage[vendor][id]
     const rows = windows(record).map(usageRow)
     const block = group(
       'div',
@@ -97,7 +97,7 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
       const state = page.state()
       const { accounts, activeId, unsupported, error } = accountInfo(state, vendor)
       const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
-      if (!changed(accounts, activeId, unsupported, error, state.accountUsage?.[vendor], pending)) return
+      if (!changed(accounts, activeId, unsupported, error, state.accountUsage[vendor], pending)) return
       addLine.hidden = vendor !== 'codex' || Boolean(unsupported)
       const notice =
         pending && el('p', 'banner warn', '현재 작업은 기존 계정으로 끝나요. 작업이 끝나면 선택한 계정으로 전환돼요.')
@@ -105,7 +105,7 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
       const none =
         vendor === 'opencode' ? '등록된 계정이 없어요. 계정·키에서 추가할 수 있어요.' : '등록된 계정이 없어요.'
       const blocks = accounts.map((account) => accountBlock(account, account.id === activeId, pending))
-      redraw(list, notice, ...(blocks.length ? blocks : [hint(none)]))
+      redraw(list, notice, ...(blocks.length ? blocks : [hint(error || none)]))
     },
   }
 }

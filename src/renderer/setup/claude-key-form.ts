@@ -15,7 +15,7 @@ export function createClaudeKeyForm(page: SetupPage) {
   async function save(payload: Parameters<typeof window.setup.claudeKeySave>[0]) {
     const answer = await answerOf(window.setup.claudeKeySave(payload))
     status.textContent = answer.ok ? '' : answer.error || '저장하지 못했어요.'
-    toggle.checked = Boolean((answer.ok ? answer.claudeApiKey : page.state().claudeApiKey)?.enabled)
+    toggle.checked = (answer.ok ? answer : page.state()).claudeApiKey.enabled
     return answer.ok
   }
 
@@ -46,7 +46,7 @@ export function createClaudeKeyForm(page: SetupPage) {
       ),
     ),
     sync() {
-      const { hasKey = false, enabled = false, error = null } = page.state().claudeApiKey ?? {}
+      const { hasKey, enabled, error } = page.state().claudeApiKey
       if (!changed(hasKey, enabled, error)) return
       toggle.checked = enabled
       toggle.disabled = !hasKey

@@ -155,7 +155,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
     }
     test.set('ok', sessionTime(handshake))
     // A terminal login for another provider opens a session, but brings none of OpenCode's models.
-    if (vendor === 'opencode' && !page.state().models?.opencode?.options.length) {
+    if (vendor === 'opencode' && !page.state().models.opencode?.options.length) {
       test.set('warn', '모델 없음')
       return showOpencodeForm()
     }

@@ -15,15 +15,16 @@ const HINT_WITH_ACCOUNTS =
 const HINT_WITHOUT_ACCOUNTS =
   '키는 이 앱 폴더에 계정별로 저장하고, 활성 계정 키만 OpenCode 자식 프로세스에 OPENCODE_API_KEY 로 넘겨요. 계정을 등록하지 않으면 이 컴퓨터의 터미널 로그인을 그대로 써요. 키가 올바른지는 첫 요청에서 확인돼요.'
 
-function bannerOf(state: OpencodeState | undefined, notice: string) {
-  const active = state?.accounts.find(({ id }) => id === state.activeId)
+function bannerOf(state: OpencodeState, notice: string) {
+  if (state.error) return banner('danger', 'OpenCode 설정 확인', state.error)
+  const active = state.accounts.find(({ id }) => id === state.activeId)
   const planWarning =
     active &&
-    state?.planSource === 'env' &&
+    state.planSource === 'env' &&
     `OPENCODE_PLAN=${state.plan} 환경변수 때문에 ${state.plan === 'zen' ? 'Zen' : 'Go'} 모델을 보여줘요. 앱 계정 키와 맞는지 확인해 주세요.`
   if (notice || planWarning)
     return banner('warn', 'OpenCode 설정 확인', [notice, planWarning].filter(Boolean).join(' '))
-  if (!state?.accounts.length) {
+  if (!state.accounts.length) {
     return banner(
       'warn',
       'OpenCode 계정을 등록해 주세요',
@@ -56,7 +57,7 @@ export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
       void answerOf(window.setup.listModels('opencode'))
       notice = warning
       sync()
-      const first = action === 'add' && (page.state().opencode?.accounts.length ?? 0) <= 1
+      const first = action === 'add' && page.state().opencode.accounts.length <= 1
       if (!warning && element.isConnected && (first || page.mode() === 'onboarding')) diagnose()
     },
   })
@@ -73,8 +74,8 @@ export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
     const { opencode } = page.state()
     if (!changed(opencode, notice)) return
     top.replaceChildren(bannerOf(opencode, notice))
-    accounts.draw(opencode?.accounts ?? [], opencode?.activeId)
-    bottom.textContent = opencode?.accounts.length ? HINT_WITH_ACCOUNTS : HINT_WITHOUT_ACCOUNTS
+    accounts.draw(opencode.accounts, opencode.activeId)
+    bottom.textContent = opencode.accounts.length ? HINT_WITH_ACCOUNTS : HINT_WITHOUT_ACCOUNTS
   }
 
   return { element, sync }

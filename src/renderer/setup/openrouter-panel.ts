@@ -7,14 +7,12 @@ import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.j
 import { normalizeOpenRouterSlug, openRouterChoices } from './openrouter-choices.js'
 import { answerOf, changeDetector, type SetupPage } from './setup-page.js'
 
-const DEFAULT_MODEL = 'deepseek/deepseek-v4.1-flash-1017'
-
 /** Chooses the OpenRouter model of the OpenCode session: from a list that can be searched, or by its slug. */
 function createModelPicker(page: SetupPage, status: HTMLElement) {
   let fullList: string[] = []
   const count = el('span', 'sub')
   const changed = changeDetector()
-  const currentModel = () => page.state().models?.opencode?.current
+  const currentModel = () => page.state().models.opencode?.current
   const report = (reason: string) => setText(status, reason && `모델 변경 실패 · ${reason}`)
   const select = createChoiceSelect(
     'OpenRouter 기본 모델',
@@ -28,7 +26,7 @@ function createModelPicker(page: SetupPage, status: HTMLElement) {
     // With nothing typed, a model that the list only proposes could otherwise never be chosen: it fires no change.
     const proposed = select.element.value === currentModel() ? '' : select.element.value
     const model = normalizeOpenRouterSlug(slug.value) || proposed
-    if (!model) return setText(status, `모델 slug를 입력해 주세요. (예: ${DEFAULT_MODEL})`)
+    if (!model) return setText(status, `모델 slug를 입력해 주세요. (예: ${page.state().openrouter.defaultModel})`)
     const typed = slug.value
     const answer = await answerOf(window.setup.setModel('opencode', model))
     report(answer.ok ? '' : answer.error || '응답이 없어요')
@@ -43,7 +41,7 @@ function createModelPicker(page: SetupPage, status: HTMLElement) {
   })
 
   function sync() {
-    const { verified = [], defaultModel = DEFAULT_MODEL } = page.state().openrouter ?? {}
+    const { verified, defaultModel } = page.state().openrouter
     const models = { ids: [...verified, ...fullList], current: currentModel(), defaultModel, search: search.value }
     if (!changed(models)) return
     const { choices, chosen, total } = openRouterChoices(models)
@@ -96,7 +94,7 @@ export function createOpenRouterPanel(page: SetupPage) {
     element: group('details', 'panel', summary.element, body),
     sync() {
       picker.sync()
-      const { accounts = [], activeId, error } = page.state().openrouter ?? {}
+      const { accounts, activeId, error } = page.state().openrouter
       if (!changed(accounts, activeId, error)) return
       keys.draw(accounts, activeId)
       if (error) keys.status.textContent = error

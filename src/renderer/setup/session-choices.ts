@@ -23,7 +23,7 @@ export function createSessionChoices(page: SetupPage, vendor: VendorId, report: 
   }
 
   async function syncModels() {
-    const known = page.state().models?.[vendor]
+    const known = page.state().models[vendor]
     if (known?.options.length) {
       asked = false
       return fillModels(known)
@@ -60,7 +60,7 @@ export function createSessionChoices(page: SetupPage, vendor: VendorId, report: 
       model.element.hidden = !usable
       if (usable) void syncModels()
       else asked = false
-      const options = usable ? page.state().sessionOptions?.[vendor] : []
+      const options = usable ? page.state().sessionOptions[vendor] : []
       syncOptions(options?.filter(({ id }) => id !== 'model') ?? [])
     },
   }

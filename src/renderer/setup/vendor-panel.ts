@@ -12,9 +12,9 @@ import { answerOf, changeDetector, type SetupPage } from './setup-page.js'
 
 function statusText(vendor: AccountVendor, check: AgentDiagnosis, state: AppState): string {
   if (check.code !== 'ok') return check.code === 'login_required' ? '로그인 필요' : '연결 확인 실패'
-  if (vendor === 'claude' && state.claudeApiKey?.enabled) return 'API 키로 실행 중 · Console 과금'
+  if (vendor === 'claude' && state.claudeApiKey.enabled) return 'API 키로 실행 중 · Console 과금'
   // A terminal login for another provider opens sessions, but offers none of OpenCode's models.
-  if (vendor === 'opencode' && !state.models?.opencode?.options.length && !state.opencode?.accounts.length) {
+  if (vendor === 'opencode' && !state.models.opencode?.options.length && !state.opencode.accounts.length) {
     return '계정을 등록해 주세요'
   }
   return loginText(check, check.auth?.verified === false ? '키 등록됨' : '로그인됨')
@@ -46,7 +46,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   })
   const connect = button('', 'primary', diagnose)
   const switchKeyMode = busyButton('', '', async () => {
-    const answer = await answerOf(window.setup.claudeKeySave({ enabled: !page.state().claudeApiKey?.enabled }))
+    const answer = await answerOf(window.setup.claudeKeySave({ enabled: !page.state().claudeApiKey.enabled }))
     if (!answer.ok) report(answer.error || '전환하지 못했어요.')
   })
   const makeDefault = busyButton('기본으로', '', async () => {
@@ -75,7 +75,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
     actions.hidden = !check
     opencodeKeys.hidden = !usable || vendor !== 'opencode'
     // The app cannot end OpenCode's terminal login, and a Claude logout would not end the key mode.
-    logout.hidden = !usable || Boolean(key?.enabled) || (vendor === 'opencode' && !state.opencode?.accounts.length)
+    logout.hidden = !usable || Boolean(key?.enabled) || (vendor === 'opencode' && !state.opencode.accounts.length)
     connect.hidden = usable
     setText(connect, !loggedOut ? '자세히' : vendor === 'opencode' ? '키 등록' : '로그인')
     switchKeyMode.hidden = !key?.hasKey

@@ -32,7 +32,7 @@ const tasks = createTaskList(list, collapsed)
 const usage = createUsageTiles(byId('usage'))
 const newTask = createNewTaskMenu({
   getView: () => view,
-  getCurrentProjectId: () => state?.project?.current?.id ?? null,
+  getCurrentProjectId: () => state?.project.current?.id ?? null,
   showError,
 })
 const taskMenu = createTaskMenu(byId('taskMenu'), {

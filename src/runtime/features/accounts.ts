@@ -31,7 +31,6 @@ export function addAccounts(
   const { codex, opencode, usage } = accounts
   let claudeAuthChanged = false
 
-  state.set({ ...accounts.state(), accountChangePending: null })
   handleAccountRequests(services, parts, accounts)
 
   const rpcOf = (session: AgentSessionBase | null) => (session instanceof CodexAppServerSession ? session.rpc : null)
@@ -147,7 +146,7 @@ export function addAccounts(
       await Promise.all([exited, withTimeout(sessions.settled(), QUIESCE_MS, '세션 종료 시간 초과')])
     },
 
-    pendingChange: () => state.get().accountChangePending ?? null,
+    pendingChange: () => state.get().accountChangePending,
     async useAccount(vendor, id) {
       const { vendor: current, turn } = state.get()
       if (vendor !== current && turn.running) return refuse(TURN_RUNNING)

@@ -124,7 +124,7 @@ export function handleChatRequests(
     }
     const { canceled, filePaths } = await services.shell.dialog.showOpenDialog(services.window, {
       title: '첨부할 파일 고르기',
-      defaultPath: task.state.get().project?.worktreePath ?? undefined,
+      defaultPath: task.state.get().project.worktreePath ?? undefined,
       properties: ['openFile', 'multiSelections'],
     })
     return canceled ? [] : filePaths.map((path) => ({ kind: 'path' as const, path, name: basename(path) }))

@@ -31,7 +31,7 @@ async function open(vendor: VendorId, options: ConfigOption[], preferred: Record
   choices.follow(session)
   await session.start()
   choices.captureSessionOptions(session)
-  const shown = (id: string) => state.get().sessionOptions?.[vendor]?.find((one) => one.id === id)
+  const shown = (id: string) => state.get().sessionOptions[vendor]?.find((one) => one.id === id)
   return { choices, session, state, stored, shown, script: agent.script }
 }
 
@@ -43,7 +43,7 @@ const claude = [
 test('a choice reaches the running session first, and is kept only when that takes it', async () => {
   const { choices, session, state, stored, script } = await open('claude', claude)
   expect(await choices.setOption('claude', 'model', 'opus')).toEqual({ ok: true })
-  expect(state.get().models?.claude?.current).toBe('opus')
+  expect(state.get().models.claude?.current).toBe('opus')
   expect(stored).toEqual([['claude', 'model', 'opus']])
   // The next session begins with it.
   expect(session.opts.options).toEqual({ model: 'opus' })
@@ -56,7 +56,7 @@ test('a choice reaches the running session first, and is kept only when that tak
   await vi.advanceTimersByTimeAsync(10_000)
   vi.useRealTimers()
   expect(await late).toEqual({ ok: false, error: '설정 변경 응답이 없어요.' })
-  expect(state.get().models?.claude?.current).toBe('opus')
+  expect(state.get().models.claude?.current).toBe('opus')
   expect(stored).toHaveLength(1)
 
   session.dispose()

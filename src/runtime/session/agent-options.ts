@@ -45,7 +45,7 @@ export function createAgentOptions(
   /** The task's newest session, which may still start or be over. */
   let newest: AgentSessionBase | null = null
 
-  const opencodePrefix = () => planPrefix(state.get().opencode?.plan)
+  const opencodePrefix = () => planPrefix(state.get().opencode.plan)
   const sessionOf = (vendor: VendorId) =>
     newest && !newest.disposed && !newest.exited && newest.opts.vendor === vendor ? newest : null
 

@@ -112,7 +112,7 @@ export function handleAgentChecks(
       const result = await handshake(vendor)
       if (!result.ok) return refuse(result.error || '모델 목록을 불러오지 못했어요')
     }
-    return { ok: true, current: null, options: [], ...state.get().models?.[vendor] }
+    return { ok: true, current: null, options: [], ...state.get().models[vendor] }
   })
 
   requests.handle('setup.installCommand', (_event, vendor) => installCommand(vendor))

@@ -63,7 +63,7 @@ function createPanel(page: ChatPage) {
   panel.append(row, changes.element, run.element)
   byId('notices').before(panel)
 
-  let projectId = page.getState()?.project?.current?.id
+  let projectId = page.getState()?.project.current?.id
   page.conversation.onTurnEnd(adeScheduleRefresh)
   page.onState(({ project }) => {
     if (project?.current?.id === projectId) return
@@ -82,7 +82,7 @@ export function addChangePanel(page: ChatPage) {
   page.agent.onOpenAde(() => {
     const state = page.getState()
     if (panel?.isOpen()) panel.setAdeOpen(false)
-    else if (state?.project?.current) {
+    else if (state?.project.current) {
       panel ??= createPanel(page)
       panel.setAdeTab('changes')
       panel.setAdeOpen(true)

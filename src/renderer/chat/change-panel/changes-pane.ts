@@ -22,7 +22,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
 
   const files = createFileList(select)
   const actions = createActionForm(agent, {
-    isIsolated: () => getState()?.project?.isolated === true,
+    isIsolated: () => getState()?.project.isolated === true,
     say: adeSay,
     onDone: refresh,
   })

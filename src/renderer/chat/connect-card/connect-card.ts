@@ -43,7 +43,7 @@ export function connectCard(state: AppState): ConnectCard | null {
     case 'failed':
     case 'login_required': {
       const label = vendorLabel(vendor)
-      if (agent.status === 'login_required' && vendor === 'claude' && !state.claudeApiKey?.enabled) {
+      if (agent.status === 'login_required' && vendor === 'claude' && !state.claudeApiKey.enabled) {
         return {
           title: 'Claude 로그인이 풀렸어요',
           body: '버튼을 누르면 브라우저에 로그인 창이 열려요. 로그인하면 바로 이어서 쓸 수 있어요.',

@@ -11,8 +11,7 @@ const worse = (one: Tone, other: Tone) => TONES[Math.max(TONES.indexOf(one), TON
 
 /** The accounts of one vendor, and a change of them that waits for the running turn. */
 export function accountsOf(state: AppState, vendor: string) {
-  const list =
-    vendor === 'opencode' ? state.opencode : state.agentAccounts?.[vendor as keyof typeof state.agentAccounts]
+  const list = vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor as keyof typeof state.agentAccounts]
   const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
   return { accounts: list?.accounts ?? [], activeId: list?.activeId ?? null, pending }
 }
@@ -25,7 +24,7 @@ function modelLabel({ vendor, models }: AppState): string {
 }
 
 function effortLabel({ vendor, sessionOptions }: AppState): string {
-  const effort = sessionOptions?.[vendor]?.find(isEffortOption)
+  const effort = sessionOptions[vendor]?.find(isEffortOption)
   return optionValueLabel(
     effort,
     effort?.options.find(({ value }) => value === effort.current),

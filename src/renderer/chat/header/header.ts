@@ -29,9 +29,9 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
     agent.openTools().catch((error: Error) => notice(error.message, true))
   })
 
-  onState((state, features) => {
+  onState((state) => {
     const summary = summarizeAgent(state)
-    modelButton.hidden = !features.models
+    modelButton.hidden = false
     modelButton.title = summary.title
     byId('modelName').textContent = summary.name
     if (state.vendor !== vendor) byId('modelMark').replaceChildren(vendorPicture(state.vendor))
@@ -41,7 +41,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
     dot.hidden = summary.tone === 'ok'
 
     const project = projectDisplay(state.project)
-    projectButton.hidden = !features.projects
+    projectButton.hidden = false
     projectButton.title = project.title
     byId('projectName').textContent = project.name
 

@@ -36,7 +36,7 @@ export function createAgentChoices(
         await accepted(agent.setModel(vendor, model), (error) => `모델을 바꾸지 못했어요: ${error || '응답이 없어요'}`)
       }
       const state = getState()
-      if (state?.vendor === vendor && (vendor !== 'quorlix' || state.quorlix?.consented)) return
+      if (state?.vendor === vendor && (vendor !== 'quorlix' || state.quorlix.consented)) return
       notice(`${vendorLabel(vendor)}로 전환하는 중…`)
       await save()
       await switchVendor(vendor)
@@ -49,7 +49,7 @@ export function createAgentChoices(
       const words = (error?: string) => `설정을 바꾸지 못했어요: ${error || '응답이 없어요'}`
       if (!(await accepted(agent.setOption(vendor, id, value), words))) return false
       // The new value stands here before the next state brings it.
-      const option = getState()?.sessionOptions?.[vendor]?.find((one) => one.id === id)
+      const option = getState()?.sessionOptions[vendor]?.find((one) => one.id === id)
       if (option) option.current = value
       return true
     },

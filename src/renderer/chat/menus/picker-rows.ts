@@ -28,7 +28,7 @@ function accountRows(state: AppState, vendor: VendorId): PickerRow[] {
   const nextId = pending && (pending.selectedId ?? activeId)
   const usedId = pending ? pending.activeId : activeId
   return accounts.map(({ id, label }) => {
-    const usage = state.accountUsage?.[vendor as keyof typeof state.accountUsage]?.[id]
+    const usage = state.accountUsage[vendor as keyof typeof state.accountUsage]?.[id]
     const limits = windows(usage).map((window) => `${window.label} ${window.percent}% 사용`)
     const change = pending && (id === nextId ? '현재 작업 후 전환' : id === usedId && '현재 작업 중')
     const details = [change, limits.join(' · ') || statusLabel(usage)].filter(Boolean).join(' · ')
@@ -65,7 +65,7 @@ function openRouterMenuRows({ openrouter, models }: AppState): PickerRow[] {
 /** The accounts and models of one vendor. */
 export function vendorMenuRows(state: AppState, vendor: VendorId): PickerRow[] {
   const accounts = accountRows(state, vendor)
-  const { current = null, options = [] } = state.models?.[vendor] ?? {}
+  const { current = null, options = [] } = state.models[vendor] ?? {}
   const models = options.map(
     ({ value, name, description }): PickerRow => ({
       kind: 'model',
@@ -90,7 +90,7 @@ export function vendorMenuRows(state: AppState, vendor: VendorId): PickerRow[] {
 /** The other settings of the agent in use: those that leave a choice. */
 export const pickerOptionRows = (state: AppState, vendor: VendorId): SessionOption[] =>
   vendor === state.vendor
-    ? (state.sessionOptions?.[vendor] ?? []).filter(({ id, options }) => id !== 'model' && options.length > 1)
+    ? (state.sessionOptions[vendor] ?? []).filter(({ id, options }) => id !== 'model' && options.length > 1)
     : []
 
 /** Whether a row stays while the user searches. Only models are searched. */
