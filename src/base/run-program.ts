@@ -3,6 +3,8 @@ import { childProcesses } from './child-processes.js'
 export interface RunOptions {
   cwd?: string
   env?: NodeJS.ProcessEnv
+  /** The program's whole standard input; without it there is none. */
+  input?: string
   timeoutMs: number
   /** Of each stream. */
   maxBytes?: number
@@ -21,11 +23,11 @@ export interface ProgramResult {
 /** A daemon that the program started may keep its pipes open for ever. */
 const PIPE_WAIT_MS = 1_000
 
-/** Runs a program without a shell and without input, with a time limit and bounded output. Never rejects. */
+/** Runs a program without a shell, with a time limit and bounded output. Never rejects. */
 export function runProgram(
   program: string,
   values: readonly string[],
-  { cwd, env, timeoutMs, maxBytes = 1024 * 1024, signal }: RunOptions,
+  { cwd, env, input, timeoutMs, maxBytes = 1024 * 1024, signal }: RunOptions,
 ): Promise<ProgramResult> {
   const notStarted = (error: NodeJS.ErrnoException): ProgramResult => ({
     code: null,
@@ -35,9 +37,12 @@ export function runProgram(
   })
 
   return new Promise<ProgramResult>((resolve) => {
-    const child = childProcesses.start(program, values, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    const stdin = input === undefined ? 'ignore' : 'pipe'
+    const child = childProcesses.start(program, values, { cwd, env, stdio: [stdin, 'pipe', 'pipe'] })
     child.on('error', (error) => resolve(notStarted(error)))
     if (child.pid === undefined) return
+    // A program that ends without reading its input says why in its exit code.
+    child.stdin?.on('error', () => {}).end(input)
 
     let failure: ProgramResult['failure']
     function stop(reason: 'timeout' | 'output' | 'aborted', message: string) {

@@ -173,7 +173,7 @@ export interface ShellImage {
   isEmpty(): boolean
   getSize(): { width: number; height: number }
   /** With only one of them the other follows. */
-  resize(size: { width?: number; height?: number }): ShellImage
+  resize(size: { width?: number; height?: number; quality?: 'good' | 'better' | 'best' }): ShellImage
 }
 
 /**
@@ -434,6 +434,14 @@ export interface ShellTray {
   destroy(): void
 }
 
+/** Sizes and bounds are in points. */
+export interface ShellDisplay {
+  id: number
+  size: { width: number; height: number }
+  scaleFactor: number
+  bounds: Rectangle
+}
+
 export interface SchemePrivileges {
   standard?: boolean
   secure?: boolean
@@ -486,10 +494,24 @@ export interface Shell {
     encryptString(text: string): Buffer
     decryptString(data: Buffer): string
   }
-  readonly screen: { getCursorScreenPoint(): { x: number; y: number } }
+  readonly screen: {
+    getCursorScreenPoint(): { x: number; y: number }
+    getPrimaryDisplay(): ShellDisplay
+    /** The display that shows most of the rectangle. */
+    getDisplayMatching(rectangle: Rectangle): ShellDisplay
+  }
+  readonly desktopCapturer: {
+    /** A picture of each display, scaled to fit the size in pixels. */
+    getSources(options: {
+      types: 'screen'[]
+      thumbnailSize: { width: number; height: number }
+    }): Promise<{ display_id: string; thumbnail: ShellImage }[]>
+  }
   readonly systemPreferences: {
     getAnimationSettings(): { shouldRenderRichAnimation: boolean; prefersReducedMotion: boolean }
-    getMediaAccessStatus(media: 'microphone'): string
+    /** macOS only. With `prompt` the system asks the user for the permission. */
+    isTrustedAccessibilityClient(prompt: boolean): boolean
+    getMediaAccessStatus(media: 'microphone' | 'screen'): string
     askForMediaAccess(media: 'microphone'): Promise<boolean>
   }
   readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }

@@ -15,6 +15,10 @@ import type { CreateLiveWindow, LiveWindow } from './surface.js'
 import { createSystemOpener, hasDesktop } from './system-opener.js'
 import { createWindows } from './windows.js'
 
+function noDesktop(): never {
+  throw new Error('A browser knows nothing of the desktop around it; this needs Electron')
+}
+
 export interface ChromiumShellOptions {
   version: string
   appPath: string
@@ -202,13 +206,19 @@ export async function createChromiumShell(
     },
     shell: createSystemOpener(log),
     safeStorage,
-    screen: { getCursorScreenPoint: () => surface.cursor() },
+    screen: {
+      getCursorScreenPoint: () => surface.cursor(),
+      getPrimaryDisplay: noDesktop,
+      getDisplayMatching: noDesktop,
+    },
+    desktopCapturer: { getSources: async () => noDesktop() },
     systemPreferences: {
       getAnimationSettings: () => ({
         shouldRenderRichAnimation: !reducedMotion,
         prefersReducedMotion: reducedMotion,
       }),
-      getMediaAccessStatus: () => 'granted',
+      isTrustedAccessibilityClient: noDesktop,
+      getMediaAccessStatus: (media) => (media === 'microphone' ? 'granted' : 'unknown'),
       askForMediaAccess: async () => true,
     },
     clipboard: { readText: () => surface.readClipboard(), writeText: (text) => surface.writeClipboard(text) },
