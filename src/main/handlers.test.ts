@@ -16,9 +16,6 @@ const NOT_BUILT_YET: string[] = [
   'agent.requestReview',
   'setup.autoReview',
 
-  // Computer tools
-  'setup.computerUse',
-
   // Task cards and the companion
   'agent.getTaskCardVisibility',
   'agent.getTaskCards',

@@ -7,6 +7,7 @@ import { createProductLogin } from '../product/product-login.js'
 import { addAccounts } from '../runtime/features/accounts.js'
 import { addAde } from '../runtime/features/ade.js'
 import { addBrowser } from '../runtime/features/browser.js'
+import { addComputer } from '../runtime/features/computer.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
 import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
@@ -26,6 +27,7 @@ import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
 import { openAccounts, watchUsage } from './accounts.js'
 import { connectAccountTray } from './accounts-tray.js'
+import { openComputerUse } from './computer-use.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { openDiagnostics } from './open-diagnostics.js'
@@ -43,7 +45,12 @@ import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 export async function startApp(
   shell: Shell,
   { config, builtFolder }: { config: Config; builtFolder: string },
-  { createSession = createAgentSession, bridge = createPageBridge(shell.ipcMain), accountEffects = {} } = {},
+  {
+    createSession = createAgentSession,
+    bridge = createPageBridge(shell.ipcMain),
+    accountEffects = {},
+    computerPlatform = process.platform,
+  } = {},
 ) {
   if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
   const userDataDir = shell.app.getPath('userData')
@@ -98,9 +105,11 @@ export async function startApp(
   const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
   const worktrees = createTaskWorktrees({ userDataDir })
+  const computerUse = openComputerUse(services, tasks, computerPlatform)
 
   const addFeatures: AddFeatures = (parts) => ({
     browser: addBrowser(services, parts),
+    computer: addComputer(services, parts, computerUse, diagnostics),
     diagnostics: addDiagnostics(parts, diagnostics),
     screen: addScreen(services, parts),
     accounts: addAccounts(services, parts, accounts),

@@ -43,6 +43,7 @@ export function initialTaskState(
     wrenfield: { status: 'checking', source: null, toolCount: null, error: null },
     onboardingCompleted: onboarding.isCompleted(),
     quorlix: { supported: supported(), consented: onboarding.hasQuorlixConsent() },
+    computerUse: { supported: false, enabled: false },
     ...accounts,
     accountChangePending: null,
     models: {},

@@ -63,5 +63,5 @@ export interface AppState extends AccountsState {
   wrenfield: WrenfieldState
   accountChangePending: PendingAccountChange | null
   quorlix: { supported: boolean; consented: boolean; requestConsent?: boolean }
-  computerUse?: { supported: boolean; enabled: boolean }
+  computerUse: { supported: boolean; enabled: boolean }
 }

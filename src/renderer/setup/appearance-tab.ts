@@ -23,9 +23,9 @@ export function createAppearanceTab(page: SetupPage) {
     for (const { target, select } of themes) {
       if (!saving.has(select) && select.value !== state.theme[target]) select.value = state.theme[target]
     }
-    const supported = state.computerUse?.supported ?? false
+    const { supported, enabled } = state.computerUse
     if (!saving.has(computerUse)) {
-      computerUse.checked = state.computerUse?.enabled === true
+      computerUse.checked = enabled
       computerUse.disabled = !supported
     }
     byId('computerHint').hidden = !supported

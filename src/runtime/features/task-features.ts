@@ -24,7 +24,7 @@ export interface TaskFeatures {
 
   browser: BrowserFeature
 
-  computer?: ComputerFeature
+  computer: ComputerFeature
 
   review?: ReviewFeature
 
@@ -98,6 +98,8 @@ export interface ComputerFeature {
   /** Null while the tools are off. An entry makes the conversation private. */
   mcpServerEntry(isCurrent: () => boolean): Promise<HttpServerEntry | null>
   cancelPending(): void
+  /** Switching off ends the session at once; switching on counts from the next one. */
+  onComputerUseChanged(enabled: boolean): void
 }
 
 /** The turn ledger, and the second agent that checks it. */

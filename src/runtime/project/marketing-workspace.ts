@@ -5,7 +5,7 @@ import type { Services } from '../services.js'
 /** What this version offers its agents so far. */
 const FEATURES = {
   creativeRenderer: false,
-  computerTools: false,
+  computerTools: true,
   videoCards: false,
 }
 

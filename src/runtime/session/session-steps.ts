@@ -69,12 +69,12 @@ export function createSessionSteps(
 
       // Before any entry is handed out: a process of the last session that still lives loses its access.
       screen.rotateSecret()
-      computer?.rotateSecret()
+      computer.rotateSecret()
       await browser.restart()
 
       const product = await openShopServers(shop, task)
       if (!isCurrent()) return null
-      const computerEntry = await computer?.mcpServerEntry(isCurrent)
+      const computerEntry = await computer.mcpServerEntry(isCurrent)
       const browserEntry = await browser.mcpServerEntry()
       const screenEntry = await screen.mcpServerEntry()
       if (!isCurrent()) return null

@@ -62,7 +62,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
       const { diagnostics, computer, video, browser } = features()
       void runStep('diagnostics', () => diagnostics.record('turn.cancel'))
       activity.cancel()
-      void runStep('computer', () => computer?.cancelPending())
+      void runStep('computer', () => computer.cancelPending())
       void runStep('video', () => video?.cancelAll())
       await Promise.all([runStep('browser', () => browser.cancel()), cancelAgent()])
     },
