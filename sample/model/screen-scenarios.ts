@@ -53,7 +53,7 @@ function readScreen({ results: [snapshot] }: Turn) {
 
 /** Turns in which the agent looks at the shop's page, or works in it. */
 export const SCREEN_SCENARIOS: Scenario[] = [
-  { name: 'point at coupons', when: /쿠폰은 어디서/, steps: pointAtCoupons },
+  { name: 'point at coupons', when: /화면.*쿠폰은 어디서/, steps: pointAtCoupons },
   { name: 'fill the campaign form', when: /캠페인 폼.*채워/, steps: fillCampaign },
   {
     name: 'read the screen',

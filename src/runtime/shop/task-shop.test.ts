@@ -30,7 +30,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const task = {
     id: 't',
     state: { set() {} },
-    features: () => ({ setup: { signedIn() {} }, browser: { setIdentity() {} } }),
+    features: () => ({ screen: { clearData() {} }, setup: { signedIn() {} }, browser: { setIdentity() {} } }),
     notice: (text: string) => void notices.push(text),
   }
   const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)
@@ -66,7 +66,6 @@ const atOnce = async () => {}
 
 test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
   'a request runs on the shop that was open when it was sent, or not at all (seed %i)',
-  { timeout: 30_000 },
   async (seed, context) => {
     let last = seed * 7_919
     const random = (below: number) => (last = (last * 48_271) % 2_147_483_647) % below
@@ -112,7 +111,7 @@ test.concurrent('a web login whose shop was never read gets no request, and a fa
   await shop.identity.settled()
   world.isFailing = false
   await vi.waitUntil(() => pinned() === '2', 10_000)
-}, 20_000)
+})
 
 test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {
   const { shop, world, connect, change, pinned, notices } = await open(context, { mcpToken: 'fixed' })

@@ -5,12 +5,13 @@ import { buildCookieHeader } from '../../product/desktop-token.js'
 import { createProductLink } from '../../product/product-link.js'
 import type { NamedShop } from '../../product/shop-pin.js'
 import { type IdentityAnswer, tenantLabel } from '../../sessions/identity-restart.js'
+import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import type { ProductView } from '../views/product-view.js'
 import { createConversationShop } from './conversation-shop.js'
-import { createIdentityWatch, memberOf } from './identity-watch.js'
+import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
 /** A request of the user doesn't wait any longer for a shop that doesn't answer. */
@@ -66,12 +67,17 @@ export function createTaskShop(
       // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       knowledge.follow(step)
-      features().browser.setIdentity(step.key)
-      if (step.previous && step.previous !== step.key) features().screen.clearData()
-      if (step.key) features().setup.signedIn()
+      notifyFeatures(step)
     },
     onChange,
   })
+
+  function notifyFeatures({ previous, key }: IdentityStep) {
+    const { browser, screen, setup } = features()
+    void runStep('browser', () => browser.setIdentity(key))
+    if (previous && previous !== key) void runStep('screen', () => screen.clearData())
+    if (key) void runStep('setup', () => setup.signedIn())
+  }
 
   /** False when it can't be told who was signed in, and for which shop, at the moment of this call. */
   async function confirmLogin() {
