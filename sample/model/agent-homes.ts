@@ -126,6 +126,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     LOCALAPPDATA: join(home, 'AppData', 'Local'),
     LANG: 'ko_KR.UTF-8',
     WRENFIELD_VENDOR_API_URL: modelUrl,
+    WRENFIELD_FIGMA_MCP_URL: `${modelUrl}/figma/mcp`,
     CODEX_PATH: installCodex(home, codexSettings),
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',

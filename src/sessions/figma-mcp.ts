@@ -4,7 +4,8 @@ import type { FigmaStatus } from './agent-session-options.js'
 
 /** The name under which every agent knows the Figma server. */
 export const FIGMA_SERVER_NAME = 'figma'
-export const FIGMA_MCP_URL = 'https://mcp.figma.com/mcp'
+/** The sample names a local address, so that its agents reach nothing outside. */
+export const FIGMA_MCP_URL = process.env.WRENFIELD_FIGMA_MCP_URL || 'https://mcp.figma.com/mcp'
 /** The longest wait for a login in the browser. */
 export const LOGIN_TIMEOUT_MS = 5 * 60_000
 
