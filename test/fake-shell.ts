@@ -152,6 +152,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
         new Promise((resolve) => questions.push({ ...options, answer: (response) => resolve({ response }) })),
       showErrorBox() {},
     },
+    Notification: { isSupported: () => false },
     Menu: { buildFromTemplate: (items: unknown) => items, setApplicationMenu() {} },
     shell: { openExternal: async (url: string) => void opened.push(url) },
     screen: { getCursorScreenPoint: () => cursor },

@@ -1,5 +1,6 @@
 import { AGENT_SCENARIOS } from './agent-scenarios.js'
 import { BROWSER_SCENARIOS } from './browser-scenarios.js'
+import { CREATIVE_SCENARIOS } from './creative-scenarios.js'
 import { DEVELOPMENT_SCENARIOS } from './development-scenarios.js'
 import { GUIDE_SCENARIOS } from './guide-scenarios.js'
 import type { Scenario } from './scenario.js'
@@ -17,6 +18,7 @@ export const SCENARIOS: Scenario[] = [
   TOOL_LINES,
   ...SCREEN_SCENARIOS,
   ...BROWSER_SCENARIOS,
+  ...CREATIVE_SCENARIOS,
   ...DEVELOPMENT_SCENARIOS,
   ...GUIDE_SCENARIOS,
   ...SHOP_SCENARIOS,

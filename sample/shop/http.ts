@@ -1,6 +1,11 @@
+import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
 const LONGEST_BODY = 64 * 1024
+
+/** What names an upload or a conversation in a path. */
+export const LONG_ID = /(?<=\/)[0-9a-f]{24}(?=\/|$)/
+export const newLongId = () => randomBytes(12).toString('hex')
 
 /** Ends a request with a status and a machine-readable reason beside the sentence. */
 export class HttpError extends Error {
@@ -26,24 +31,27 @@ export function readCookies(request: Pick<IncomingMessage, 'headers'>) {
   return new Map(pairs.map(([name, ...value]) => [name!, value.join('=')]))
 }
 
-export async function readBody(request: IncomingMessage) {
+export async function readBytes(request: IncomingMessage, longest = LONGEST_BODY) {
   const parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {
     size += part.length
-    if (size > LONGEST_BODY) throw new HttpError(413, 'too_large', '보낸 내용이 너무 커요.')
+    if (size > longest) throw new HttpError(413, 'too_large', '보낸 내용이 너무 커요.')
     parts.push(part)
   }
-  return Buffer.concat(parts).toString()
+  return Buffer.concat(parts)
 }
 
+export const readBody = async (request: IncomingMessage, longest?: number) =>
+  (await readBytes(request, longest)).toString()
+
 /** Reads a JSON object. Asking for the JSON type keeps plain forms of other sites out. */
-export async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
+export async function readJson(request: IncomingMessage, longest?: number): Promise<Record<string, unknown>> {
   if (!request.headers['content-type']?.startsWith('application/json')) {
     throw new HttpError(415, 'not_json', 'JSON으로 보내 주세요.')
   }
   try {
-    const body: unknown = JSON.parse(await readBody(request))
+    const body: unknown = JSON.parse(await readBody(request, longest))
     if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Record<string, unknown>
   } catch (error) {
     if (error instanceof HttpError) throw error

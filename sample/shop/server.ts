@@ -9,14 +9,16 @@ import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
 import { cafe24AccountRoutes } from './cafe24-account.js'
 import { createShops } from './data/shops.js'
-import { HttpError, readJson, redirect, sendJson } from './http.js'
+import { HttpError, LONG_ID, readJson, redirect, sendJson } from './http.js'
 import { createOAuth } from './oauth.js'
 import { type LoginProvider, startLoginProvider } from './provider.js'
 import { createSessions, type Session } from './session.js'
 import { createSignIn } from './sign-in.js'
 import { createSupport } from './support.js'
 import { createTalvern } from './talvern.js'
+import { createTaskCards } from './task-cards.js'
 import { createToolService } from './tool-service.js'
+import { uploadRoutes } from './uploads.js'
 
 const TYPES = {
   html: 'text/html',
@@ -71,10 +73,14 @@ export async function startSampleShop({
   const access = createAccessTokens(sessionKey, now, tokenLifeMs)
   const shared = { key: sessionKey, now, shops, sessions, access }
   const support = createSupport(sessions)
+  const talvern = createTalvern({ ...shared, memberIdOf: signIn.memberIdOf })
+  const taskCards = createTaskCards(shared)
   const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
-    ...createToolService({ ...shared, waitForOthers }).routes,
+    ...createToolService({ ...shared, waitForOthers, origin: () => origin }).routes,
     ...createOAuth({ ...shared, origin: () => origin }).routes,
-    ...createTalvern({ ...shared, memberIdOf: signIn.memberIdOf }).routes,
+    ...talvern.routes,
+    ...taskCards.routes,
+    ...uploadRoutes(shops),
     ...support.routes,
     ...cafe24AccountRoutes(sessions, shops, adminAccount(sessionKey)),
   }
@@ -156,7 +162,7 @@ export async function startSampleShop({
     if (request.headers.origin !== undefined && request.headers.origin !== origin) {
       throw new HttpError(403, 'wrong_origin', '다른 사이트의 요청은 받지 않아요.')
     }
-    const service = services[`${request.method} ${url.pathname}`]
+    const service = services[`${request.method} ${url.pathname.replace(LONG_ID, ':id')}`]
     if (service) return service(request, response, url)
     const isApi = url.pathname.startsWith('/api/')
     if (!isApi && request.method !== 'GET') throw new HttpError(405, 'wrong_method', '없는 요청이에요.')
@@ -196,6 +202,8 @@ export async function startSampleShop({
 
     offerConversations: support.offerConversations,
     diagnostics: support.diagnostics,
+    cardEvents: taskCards.events,
+    stallCards: taskCards.stall,
 
     /** Cuts every connection and takes no new one until it is called with false. */
     setOffline(value: boolean) {

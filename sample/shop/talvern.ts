@@ -1,9 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { createCompanion } from './companion.js'
 import { dayOf, monthAround } from './data/calendar.js'
 import type { ShopData, Shops } from './data/shops.js'
 import { HttpError, readJson, sendJson } from './http.js'
 import type { Sessions } from './session.js'
 import { createSigner } from './signer.js'
+import { skillsOf } from './skills.js'
 
 interface Parts {
   key: string
@@ -43,9 +45,14 @@ const NOTES: { words: RegExp; write: (shop: ShopData, now: () => number) => stri
   },
 ]
 
-/** The agent server's part for the desktop app: a login for the device, and knowledge for a turn. */
+/** The server doesn't take this member's web login: he has to give his password once. */
+const NEEDS_PASSWORD = 'm2'
+const LONGEST_CONVERSATION = 1024 * 1024
+
+/** The agent server's part for the desktop app: a login for the device, knowledge, skills and the companion chat. */
 export function createTalvern({ key, now, shops, sessions, memberIdOf }: Parts) {
   const tokens = createSigner(key, 'device')
+  const companion = createCompanion(now)
 
   function sendLogin(response: ServerResponse, memberId: string | null | undefined) {
     const member = memberId && shops.member(memberId)
@@ -57,10 +64,19 @@ export function createTalvern({ key, now, shops, sessions, memberIdOf }: Parts) 
     })
   }
 
-  function shopFor(request: IncomingMessage, tenantId: unknown) {
+  function memberOf(request: IncomingMessage) {
     const device = tokens.read<{ memberId: string }>((request.headers.authorization ?? '').replace('Bearer ', ''))
     if (!device) throw new HttpError(401, 'signed_out', '다시 연결해 주세요.')
-    const shop = shops.open(device.memberId, String(tenantId))
+    return device.memberId
+  }
+
+  const chatsOf = (request: IncomingMessage) =>
+    companion.of(memberOf(request), shopFor(request, request.headers['x-wrenfield-shop']))
+
+  /** Without a name, the member's first shop. */
+  function shopFor(request: IncomingMessage, tenantId: unknown) {
+    const memberId = memberOf(request)
+    const shop = shops.open(memberId, String(tenantId ?? shops.shopsOf(memberId)[0]?.id))
     if (!shop) throw new HttpError(400, 'unknown_shop', '이 기기로 볼 수 없는 쇼핑몰이에요.')
     return shop
   }
@@ -69,15 +85,42 @@ export function createTalvern({ key, now, shops, sessions, memberIdOf }: Parts) 
     routes: {
       async 'POST /app/v1/login/desktop'(request: IncomingMessage, response: ServerResponse) {
         const { cookie } = await readJson(request)
-        sendLogin(response, sessions.of({ headers: { cookie: String(cookie) } })?.memberId)
+        const memberId = sessions.of({ headers: { cookie: String(cookie) } })?.memberId
+        if (memberId === NEEDS_PASSWORD) throw new HttpError(409, 'password_needed', '비밀번호로 로그인해 주세요.')
+        sendLogin(response, memberId)
       },
       async 'POST /app/v1/login'(request: IncomingMessage, response: ServerResponse) {
         const { email, password } = await readJson(request)
-        sendLogin(response, memberIdOf(email, password))
+        const memberId = memberIdOf(email, password)
+        if (!memberId) throw new HttpError(401, 'wrong_login', '이메일 또는 비밀번호가 올바르지 않아요')
+        sendLogin(response, memberId)
       },
       async 'POST /app/v1/shop'(request: IncomingMessage, response: ServerResponse) {
         const { shop } = shopFor(request, (await readJson(request)).tenantId)
         sendJson(response, 200, { ok: true, shopId: shop.id })
+      },
+      'GET /app/v1/skills'(request: IncomingMessage, response: ServerResponse, url: URL) {
+        sendJson(response, 200, { skills: skillsOf(shopFor(request, url.searchParams.get('tenantId'))) })
+      },
+      /** The sample learns nothing from a conversation; it only checks whose it is. */
+      async 'POST /app/v1/skills/review'(request: IncomingMessage, response: ServerResponse) {
+        shopFor(request, (await readJson(request, LONGEST_CONVERSATION)).tenantId)
+        sendJson(response, 202, { ok: true })
+      },
+      'GET /app/v1/conversations'(request: IncomingMessage, response: ServerResponse) {
+        sendJson(response, 200, { conversations: chatsOf(request).map(({ messages: _, ...head }) => head) })
+      },
+      'GET /app/v1/conversations/:id/messages'(request: IncomingMessage, response: ServerResponse, url: URL) {
+        const chat = chatsOf(request).find(({ id }) => url.pathname.includes(id))
+        if (!chat) throw new HttpError(404, 'not_found', '벡슬리 대화를 찾지 못했어요.')
+        sendJson(response, 200, { messages: chat.messages })
+      },
+      async 'POST /app/v1/conversations/import'(request: IncomingMessage, response: ServerResponse) {
+        const { title, messages } = await readJson(request, LONGEST_CONVERSATION)
+        if (!Array.isArray(messages)) throw new HttpError(400, 'no_messages', '넘길 대화가 없어요.')
+        const chat = companion.create(String(title ?? ''), messages)
+        chatsOf(request).unshift(chat)
+        sendJson(response, 200, { id: chat.id })
       },
       async 'POST /app/v1/knowledge/context'(request: IncomingMessage, response: ServerResponse) {
         const { query, tenantId } = await readJson(request)

@@ -123,13 +123,13 @@ test("the sample's agent server knows a shop by its web login", async () => {
   const client = createTalvern({
     baseUrl: shop.url,
     tokenStore: createTokenStore(join(folder, 'real.bin'), secretStorage),
-    getCookie: async () => shop.cookieFor('m2', 'saebomgyeol'),
+    getCookie: async () => shop.cookieFor('m1', 'saebomgyeol'),
     getTenantId: () => 'saebomgyeol',
   })
   expect(await client.connect()).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
   const { text } = await client.knowledgeContext({ query: '메시지는 언제 보내?', tenantId: 'saebomgyeol' })
   expect(text).toMatch('화요일 오전 10시 30분')
-  await expect(client.knowledgeContext({ query: '쿠폰', tenantId: 'damsol' })).rejects.toMatchObject({ code: 400 })
+  await expect(client.knowledgeContext({ query: '쿠폰', tenantId: 'other' })).rejects.toMatchObject({ code: 400 })
   await shop.close()
 })
 

@@ -190,7 +190,8 @@ export function createTalvern({
     } catch (error) {
       const { code } = error as TalvernError
       if (code !== 401 && code !== 'unreachable') throw error
-      if (code === 'unreachable' || retried || disposed) throw offline()
+      if (code === 'unreachable') throw Object.assign(offline(), { isUnreachable: true })
+      if (retried || disposed) throw offline()
       drop(token)
       await connect().catch(() => {})
       return inBackground(method, path, call, true)

@@ -16,16 +16,6 @@ const NOT_BUILT_YET: string[] = [
   'agent.requestReview',
   'setup.autoReview',
 
-  // Task cards and the companion
-  'agent.getTaskCardVisibility',
-  'agent.getTaskCards',
-  'agent.queueTaskCardEvent',
-  'hub.fromVexly',
-  'hub.login',
-  'hub.status',
-  'hub.toVexly',
-  'hub.vexlyList',
-
   // Video
   'agent.cancelVideoJob',
   'wrenfieldDesktop.cancel',

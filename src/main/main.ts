@@ -49,9 +49,8 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
   else await startApp(shell, { config, builtFolder })
 }
 
-try {
-  // A packaged app has no folder before its options.
-  const opening = openPlatform(readStartOptions(process.argv.slice(1)), { appFolder: join(builtFolder, '..') })
+async function launch(values: string[]) {
+  const opening = openPlatform(readStartOptions(values), { appFolder: join(builtFolder, '..') })
   // The app's own modules load while the browser comes up.
   const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
   const platform = await opening
@@ -60,6 +59,14 @@ try {
   registerMediaScheme(shell)
   // Electron is ready only once this file has been read to its end: waiting for that here would never end.
   start(platform, startApp).catch(giveUp)
+}
+
+try {
+  // A packaged app has no folder before its options.
+  const values = process.argv.slice(1)
+  const creativeAt = values.indexOf('--crm-creative')
+  if (creativeAt < 0) await launch(values)
+  else shell = await (await import('./creative-mode.js')).startCreativeMode(values.slice(creativeAt + 1))
 } catch (error) {
   giveUp(error as Error)
 }

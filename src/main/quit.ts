@@ -19,6 +19,8 @@ export function connectQuit(
 
   async function save() {
     pages = 'saving'
+    // Not waited for: card events may be lost. This is early enough for them to leave while the rest ends.
+    for (const runtime of tasks.runtimes) void runtime.features?.taskCards.flushTaskCards()
     let timer: NodeJS.Timeout | undefined
     const limit = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, SAVE_MS)

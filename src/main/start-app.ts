@@ -9,8 +9,10 @@ import { addAde } from '../runtime/features/ade.js'
 import { addBrowser } from '../runtime/features/browser.js'
 import { addComputer } from '../runtime/features/computer.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
+import { addHub } from '../runtime/features/hub.js'
 import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
+import { addTaskCards } from '../runtime/features/task-cards.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskWindow } from '../runtime/task-host.js'
@@ -31,6 +33,7 @@ import { openComputerUse } from './computer-use.js'
 import { connectMediaRequests } from './media-requests.js'
 import { buildMenu } from './menu.js'
 import { openDiagnostics } from './open-diagnostics.js'
+import { openSkills } from './open-skills.js'
 import { connectQuit } from './quit.js'
 import { createSetup, openManagedRuntimes } from './setup.js'
 import { scheduleSupportRestore } from './support-restore.js'
@@ -40,6 +43,7 @@ import { connectTaskRequests } from './tasks/task-requests.js'
 import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
+import { startWorkInboxNotices } from './work-inbox-notices.js'
 
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
 export async function startApp(
@@ -107,6 +111,8 @@ export async function startApp(
   const worktrees = createTaskWorktrees({ userDataDir })
   const computerUse = openComputerUse(services, tasks, computerPlatform)
 
+  const skills = openSkills(services, tasks, diagnostics)
+
   const addFeatures: AddFeatures = (parts) => ({
     browser: addBrowser(services, parts),
     computer: addComputer(services, parts, computerUse, diagnostics),
@@ -115,6 +121,8 @@ export async function startApp(
     accounts: addAccounts(services, parts, accounts),
     ade: addAde(services, parts, worktrees),
     setup: addSetup(services, parts, setup),
+    taskCards: addTaskCards(services, parts),
+    hub: addHub(services, parts, skills),
   })
 
   const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>
@@ -136,6 +144,8 @@ export async function startApp(
     if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
   await opened
+  startWorkInboxNotices(services, tasks)
+  if (!tasks.closing) skills.start()
   removeDeletedPartitions(userDataDir).catch((error) =>
     console.warn('[tasks] 지운 작업의 폴더를 정리하지 못했어요:', error.message),
   )

@@ -37,12 +37,11 @@ it('teaches charts that the chat draws', () => {
 
 it('speaks only of tools that the agent can have', () => {
   const features = {
-    creativeRenderer: false,
     screenTools: false,
     computerTools: false,
     videoCards: false,
   }
-  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_|video-card|로컬 합성 실행 인자/)
+  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_|video-card/)
   expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
     '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
   )

@@ -12,11 +12,12 @@ export interface WorkspaceOptions extends Partial<Omit<InstructionOptions, 'feat
 }
 
 const EVERYTHING: AgentFeatures = {
-  creativeRenderer: true,
   screenTools: true,
   computerTools: true,
   videoCards: true,
 }
+
+export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent-workspace')
 
 /**
  * Writes the instructions into the folder where agents work when their task has no project, and answers that folder.
@@ -26,7 +27,7 @@ export function prepareWorkspace(
   userDataDir: string,
   { creativeCommand = [], davev = 'absent', features }: WorkspaceOptions = {},
 ): string {
-  const folder = join(userDataDir, 'agent-workspace')
+  const folder = workspaceFolder(userDataDir)
   // Agents also keep drafts and customers' data here.
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const text = buildInstructions({ creativeCommand, davev, features: { ...EVERYTHING, ...features } })

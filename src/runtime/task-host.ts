@@ -92,6 +92,8 @@ export interface TaskRuntime {
   focusChat(): void
   updateTheme(theme: ThemeState): void
   reloadWeb(): void
+  /** Shows the page of the web app that a work-inbox notice points at. */
+  openShopPage(url: string): void
   disconnectWrenfield(): Promise<void>
   /** To the task's chat page. */
   sendToChat: SendEvent

@@ -202,6 +202,7 @@ export function createTaskRuntime(
       broadcast('agent.onState', state.get())
       taskWindow.sendPanelState()
       agent?.features.browser.activate()
+      agent?.features.hub.activate()
       runtime.seen()
     },
     hide() {
@@ -227,6 +228,11 @@ export function createTaskRuntime(
     },
     reloadWeb() {
       if (!closed) product?.reloadWeb()
+    },
+    openShopPage(url) {
+      if (!runtime.productPage) return
+      agent?.features.browser.showShop()
+      product?.openFromInbox(url)
     },
     async disconnectWrenfield() {
       if (!closed) await agent?.disconnectWrenfield()

@@ -32,3 +32,9 @@ export const CODEX_REGISTRY = 'https://registry.example/@openai/codex'
 /** Where the vendors publish their install scripts. */
 export const CLAUDE_INSTALL_ORIGIN = 'https://claude.ai'
 export const OPENCODE_INSTALL_ORIGIN = 'https://opencode.ai'
+
+/** The companion app in the phones' stores: by its App Store id, and by its Android package name. */
+export const VEXLY_STORE_PAGES = {
+  ios: 'https://apps.apple.com/kr/app/id0000000000',
+  android: 'https://play.google.com/store/apps/details?id=example.vexly.app',
+}

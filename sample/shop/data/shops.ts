@@ -1,4 +1,5 @@
 import { readAdDays, readAds } from './ads.js'
+import { createAssets } from './assets.js'
 import { dayOf } from './calendar.js'
 import { createCampaigns } from './campaigns.js'
 import { createCoupons } from './coupons.js'
@@ -43,6 +44,7 @@ function createShop(book: ShopBook, shopNumber: number, now: () => number) {
     adDays: (from: number, to: number) => readAdDays(book, history, from, to),
     products: book.products,
     orderDesk: createOrderDesk(book, { history, coupons, campaigns }, now),
+    assets: createAssets(),
 
     /** Calls `watcher` after every change, whoever made it, until the returned function is called. */
     watch(watcher: () => void) {
@@ -60,6 +62,9 @@ export function createShops(now: () => number) {
   const shops = BOOKS.map((book, index) => createShop(book, index, now))
   return {
     member: (memberId: string) => MEMBERS.find(({ id }) => id === memberId) ?? null,
+
+    /** Whoever knows an upload's random id may use it. */
+    upload: (id: string) => shops.map(({ assets }) => assets.upload(id)).find(Boolean) ?? null,
 
     shopsOf(memberId: string): Shop[] {
       const member = MEMBERS.find(({ id }) => id === memberId)

@@ -15,6 +15,7 @@ export interface ToolServerParts {
   shops: Shops
   now: () => number
   waitForOthers: () => Promise<void>
+  origin: () => string
 }
 
 function listTools({ scopes }: Access, cursor: unknown) {
@@ -46,7 +47,7 @@ function check({ properties = {}, required = [] }: ShopTool, values: Values) {
   }
 }
 
-async function callTool(access: Access, params: Values, { shops, now, waitForOthers }: ToolServerParts) {
+async function callTool(access: Access, params: Values, { shops, now, waitForOthers, origin }: ToolServerParts) {
   const tool = CATALOG.get(String(params.name))
   const values = fieldsOf(params.arguments)
   try {
@@ -55,7 +56,7 @@ async function callTool(access: Access, params: Values, { shops, now, waitForOth
     const shop = shopOf(access, shops, values)
     check(tool, values)
     const member = shops.member(access.memberId)!
-    const { message, data } = await tool.run({ shop, shops, member, values, now, waitForOthers })
+    const { message, data } = await tool.run({ shop, shops, member, values, now, waitForOthers, origin: origin() })
     const structuredContent = { success: true, message, data }
     const text = `${message}\n\n구조화 결과 JSON:\n${JSON.stringify(structuredContent)}`
     return { content: [{ type: 'text', text }], structuredContent }

@@ -1,5 +1,6 @@
 import { AD_TOOLS } from './ad-tools.js'
 import { analysisTools } from './analysis.js'
+import { ASSET_TOOLS } from './asset-tools.js'
 import { COUPON_TOOLS } from './coupon-tools.js'
 import { CRM_TOOLS } from './crm-tools.js'
 import { ORDER_TOOLS } from './order-tools.js'
@@ -15,6 +16,7 @@ export const CATALOG: ReadonlyMap<string, ShopTool> = new Map(
     ...CRM_TOOLS,
     ...ORDER_TOOLS,
     ...AD_TOOLS,
+    ...ASSET_TOOLS,
     ...analysisTools(ORDERS),
     ...analysisTools(META_ADS),
     ...analysisTools(MESSAGES),

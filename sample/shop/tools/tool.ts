@@ -14,6 +14,8 @@ export interface ToolCall {
   member: Member
   values: Record<string, unknown>
   now: () => number
+  /** The server's own address. */
+  origin: string
   /** For tools that have to ask another company's servers. */
   waitForOthers: () => Promise<void>
 }

@@ -1,4 +1,4 @@
-import { type AgentFeatures, section } from './section.js'
+import { section } from './section.js'
 
 export const assets = section(`## 소재 보관과 재사용 — 기본 완료 기준
 - 광고나 CRM에 쓰려고 만들거나 고친 최종 이미지와 영상은 기본으로 렌필드 "광고세팅자동화"의 공용 소재함에 보관한다.
@@ -41,7 +41,7 @@ const RENDERER_INPUT = {
   evidence: { headline: '사용자와 확정한 카피', body: '공식 상품 상세 페이지' },
 }
 
-export const creatives = ({ creativeRenderer }: AgentFeatures, creativeCommand: readonly string[]) =>
+export const creatives = (creativeCommand: readonly string[]) =>
   section(
     `## CRM 소재 제작
 - 개수를 정해 주지 않으면 실제 상품을 바탕으로 소재 두 개를 만든다.
@@ -55,17 +55,16 @@ export const creatives = ({ creativeRenderer }: AgentFeatures, creativeCommand: 
   도구의 환경과 모델은 필요한 것만 한 번 살펴본다.
 - 이미 있는 누끼 PNG는 다시 쓴다. 없으면 첫 시안은 실제 사진의 배경을 그대로 둔다.
   사용자의 요청에 누끼가 꼭 필요할 때만 지원되는 배경 제거 도구를 쓴다.
-  일상적인 작업을 하려고 인터프리터, 배경 제거 패키지, 추론 런타임, 글꼴을 설치하지 않는다.`,
-    creativeRenderer &&
-      `- 로컬 합성에는 앱에 내장된 렌더링과 운영체제의 한글 글꼴을 쓴다.
+  일상적인 작업을 하려고 인터프리터, 배경 제거 패키지, 추론 런타임, 글꼴을 설치하지 않는다.
+- 로컬 합성에는 앱에 내장된 렌더링과 운영체제의 한글 글꼴을 쓴다.
   다음 줄의 인자 목록 뒤에 입력 JSON 파일의 경로와 새 출력 폴더를 붙여 실행한다.
   이 명령의 환경 변수에서 ELECTRON_RUN_AS_NODE는 반드시 지운다.
 로컬 합성 실행 인자: ${JSON.stringify(creativeCommand)}
 - 입력 예: ${JSON.stringify(RENDERER_INPUT)}
 - price와 coupon은 필요할 때만 넣는 문구다. 넣었으면 확인한 출처도 evidence에 적는다.
   결과는 1080×1080 픽셀 이미지 crm-1.png와 crm-2.png다.
-  실제로 올릴 채널의 규격을 먼저 확인하고, 필요하면 이미지를 규격에 맞게 편집한다.`,
-    `- 상품 일치, 모든 문구의 출처, 잘린 글자, 이미지 규격을 한 번에 검수한다.
+  실제로 올릴 채널의 규격을 먼저 확인하고, 필요하면 이미지를 규격에 맞게 편집한다.
+- 상품 일치, 모든 문구의 출처, 잘린 글자, 이미지 규격을 한 번에 검수한다.
   검수가 끝나면 공용 소재함에 올리고 등록된 asset_key를 확인한다. 만든 뒤에 업로드할지 다시 묻지 않는다.
   기존 소재는 사용자의 요청 없이 지우지 않는다.`,
   )

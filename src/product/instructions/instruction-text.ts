@@ -25,7 +25,7 @@ export const buildInstructions = ({ creativeCommand, davev, features }: Instruct
     crmWork,
     coupons(features),
     assets,
-    creatives(features, creativeCommand),
+    creatives(creativeCommand),
     navigation(features),
     externalSiteGuide(davev),
     features.screenTools ? screenTools : [],

@@ -1,7 +1,5 @@
 /** What the app offers an agent beside the Wrenfield tools. The instructions speak only of what is there. */
 export interface AgentFeatures {
-  /** Draws CRM creatives without the network. */
-  creativeRenderer: boolean
   screenTools: boolean
   computerTools: boolean
   videoCards: boolean

@@ -12,6 +12,7 @@ import { addConnectCard } from './connect-card/connect-card.js'
 import { addFigmaCard } from './connect-card/figma-card.js'
 import { addHeader } from './header/header.js'
 import { addMenus } from './menus/menus.js'
+import { addTaskCards } from './task-cards/task-cards.js'
 import { addTerminal } from './terminal/terminal.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
 
@@ -23,7 +24,7 @@ bindResizeHandle(byId('resizeHandle'), (phase) => page.agent.resizeDrawer(phase)
 addHeader(page)
 addMenus(page)
 addConnectCard(page)
-addFigmaCard(page)
+addTaskCards(page, addFigmaCard(page))
 addUsageBar(page)
 addChangePanel(page)
 addTerminal(page)

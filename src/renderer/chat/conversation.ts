@@ -19,6 +19,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const askListeners = createListeners()
   const referenceListeners = createListeners<[BrowserReference]>()
   const restoreListeners = createListeners()
+  const emptyListeners = createListeners()
   const turnStartListeners = createListeners()
   const turnEndListeners = createListeners()
   let transcript = createTranscript()
@@ -49,7 +50,10 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   }
 
   const showEmpty = () => {
-    byId('empty').hidden = transcript.items.length > 0
+    const hasItems = transcript.items.length > 0
+    if (byId('empty').hidden === hasItems) return
+    byId('empty').hidden = hasItems
+    emptyListeners.emit()
   }
 
   function changed(item: TouchedItem | null) {
@@ -142,6 +146,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     onOpenReference: referenceListeners.add,
     /** A stored conversation has been put on the page; `transcript` is a new object. */
     onRestore: restoreListeners.add,
+    /** The welcome screen of an empty conversation has come or gone. */
+    onEmptyChange: emptyListeners.add,
     /** A turn has begun, whether this page or the task started it. */
     onTurnStart: turnStartListeners.add,
     /** A turn has ended and is drawn. A queued message may start the next one right after. */

@@ -12,6 +12,7 @@ import { createTaskMenu, taskMenuItems } from './task-menu.js'
 import { movedBeside } from './task-tree.js'
 import { editTitle } from './title-editing.js'
 import { createUsageTiles } from './usage-tiles.js'
+import { mount as mountPromo } from './vexly-app-promo.js'
 
 const { agent } = window
 const ERROR_SHOWN_MS = 5000
@@ -222,6 +223,7 @@ bindTaskDragging(list, () => view, {
 })
 bindResizeHandle(byId('resize'), (phase) => agent.resizeTaskRail(phase))
 byId('collapse').addEventListener('click', () => agent.toggleTaskRail())
+mountPromo(byId('vexlyPromo'), { storage: localStorage, openExternal: (url) => void agent.openExternal(url) })
 
 agent.onTaskState(applyView)
 agent.onState(applyState)

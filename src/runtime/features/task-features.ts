@@ -3,6 +3,7 @@ import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
 import type { HttpServerEntry } from '../../sessions/session-servers.js'
+import type { SkillServer } from '../../sessions/skill-sync.js'
 import type { AccountVendor, PendingAccountChange } from '../../shared/accounts.js'
 import type { AgentStatus, AppState } from '../../shared/app-state.js'
 import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
@@ -12,6 +13,7 @@ import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 import type { ThemeState } from '../../shared/theme.js'
 import type { Rectangle } from '../../shell/shell.js'
+import type { IdentityStep } from '../shop/identity-watch.js'
 
 /**
  * The features of one task, as a session start, a turn and the app reach them. Who calls what, and in which order, is
@@ -35,6 +37,10 @@ export interface TaskFeatures {
   accounts: AccountsFeature
 
   setup: SetupFeature
+
+  taskCards: TaskCardsFeature
+
+  hub: HubFeature
 }
 
 /** Why no session may start. Without a status the start just ends: something else will ask for the next one. */
@@ -75,6 +81,8 @@ export interface BrowserFeature {
   /** The title bar shows this task's tabs from now on. */
   activate(): void
   updateTheme(theme: ThemeState): void
+  /** Brings the shop's page in front of the tabs. */
+  showShop(): void
   runShortcut(shortcut: BrowserShortcut): Promise<void>
   /** True when the address is the agent console's, which then opens in a tab. */
   openAgentConsole(url: string): boolean
@@ -166,6 +174,31 @@ export interface AccountsFeature extends AccountHolder {
   pendingChange(): PendingAccountChange | null
   /** Makes an account the active one, and moves the task to its vendor. */
   useAccount(vendor: AccountVendor, id: string): Promise<Result>
+}
+
+/** The suggestions on the empty chat. */
+export interface TaskCardsFeature {
+  /** The task's shop may be another one now. */
+  followShop(): void
+  /** A request has reached the agent; `cardEvent` came with it when it was a card's prompt. */
+  promptSent(cardEvent: unknown): void
+  flushTaskCards(): Promise<void>
+}
+
+/** The agent server: the shop's skills, and the companion chat. */
+export interface HubFeature {
+  server: SkillServer
+  /** The shop that the web app shows; empty while that isn't known. */
+  shownTenant(): string
+  /** The web app's user or shop may be another one now. */
+  follow(step: IdentityStep): void
+  /** Resolves when the skills have followed the last change of user or shop, or have had their time. */
+  skillsSettled(): Promise<unknown>
+  /** The user looks at this task from now on. */
+  activate(): void
+  /** The user has given the password, in whichever task. */
+  loggedIn(): void
+  beginTurn(): void
 }
 
 export type ConsentAnswer = { ok: true } | { ok: false; error?: string; consentRequired?: true }

@@ -4,7 +4,6 @@ import type { Services } from '../services.js'
 
 /** What this version offers its agents so far. */
 const FEATURES = {
-  creativeRenderer: false,
   computerTools: true,
   videoCards: false,
 }

@@ -48,11 +48,15 @@ export function handleChatRequests(
     return answer
   }
 
-  async function send(request: PromptRequest): Promise<TurnAnswer> {
+  async function send(request: PromptRequest, cardEvent: unknown): Promise<TurnAnswer> {
     const before = stops
     const refusal = await shop.prepareTurn(sessions.settled)
     if (refusal) return { error: refusal }
-    return stops === before ? runPrompt(request, () => unsent.delete(request)) : { stopReason: 'cancelled' }
+    if (stops !== before) return { stopReason: 'cancelled' }
+    return runPrompt(request, () => {
+      unsent.delete(request)
+      task.features().taskCards.promptSent(cardEvent)
+    })
   }
 
   async function steer(text: string): Promise<SteerResult> {
@@ -79,7 +83,7 @@ export function handleChatRequests(
   }
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
-    const { screen, browser } = fieldsOf(sendOptions)
+    const { screen, browser, taskCardEvent } = fieldsOf(sendOptions)
     try {
       // Now: a request that has to wait keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
@@ -90,7 +94,7 @@ export function handleChatRequests(
         browserContext,
       }
       unsent.add(request)
-      return inTurn(() => send(request)).finally(() => unsent.delete(request))
+      return inTurn(() => send(request, taskCardEvent)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }
     }

@@ -74,6 +74,9 @@ export function createSessionSteps(
 
       const product = await openShopServers(shop, task)
       if (!isCurrent()) return null
+      // Some agents look for skills only when they start.
+      await features().hub.skillsSettled()
+      if (!isCurrent()) return null
       const computerEntry = await computer.mcpServerEntry(isCurrent)
       const browserEntry = await browser.mcpServerEntry()
       const screenEntry = await screen.mcpServerEntry()

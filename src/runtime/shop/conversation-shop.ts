@@ -1,5 +1,6 @@
 import { type NamedShop, type ShopPin, writeShopPin } from '../../product/shop-pin.js'
 import { messageOf } from '../../shared/message-of.js'
+import type { CardShop } from '../../shared/task-cards.js'
 import type { TaskConversation } from '../task-conversation.js'
 
 const nameOf = ({ name, tenantId }: NamedShop) => name ?? `쇼핑몰 ${tenantId}`
@@ -44,6 +45,14 @@ export function createConversationShop(
   return {
     /** The conversation's shop; before its first request, the one on screen. */
     current: () => conversation.pinnedShop() ?? shown,
+
+    shown: () => shown,
+
+    /** The shop that the empty chat's cards are for. */
+    cardShop(): CardShop {
+      const { tenantId = null, name = null } = conversation.pinnedShop() ?? shown ?? {}
+      return { shop: tenantId, shopName: name || (tenantId === shown?.tenantId && shown.name) || null }
+    },
 
     /** The server has said which shop is open; `isChange`: another member or shop than before. */
     show(next: NamedShop | null, isChange: boolean) {

@@ -30,7 +30,14 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const task = {
     id: 't',
     state: { set() {} },
-    features: () => ({ screen: { clearData() {} }, setup: { signedIn() {} }, browser: { setIdentity() {} } }),
+    sendToChat() {},
+    features: () => ({
+      hub: { follow() {} },
+      taskCards: { followShop() {} },
+      screen: { clearData() {} },
+      setup: { signedIn() {} },
+      browser: { setIdentity() {} },
+    }),
     notice: (text: string) => void notices.push(text),
   }
   const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)

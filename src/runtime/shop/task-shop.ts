@@ -27,7 +27,7 @@ function shopOf(answer: IdentityAnswer | null): NamedShop | null {
 /** Connects a task with the shop in its web app: the shop's tools, and whose they are. */
 export function createTaskShop(
   services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir'>,
-  { id, state, notice, features }: TaskContext,
+  { id, state, notice, features, sendToChat }: TaskContext,
   {
     product,
     conversation,
@@ -54,6 +54,7 @@ export function createTaskShop(
   })
   const knowledge = createShopKnowledge(services, {
     features,
+    sendToChat,
     getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
     getTenantId: () => conversationShop.current()?.tenantId ?? null,
   })
@@ -66,14 +67,15 @@ export function createTaskShop(
       conversationShop.show(shopOf(answer), step.previous !== step.key)
       // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
-      knowledge.follow(step)
       notifyFeatures(step)
     },
     onChange,
   })
 
   function notifyFeatures({ previous, key }: IdentityStep) {
-    const { browser, screen, setup } = features()
+    const { hub, taskCards, browser, screen, setup } = features()
+    void runStep('hub', () => hub.follow({ previous, key }))
+    void runStep('task-cards', () => taskCards.followShop())
     void runStep('browser', () => browser.setIdentity(key))
     if (previous && previous !== key) void runStep('screen', () => screen.clearData())
     if (key) void runStep('setup', () => setup.signedIn())
@@ -102,6 +104,9 @@ export function createTaskShop(
     link,
     identity,
     knowledge,
+    current: conversationShop.current,
+    shown: conversationShop.shown,
+    cardShop: conversationShop.cardShop,
     promptNote: conversationShop.promptNote,
 
     /**

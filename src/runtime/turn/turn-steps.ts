@@ -37,6 +37,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     begin(turn: { text: string; attachments: unknown }) {
       const { setup, diagnostics, review } = features()
       void runStep('setup', () => setup.beginTurn(turn))
+      void runStep('hub', () => features().hub.beginTurn())
       void runStep('diagnostics', () => diagnostics.beginTurn(turn))
       void runStep('review', () => review?.beginTurn(turn))
       open()

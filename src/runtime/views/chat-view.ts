@@ -76,6 +76,7 @@ export function createChatView(
     page,
     send,
     setChatVisible,
+    isVisible: () => visible,
     place(bounds: Rectangle, shown: boolean) {
       view.setBounds(bounds)
       setChatVisible(shown)

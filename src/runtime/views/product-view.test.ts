@@ -154,3 +154,18 @@ test('only a reload of the user asks before it throws unsaved work away', async 
   page.emit('did-start-navigation', {})
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 1])
 })
+
+test("a notice's page that redirects elsewhere opens no browser, until the newest one has loaded", async () => {
+  const loads: (() => void)[] = []
+  vi.spyOn(page, 'loadURL').mockImplementation(() => new Promise<void>((resolve) => loads.push(resolve)))
+  const redirect = async () => {
+    await new Promise(setImmediate)
+    return [isPrevented(page, 'will-redirect', { url: 'https://news.test/', isMainFrame: true }), desktop.opened.length]
+  }
+  product.openFromInbox(`${SHOP}/a`)
+  product.openFromInbox(`${SHOP}/b`)
+  loads[0]!()
+  expect(await redirect()).toEqual([true, 0])
+  loads[1]!()
+  expect(await redirect()).toEqual([true, 1])
+})

@@ -1,6 +1,8 @@
+import { withTimeout } from '../../base/with-timeout.js'
 import { themeColors } from '../../shared/theme.js'
 import {
   createLoginJourney,
+  isAgentConsoleUrl,
   isAllowedWebUrl,
   isWebAddress,
   sanitizeWebContext,
@@ -15,6 +17,8 @@ import { guardWebNavigation } from './product-guard.js'
 import { taskPartition } from './task-partition.js'
 import { createUserReload } from './user-reload.js'
 import { recordCrashes, recordLoads } from './view-troubles.js'
+
+const INBOX_NAVIGATION_MS = 15_000
 
 /** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
 export function createProductView(
@@ -42,14 +46,19 @@ export function createProductView(
   let webContext: WebContext | null = null
 
   const load = () => page.loadURL(wrenfieldUrl).catch(() => {})
+  /** Stands while the page of a work-inbox notice loads: wherever that redirects to, no browser opens. */
+  let inboxNavigation: object | null = null
+  function openElsewhere(url: string) {
+    if (!inboxNavigation || isAgentConsoleUrl(url)) openExternal(url)
+  }
   const allowNavigation = createLoginJourney(wrenfieldUrl)
   page.on('will-redirect', (details) =>
-    guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal }),
+    guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal: openElsewhere }),
   )
   page.on('will-navigate', (details) => {
     const fromUrl = page.getURL()
     // The offline page knows the product's own addresses, but not another one that the app was started with.
-    const leave = fromUrl.startsWith('file:') ? load : openExternal
+    const leave = fromUrl.startsWith('file:') ? load : openElsewhere
     guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
   })
   page.setWindowOpenHandler(({ url }) => {
@@ -78,6 +87,16 @@ export function createProductView(
     load() {
       loads.begin()
       return load()
+    },
+    /** Loads the page that a work-inbox notice points at. */
+    openFromInbox(url: string) {
+      const navigation = {}
+      inboxNavigation = navigation
+      withTimeout(page.loadURL(url), INBOX_NAVIGATION_MS, 'late')
+        .catch(() => {})
+        .finally(() => {
+          if (inboxNavigation === navigation) inboxNavigation = null
+        })
     },
     /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
     getScreenPath() {

@@ -1,6 +1,7 @@
 import type { BrowserContext } from '../../../shared/browser.js'
 import { MAX_ATTACHMENTS, MAX_INLINE_BYTES } from '../../../shared/media-rules.js'
 import type { ChatAttachment } from '../../../shared/prompts.js'
+import type { CardDraft } from '../../../shared/task-cards.js'
 import type { AttachedFile } from '../../../shared/transcript.js'
 
 /** What one message carries beside its text. */
@@ -12,6 +13,8 @@ export interface MessageContent {
   screen: boolean
   /** The page of the work browser that the message speaks of. */
   browser: BrowserContext | null
+  /** The task card whose prompt the text is. */
+  card?: CardDraft | null
 }
 
 export const NO_CONTENT: MessageContent = { payload: [], shown: [], screen: false, browser: null }

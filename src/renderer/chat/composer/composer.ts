@@ -1,4 +1,5 @@
 import type { AppState } from '../../../shared/app-state.js'
+import { type CardDraft, isSimilarPrompt } from '../../../shared/task-cards.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
 import { byId, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
@@ -27,6 +28,7 @@ export function createComposer(
   const filePath = (file: File) => agent.filePath(file)
   let ready = false
   let away = false
+  let cardDraft: CardDraft | null = null
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
   const chips = createAttachmentChips(byId('attachments'), {
@@ -87,7 +89,9 @@ export function createComposer(
     const text = input.value.trim()
     if (!ready || (!text && attachments.isEmpty)) return
     write('')
-    sendQueue.submit(text, attachments.takeAttachments(), { steers })
+    const card = cardDraft && isSimilarPrompt(cardDraft.prompt, text) ? cardDraft : null
+    cardDraft = null
+    sendQueue.submit(text, { ...attachments.takeAttachments(), card }, { steers })
   }
 
   function answer() {
@@ -169,6 +173,10 @@ export function createComposer(
     },
     /** Replaces the text of the message box and focuses it. */
     prefill,
+    /** The next message counts as this card's, unless it has been edited beyond recognition. */
+    setCardDraft(draft: CardDraft | null) {
+      cardDraft = draft
+    },
     sendQueue,
   }
 }

@@ -49,6 +49,7 @@ function openPage() {
           endSteer = done
         })
       },
+      queueTaskCardEvent() {},
       async cancel() {
         calls.push('cancel')
       },

@@ -1,5 +1,6 @@
 import type { BrowserContext } from '../../../shared/browser.js'
 import type { SteerResult } from '../../../shared/sessions.js'
+import { cardEvent } from '../../../shared/task-cards.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
 import { type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
@@ -39,7 +40,7 @@ function storedContent({ files = [], browser }: UserItem): MessageContent | null
 export function createSendQueue(
   conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
   notice: (text: string, warn?: boolean) => void,
-  agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel'>,
+  agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel' | 'queueTaskCardEvent'>,
 ) {
   let queue: WaitingMessage[] = []
   let ready = false
@@ -77,11 +78,12 @@ export function createSendQueue(
     } else {
       addItem(text, null, content)
     }
-    const { payload, screen, browser } = content
+    const { payload, screen, browser, card } = content
     turnBrowserContext = browser
     conversation.startTurn()
     try {
-      const answer = await agent.send(text, payload, { screen, browser })
+      const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
+      const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       if (answer.error !== undefined) {
         // A session that is gone for good has a card of its own.
         if (!answer.closed) notice(answer.error, true)
@@ -122,7 +124,10 @@ export function createSendQueue(
         error: error.message || '끼어들기를 보내지 못했어요.',
       }),
     )
-    if (!NOT_TAKEN.includes(answer.outcome)) return
+    if (!NOT_TAKEN.includes(answer.outcome)) {
+      if (content.card) agent.queueTaskCardEvent(cardEvent('sent', content.card))
+      return
+    }
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
     // After a stop nothing goes out that was written before it.
     if (stops !== stopsBefore || !ready) return setTag(item, DROPPED)

@@ -25,7 +25,8 @@ export function followEnd(list: HTMLElement) {
 
   function keepUp() {
     clearTimeout(later)
-    if (!following || isPressing) return
+    // The welcome screen is read from its top.
+    if (!following || isPressing || !list.querySelector(':scope > [data-id]')) return
     // A step to the end would stop a scroll that has just begun, and nobody could get away from a fast answer.
     const pause = scrolledAt + SCROLL_PAUSE_MS - performance.now()
     if (pause > 0) {

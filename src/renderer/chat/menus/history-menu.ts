@@ -5,6 +5,7 @@ import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 import { ask } from '../ask.js'
+import { createHubRows } from './hub-rows.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -20,13 +21,22 @@ export function historyMeta({ updatedAt, vendor, modelName, model, count }: Part
 
 /** Lists the conversations on this computer, to open or to delete them. */
 export function createHistoryMenu(
-  { getState, notice, save }: MenuTools,
+  tools: MenuTools,
   agent: Pick<typeof window.agent, 'listConversations' | 'deleteConversation' | 'openTask'>,
+  hub: typeof window.hub,
 ) {
+  const { getState, notice, save } = tools
   const menu = byId('historyMenu')
   const list = byId('historyList')
   const question = byId('deleteQuestion', HTMLDialogElement)
   let drawing = 0
+  const hubRows = createHubRows(tools, hub, {
+    close: () => menu.hidePopover(),
+    redraw() {
+      if (menu.matches(':popover-open')) void draw()
+    },
+    openConversation,
+  })
 
   async function openConversation(id: string) {
     // The order of the two requests is enough: nothing here is lost by the other task's opening.
@@ -72,17 +82,18 @@ export function createHistoryMenu(
     return line
   }
 
-  async function draw() {
+  async function draw(hubStatusRead?: Promise<void>) {
     drawing += 1
     const current = drawing
-    const answer = await agent.listConversations().catch(() => [])
+    const [answer] = await Promise.all([agent.listConversations().catch(() => []), hubStatusRead])
     // A slow list must not replace a newer one.
     if (current !== drawing) return
     const past = (Array.isArray(answer) ? answer : []).filter(({ id }) => id !== getState()?.conversationId)
     const now = el('button', 'row current', '지금 대화')
     now.addEventListener('click', () => menu.hidePopover())
-    redraw(list, [now, ...(past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')])])
+    const rows = past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')]
+    redraw(list, [now, ...hubRows.above(), ...rows, ...hubRows.below()])
   }
 
-  bindPopover(menu, draw)
+  bindPopover(menu, () => draw(hubRows.readStatus()))
 }

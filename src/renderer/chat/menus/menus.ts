@@ -11,5 +11,5 @@ export function addMenus({ agent, getState, notice, conversation }: ChatPage) {
   const tools: MenuTools = { getState, notice, save: conversation.save }
   createModelPicker(getState, createAgentChoices(tools, agent))
   createProjectMenu(tools, agent)
-  createHistoryMenu(tools, agent)
+  createHistoryMenu(tools, agent, window.hub)
 }

@@ -1,0 +1,42 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { renderCrmCreative } from '../product/creative/render-creative.js'
+import { messageOf } from '../shared/message-of.js'
+import type { Shell } from '../shell/shell.js'
+import { openPlatform } from './open-platform.js'
+
+const print = (stream: NodeJS.WriteStream, line: string) => new Promise((done) => stream.write(`${line}\n`, done))
+
+/**
+ * Renders one creative and exits, also while the app is open: it shares no data with it. Resolves with the shell before
+ * that is ready, which Electron becomes only after the entry file has ended.
+ */
+export async function startCreativeMode([inputFile, folder]: readonly string[], { indent = 0 } = {}): Promise<Shell> {
+  if (!inputFile || !folder) throw new Error('소재 입력 JSON과 출력 폴더가 필요해요.')
+  const userDataDir = mkdtempSync(join(tmpdir(), 'wfd-creative-'))
+  process.once('exit', () => {
+    try {
+      rmSync(userDataDir, { recursive: true, force: true })
+    } catch {
+      // Windows keeps files that are still open; the result stands all the same.
+    }
+  })
+  const { shell } = await openPlatform(
+    { open: false },
+    {
+      appFolder: fileURLToPath(new URL('../..', import.meta.url)),
+      env: { ...process.env, WRENFIELD_USER_DATA_DIR: userDataDir },
+    },
+  )
+  void shell.app
+    .whenReady()
+    .then(() => renderCrmCreative(shell, inputFile, folder))
+    .then(
+      (result) => print(process.stdout, JSON.stringify(result, null, indent)).then(() => 0),
+      (error) => print(process.stderr, messageOf(error)).then(() => 1),
+    )
+    .then((code) => shell.app.exit(code))
+  return shell
+}

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { usePageBench } from '../../../../test/page-bench.js'
+
+const bench = usePageBench()
+const READY = { conversationId: 'a', vendor: 'claude', agent: { status: 'ready' } }
+const cards = Array.from({ length: 30 }, (_, index) => ({
+  id: `c${index}`,
+  category: index ? '광고' : '매출',
+  title: `카드 ${index}`,
+  reason: '지금이에요',
+  promptTemplate: '{쇼핑몰} 매출을 정리해줘',
+}))
+
+test('a card is reported when it can be seen; a shop change drops its reason and its draft', async () => {
+  let loads = 0
+  const { page, calls, called, send } = await bench.open('chat', {
+    answers: {
+      'agent.getTaskCards': () => (loads++ ? null : { version: 'v', shop: 's', shopName: '가게', cards }),
+      'agent.getTaskCardVisibility': () => false,
+      'agent.figmaStatus': () => ({ status: 'needs-auth' }),
+      'agent.send': () => ({ stopReason: 'end_turn' }),
+    },
+  })
+  const reported = () =>
+    calls.flatMap(([name, event]) => (name === 'agent.queueTaskCardEvent' ? [event as Record<string, string>] : []))
+  await send('agent.onState', READY)
+  await page.getByRole('button', { name: '연결하기' }).click()
+  await called('agent.figmaLogin')
+  await page.getByRole('button', { name: '닫기' }).click()
+  await page.getByRole('button', { name: '매출', exact: true }).click()
+  expect(reported()).toEqual([])
+
+  await send('agent.onTaskCardVisibilityChanged', true)
+  await called('agent.queueTaskCardEvent')
+  await page.getByRole('button', { name: '부탁하기' }).click()
+  await called('agent.queueTaskCardEvent')
+  await send('agent.onTaskCardShopChanged', { shop: 't', shopName: '다른 가게' })
+  expect(await page.locator('.task-card p').allInnerTexts()).toEqual(['카드 0'])
+  await page.keyboard.press('Enter')
+  expect(await called('agent.send')).toEqual([
+    'agent.send',
+    '가게 매출을 정리해줘',
+    [],
+    { screen: false, browser: null },
+  ])
+  expect(reported().map(({ type, cardId, shop }) => [type, cardId, shop])).toEqual([
+    ['shown', 'c0', 's'],
+    ['clicked', 'c0', 's'],
+  ])
+})

@@ -1,0 +1,140 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import type { TranscriptItem } from '../shared/transcript.js'
+import { MANIFEST, writeSkills } from './skill-files.js'
+import { trimMessages, usesOf } from './skill-review.js'
+import { createSkillSync, type SkillSyncOptions } from './skill-sync.js'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'skills-'))
+  return () => rmSync(folder, { recursive: true })
+})
+
+const skill = (name: string, files = {}) => ({ name, files: { 'SKILL.md': name, ...files } })
+const filesThere = () =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((path) => !path.endsWith(MANIFEST) && statSync(join(folder, path), { throwIfNoEntry: false })?.isFile())
+    .map((path) => path.replaceAll('\\', '/'))
+    .sort()
+
+test("skills stay in their folders, and the user's own are never touched", () => {
+  const mine = join(folder, '.claude/skills/mine')
+  mkdirSync(mine, { recursive: true })
+  writeFileSync(join(mine, 'SKILL.md'), 'my own')
+  symlinkSync(join(folder, 'gone'), join(folder, '.claude/skills/linked'), 'junction')
+  const escapes = { '../evil': '', 'a/../../evil': '', '..\\evil': '', [join(folder, 'evil')]: '', '': '' }
+  const offered = [skill('coupon'), skill('mine'), skill('linked'), skill('bad', escapes), skill('../x')]
+  expect(writeSkills(folder, offered)).toEqual({ written: ['coupon', 'bad'], removed: [], skipped: ['mine', 'linked'] })
+  expect(filesThere().filter((path) => !path.endsWith('/SKILL.md'))).toEqual([])
+  expect(writeSkills(folder, [skill('coupon')]).removed).toEqual(['bad'])
+  expect(filesThere()).toEqual([
+    '.agents/skills/coupon/SKILL.md',
+    '.claude/skills/coupon/SKILL.md',
+    '.claude/skills/mine/SKILL.md',
+  ])
+  expect(readFileSync(join(mine, 'SKILL.md'), 'utf8')).toBe('my own')
+})
+
+test("skills written before a failure remain the app's to remove", () => {
+  expect(() => writeSkills(folder, [skill('good'), skill('broken', { a: '', 'a/b': '' })])).toThrow()
+  writeSkills(folder, [])
+  expect(filesThere()).toEqual([])
+})
+
+const open = (hub: Partial<SkillSyncOptions['hub']>, more: Partial<SkillSyncOptions> = {}) =>
+  createSkillSync({
+    hub: { listSkills: async () => ({}), reviewSkills: async () => {}, ...hub },
+    conversations: { list: () => [], load: () => null },
+    workspace: folder,
+    stateFile: join(folder, 'state.json'),
+    ...more,
+  })
+
+test('a late answer for the previous shop or account is dropped', async () => {
+  const answers: Record<string, () => void> = {}
+  const skills = open({
+    listSkills: (id) =>
+      new Promise((resolve) => {
+        answers[id] = () => resolve({ skills: [skill(id)] })
+      }),
+  })
+  const syncs = [skills.sync('t1'), skills.sync('t2')]
+  answers.t2!()
+  answers.t1!()
+  await Promise.all(syncs)
+  expect(filesThere()).toEqual(['.agents/skills/t2/SKILL.md', '.claude/skills/t2/SKILL.md'])
+  const late = skills.sync('t3')
+  await skills.identityChanged(true)
+  answers.t3!()
+  expect([await late, filesThere()]).toEqual([null, []])
+})
+
+test('only new, quiet talk outside projects and private conversations is sent, once', async () => {
+  const ids = ['refused', 'project', 'private', 'busy', 'pinned', 'noted', 'mixed']
+  const sent: string[] = []
+  let turns = 1
+  let failure: unknown = null
+  const skills = open(
+    {
+      async reviewSkills(body) {
+        const { tenantId, messages, newUserTurns } = body as Record<string, unknown> & { messages: { text: string }[] }
+        const code = failure ?? (messages[0]?.text === 'refused' && 413)
+        if (code) throw Object.assign(new Error('no'), { code })
+        sent.push(`${messages[0]?.text} ${tenantId} ${newUserTurns}/${messages.length}`)
+      },
+    },
+    {
+      isPrivate: (id) => id === 'private',
+      conversations: {
+        list: () =>
+          ids.map((id) => ({
+            id,
+            projectId: id === 'project' ? 'p' : null,
+            updatedAt: id === 'busy' ? Date.now() : 1,
+          })),
+        load: (id) => ({
+          items: Array<TranscriptItem>(turns).fill({ id: 'n', kind: 'user', text: id }),
+          ...(id === 'pinned' && { tenantId: 't9' }),
+        }),
+      },
+    },
+  )
+  expect(await skills.sweep()).toBe(0)
+  turns = 3
+  for (const id of ['pinned', 'noted', 'mixed']) skills.noteTenant(id, 't1')
+  skills.noteTenant('mixed', 't2')
+  for (failure of ['offline', 429, 500, null, null]) await skills.sweep()
+  expect(sent).toEqual(['pinned t9 2/3', 'noted t1 2/3', 'mixed undefined 2/3'])
+
+  turns = 4
+  writeFileSync(join(folder, 'state.json'), '{"cut')
+  expect([await skills.sweep(), await skills.sweep()]).toEqual([0, 0])
+})
+
+test('a review holds the newest messages that fit, and the skills that were used', () => {
+  const messages = ['a', 'b', 'c'].map((letter) => ({ role: 'user' as const, text: letter.repeat(10) }))
+  expect([trimMessages(messages, { count: 2 }), trimMessages(messages, { chars: 15 })]).toEqual([
+    messages.slice(1),
+    messages.slice(2),
+  ])
+  const inputs = [
+    { skill: 'quorlix:coupon' },
+    { name: 'other' },
+    { command: ['cat', '.agents/skills/report/SKILL.md'] },
+    null,
+  ]
+  const items = [{ kind: 'tools', calls: inputs.map((rawInput) => ({ rawInput })) }]
+  expect(usesOf(items, new Set(['report', 'coupon', 'unused']))).toEqual(['coupon', 'report'])
+})

@@ -1,0 +1,13 @@
+import { fieldsOf } from '../is-record.js'
+
+export interface SpokenMessage {
+  role: 'user' | 'assistant'
+  text: string
+}
+
+/** What the user and the agent said in a stored conversation, without tools, thoughts and plans. */
+export const messagesOf = (items: unknown): SpokenMessage[] =>
+  (Array.isArray(items) ? items.map(fieldsOf) : []).flatMap(({ kind, text, markdown }): SpokenMessage[] => {
+    const said = kind === 'user' ? text : kind === 'agent' ? markdown : null
+    return typeof said === 'string' && said.trim() ? [{ role: kind === 'user' ? 'user' : 'assistant', text: said }] : []
+  })
