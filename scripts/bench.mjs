@@ -1,8 +1,9 @@
 // Measures the app beside what it stands on, in one run. `npm run bench -- agents` runs one table.
 import { spawnSync } from 'node:child_process'
-import { root, setUp } from './setup.mjs'
+import { ensureVideoPrograms, root, setUp } from './setup.mjs'
 
 setUp()
+ensureVideoPrograms()
 const node = (...values) => spawnSync(process.execPath, values, { cwd: root, stdio: 'inherit' }).status ?? 1
 process.exitCode =
   node('scripts/build.mjs') ||

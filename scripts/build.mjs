@@ -58,6 +58,14 @@ function copyFont(outdir) {
   writeFileSync(join(to, 'pretendard.css'), css.replaceAll('font-display: swap', 'font-display: block'))
 }
 
+/** The font that the video engine installs for captions, with its licence. */
+function copyCaptionFonts(outdir) {
+  const from = join(root, 'node_modules/pretendard/dist')
+  for (const file of ['public/static/Pretendard-Regular.otf', 'public/static/Pretendard-Bold.otf', 'LICENSE.txt']) {
+    cpSync(join(from, file), join(outdir, 'fonts', file.split('/').at(-1)))
+  }
+}
+
 /** Builds the pages alone: what a browser needs to show them. */
 export async function buildPages(outdir = dist) {
   const entryPoints = entries([...pageScripts, ...sharedScripts])
@@ -106,6 +114,7 @@ export async function buildAll() {
     assets.filter((path) => !isPage(path)),
     outdir,
   )
+  copyCaptionFonts(outdir)
   const last = `${outdir}-last`
   const { renameFile } = await import(pathToFileURL(join(outdir, 'base/rename-file.js')).href)
   if (existsSync(dist)) renameFile(dist, last)

@@ -1,7 +1,7 @@
 // Which folder may use which. Imports within a folder are always allowed, and so are type-only imports, except of main.
 const low = ['shared', 'base']
-const plain = ['sessions', 'product', 'tasks', 'ade', 'tools', 'media']
-const services = [...low, ...plain, 'browser', 'drivers', 'accounts']
+const plain = ['sessions', 'product', 'tasks', 'ade', 'tools']
+const services = [...low, ...plain, 'media', 'browser', 'drivers', 'accounts']
 
 export const IMPORT_TABLE = {
   shared: [],
@@ -11,6 +11,7 @@ export const IMPORT_TABLE = {
   renderer: ['shared'],
   shell: low,
   ...Object.fromEntries(plain.map((name) => [name, low])),
+  media: [...low, 'tools'],
   browser: [...low, 'tools'],
   drivers: [...low, 'sessions'],
   accounts: [...low, 'sessions', 'drivers'],

@@ -60,6 +60,8 @@ async function startSample() {
   }
   // The sample brings its own shop and agents, so its first start has nothing to set up.
   if (!existsSync(join(folder, 'sample'))) makeOnboardingState(folder).complete()
+  const { prepareSampleVideo } = await import('../dist/sample/video/prepare-video.js')
+  prepareSampleVideo(folder)
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
     stdio: ['pipe', 'pipe', 'inherit'],
     env: { PATH: env.PATH, SystemRoot: process.env.SystemRoot },

@@ -8,6 +8,7 @@ import { SCREEN_SCENARIOS } from './screen-scenarios.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
 import { TOOL_LINES } from './tool-lines.js'
 import { ANYTHING_ELSE, TOPIC_SCENARIOS } from './topic-scenarios.js'
+import { VIDEO_SCENARIOS } from './video-scenarios.js'
 
 /**
  * The first scenario whose words stand in the request is played; the last one answers everything else. A feature keeps
@@ -21,6 +22,7 @@ export const SCENARIOS: Scenario[] = [
   ...CREATIVE_SCENARIOS,
   ...DEVELOPMENT_SCENARIOS,
   ...GUIDE_SCENARIOS,
+  ...VIDEO_SCENARIOS,
   ...SHOP_SCENARIOS,
   ...AGENT_SCENARIOS,
   ...TOPIC_SCENARIOS,

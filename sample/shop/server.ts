@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
+import { VIDEO_FILE_ROUTES } from '../video/video-files.js'
 import { adminAccount, startWorkSite } from '../work-site/server.js'
 import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
@@ -32,6 +33,7 @@ const POLICY = [
   "script-src 'self'",
   "style-src 'self'",
   "img-src 'self' data:",
+  'media-src blob:',
   "connect-src 'self'",
   "form-action 'self'",
   "frame-ancestors 'none'",
@@ -82,6 +84,7 @@ export async function startSampleShop({
     ...taskCards.routes,
     ...uploadRoutes(shops),
     ...support.routes,
+    ...VIDEO_FILE_ROUTES,
     ...cafe24AccountRoutes(sessions, shops, adminAccount(sessionKey)),
   }
   let provider: LoginProvider

@@ -16,16 +16,6 @@ const NOT_BUILT_YET: string[] = [
   'agent.requestReview',
   'setup.autoReview',
 
-  // Video
-  'agent.cancelVideoJob',
-  'wrenfieldDesktop.cancel',
-  'wrenfieldDesktop.compose',
-  'wrenfieldDesktop.getProject',
-  'wrenfieldDesktop.listJobs',
-  'wrenfieldDesktop.listProjects',
-  'wrenfieldDesktop.readRender',
-  'wrenfieldDesktop.render',
-
   // Voice
   'voice.cancelDownload',
   'voice.download',

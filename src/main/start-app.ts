@@ -3,6 +3,7 @@ import { createTaskWorktrees } from '../ade/task-worktree.js'
 import { childProcesses } from '../base/child-processes.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { openMedia } from '../media/open-media.js'
+import { openVideo } from '../media/video/open-video.js'
 import { createProductLogin } from '../product/product-login.js'
 import { addAccounts } from '../runtime/features/accounts.js'
 import { addAde } from '../runtime/features/ade.js'
@@ -14,6 +15,7 @@ import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
 import { addTaskCards } from '../runtime/features/task-cards.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
+import { addVideo } from '../runtime/features/video.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskWindow } from '../runtime/task-host.js'
 import { createTaskRuntime } from '../runtime/task-runtime.js'
@@ -110,10 +112,12 @@ export async function startApp(
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
   const worktrees = createTaskWorktrees({ userDataDir })
   const computerUse = openComputerUse(services, tasks, computerPlatform)
+  const video = openVideo(userDataDir)
 
   const skills = openSkills(services, tasks, diagnostics)
 
   const addFeatures: AddFeatures = (parts) => ({
+    video: addVideo(services, parts, video),
     browser: addBrowser(services, parts),
     computer: addComputer(services, parts, computerUse, diagnostics),
     diagnostics: addDiagnostics(parts, diagnostics),

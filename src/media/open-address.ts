@@ -3,6 +3,7 @@ import type { IncomingMessage, RequestOptions } from 'node:http'
 import type { LookupFunction } from 'node:net'
 import { openRequest } from '../base/system-network.js'
 import { isPrivateHost } from '../shared/media-rules.js'
+import { WRENFIELD_URL } from '../shared/settings.js'
 import { LOCAL_NETWORK, refusal } from './refusal.js'
 
 const MAX_REDIRECTS = 4
@@ -20,6 +21,12 @@ export const lookupOutside: LookupFunction = (name, options, callback) =>
 async function request(url: URL, options: RequestOptions) {
   const sent = await openRequest(url, options)
   return new Promise<IncomingMessage>((resolve, reject) => sent.on('response', resolve).on('error', reject).end())
+}
+
+/** Cards take only https addresses, so a shop in the local network names its files by the product's address. */
+function placeOf(url: URL, shopOrigin?: string) {
+  const isLocal = shopOrigin && url.origin === WRENFIELD_URL && isPrivateHost(new URL(shopOrigin).hostname)
+  return isLocal ? new URL(shopOrigin + url.pathname + url.search) : url
 }
 
 export interface OpenAddressOptions {
@@ -49,7 +56,7 @@ export async function openAddress(
     headers: { accept: '*/*', 'accept-encoding': 'identity', 'user-agent': 'Mozilla/5.0 (compatible; Wrenfield)' },
   }
   try {
-    let url = new URL(address)
+    let url = placeOf(new URL(address), shopOrigin)
     // A redirect from elsewhere doesn't lead there either.
     let isShop = true
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {

@@ -23,6 +23,19 @@ const onProductPage =
     return ask(...values)
   }
 
+async function readRender(id: string, file: string) {
+  const first = await app.readRender(id, file, 0)
+  const whole = new Uint8Array(first.size)
+  whole.set(first.bytes)
+  for (let start = first.bytes.length; start < whole.length; ) {
+    const { size, bytes } = await app.readRender(id, file, start)
+    if (size !== whole.length || bytes.length === 0) throw new Error('읽는 동안 영상 파일이 바뀌었어요.')
+    whole.set(bytes, start)
+    start += bytes.length
+  }
+  return whole
+}
+
 const marker: DesktopMarker = {
   bridge: 3,
   openAde: () => {
@@ -34,7 +47,7 @@ const marker: DesktopMarker = {
     listJobs: onProductPage(() => app.listJobs()),
     render: onProductPage((id, preset) => app.render(String(id), preset === 'preview' ? preset : 'final')),
     cancel: onProductPage((jobId) => app.cancel(String(jobId))),
-    readRender: onProductPage((id, file) => app.readRender(String(id), String(file))),
+    readRender: onProductPage((id, file) => readRender(String(id), String(file))),
     compose: onProductPage((id, values) => app.compose(String(id), Array.isArray(values) ? values.map(String) : [])),
     onProgress: (callback) =>
       app.onProgress((snapshot) => {

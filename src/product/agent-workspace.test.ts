@@ -39,9 +39,8 @@ it('speaks only of tools that the agent can have', () => {
   const features = {
     screenTools: false,
     computerTools: false,
-    videoCards: false,
   }
-  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_|video-card/)
+  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_/)
   expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
     '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
   )

@@ -14,7 +14,6 @@ export interface WorkspaceOptions extends Partial<Omit<InstructionOptions, 'feat
 const EVERYTHING: AgentFeatures = {
   screenTools: true,
   computerTools: true,
-  videoCards: true,
 }
 
 export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent-workspace')

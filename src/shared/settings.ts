@@ -38,3 +38,9 @@ export const VEXLY_STORE_PAGES = {
   ios: 'https://apps.apple.com/kr/app/id0000000000',
   android: 'https://play.google.com/store/apps/details?id=example.vexly.app',
 }
+
+/** The release of the video engine's pinned version, and the SHA-256 digests of its archives. An empty one refuses. */
+export const VIDEO_ENGINE_RELEASE = {
+  url: 'https://releases.example/video-engine/v26.11.15',
+  sha256: { macos: '', win64: '', winArm: '' },
+}

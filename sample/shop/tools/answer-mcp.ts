@@ -56,8 +56,16 @@ async function callTool(access: Access, params: Values, { shops, now, waitForOth
     const shop = shopOf(access, shops, values)
     check(tool, values)
     const member = shops.member(access.memberId)!
-    const { message, data } = await tool.run({ shop, shops, member, values, now, waitForOthers, origin: origin() })
-    const structuredContent = { success: true, message, data }
+    const { message, data, beside } = await tool.run({
+      shop,
+      shops,
+      member,
+      values,
+      now,
+      waitForOthers,
+      origin: origin(),
+    })
+    const structuredContent = { success: true, message, data, ...beside }
     const text = `${message}\n\n구조화 결과 JSON:\n${JSON.stringify(structuredContent)}`
     return { content: [{ type: 'text', text }], structuredContent }
   } catch (error) {

@@ -7,6 +7,7 @@ import { ORDER_TOOLS } from './order-tools.js'
 import { SHOP_TOOLS } from './shop-tools.js'
 import { MESSAGES, META_ADS, ORDERS } from './subjects.js'
 import type { ShopTool } from './tool.js'
+import { VIDEO_TOOLS } from './video-tools.js'
 
 /** All tools of the shops, by name. */
 export const CATALOG: ReadonlyMap<string, ShopTool> = new Map(
@@ -17,6 +18,7 @@ export const CATALOG: ReadonlyMap<string, ShopTool> = new Map(
     ...ORDER_TOOLS,
     ...AD_TOOLS,
     ...ASSET_TOOLS,
+    ...VIDEO_TOOLS,
     ...analysisTools(ORDERS),
     ...analysisTools(META_ADS),
     ...analysisTools(MESSAGES),

@@ -23,6 +23,8 @@ export interface ToolCall {
 export interface ToolAnswer {
   message: string
   data: object
+  /** Stands beside the data in the structured result. */
+  beside?: object
 }
 
 export interface ShopTool {

@@ -31,7 +31,7 @@ export const buildInstructions = ({ creativeCommand, davev, features }: Instruct
     features.screenTools ? screenTools : [],
     features.computerTools ? computerGuide() : [],
     charts,
-    features.videoCards ? videoCards : [],
+    videoCards,
   ]
     .flat()
     .join('\n')

@@ -2,7 +2,6 @@
 export interface AgentFeatures {
   screenTools: boolean
   computerTools: boolean
-  videoCards: boolean
 }
 
 /**

@@ -15,6 +15,8 @@ import { addMenus } from './menus/menus.js'
 import { addTaskCards } from './task-cards/task-cards.js'
 import { addTerminal } from './terminal/terminal.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
+import { addVideoJobRows } from './video/job-rows.js'
+import { addVideoCards } from './video/video-cards.js'
 
 placeIcons()
 const page = createChatPage(window.agent)
@@ -28,4 +30,6 @@ addTaskCards(page, addFigmaCard(page))
 addUsageBar(page)
 addChangePanel(page)
 addTerminal(page)
+addVideoCards(page)
+addVideoJobRows(page)
 addStopKey(page)

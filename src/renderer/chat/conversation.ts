@@ -10,6 +10,7 @@ import { bindLogClicks } from './log/log-clicks.js'
 import { createMediaCards } from './log/media-card.js'
 import { createSaver } from './log/saver.js'
 import { createStreamScheduler } from './log/stream-scheduler.js'
+import { createVideoCards } from './video/video-card-dom.js'
 
 /** The conversation on this page: folds in what the task sends, draws it, asks the agent's questions, and saves it. */
 export function createConversation(notice: (text: string, warn?: boolean) => void, agent: typeof window.agent) {
@@ -25,8 +26,11 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   let transcript = createTranscript()
   let isBusy = false
 
+  const mediaCard = createMediaCards(agent)
+  const videoCards = createVideoCards(mediaCard, () => transcript.videoJobs())
   const log = createChatLog(element, {
-    mediaCard: createMediaCards(agent),
+    mediaCard,
+    videoCard: videoCards.draw,
     openReference: referenceListeners.emit,
     answer: sendAnswer,
   })
@@ -139,6 +143,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       return isBusy
     },
     changed,
+    videoCards,
 
     /** A card that waits for an answer has come or ended. */
     onAskChange: askListeners.add,

@@ -22,7 +22,7 @@ import type { IdentityStep } from '../shop/identity-watch.js'
 export interface TaskFeatures {
   screen: ScreenFeature
 
-  video?: VideoFeature
+  video: VideoFeature
 
   browser: BrowserFeature
 

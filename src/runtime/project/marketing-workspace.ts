@@ -5,7 +5,6 @@ import type { Services } from '../services.js'
 /** What this version offers its agents so far. */
 const FEATURES = {
   computerTools: true,
-  videoCards: false,
 }
 
 /**

@@ -64,7 +64,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
       void runStep('diagnostics', () => diagnostics.record('turn.cancel'))
       activity.cancel()
       void runStep('computer', () => computer.cancelPending())
-      void runStep('video', () => video?.cancelAll())
+      void runStep('video', () => video.cancelAll())
       await Promise.all([runStep('browser', () => browser.cancel()), cancelAgent()])
     },
   }

@@ -1,4 +1,4 @@
-import type { VideoJobSnapshot, VideoProjectSummary } from '../video.js'
+import type { VideoJobSnapshot, VideoProjectSummary, VideoRenderPiece } from '../video.js'
 import { event, notice, type PageSide, taskRequest } from './operations.js'
 
 const product = ['product'] as const
@@ -12,7 +12,8 @@ export const wrenfieldDesktop = {
   listJobs: taskRequest<[], VideoJobSnapshot[]>(product),
   render: taskRequest<[id: string, preset: 'preview' | 'final'], VideoJobSnapshot>(product),
   cancel: taskRequest<[jobId: string], VideoJobSnapshot>(product),
-  readRender: taskRequest<[id: string, file: string], Uint8Array>(product),
+  /** One piece; the preload puts the file together for the page. */
+  readRender: taskRequest<[id: string, file: string, start: number], VideoRenderPiece>(product),
   /** A value that is no list counts as no arguments. */
   compose: taskRequest<[id: string, args: string[]], VideoProjectSummary>(product),
   onProgress: event<VideoJobSnapshot>(),
@@ -24,5 +25,7 @@ export interface DesktopMarker {
   /** The version of this contract. */
   readonly bridge: 3
   readonly openAde: Side['openAde']
-  readonly video: Omit<Side, 'openAde' | 'reportPath'>
+  readonly video: Omit<Side, 'openAde' | 'reportPath' | 'readRender'> & {
+    readRender(id: string, file: string): Promise<Uint8Array>
+  }
 }

@@ -12,6 +12,7 @@ import { showOverview } from './overview.js'
 import { showReports } from './reports.js'
 import { readAccount } from './requests.js'
 import { createRouter } from './router.js'
+import { showVideoEditor } from './video-editor.js'
 
 /** Shows what changed in the shop, also while the user looked elsewhere. */
 function followChanges(refresh: () => void) {
@@ -50,6 +51,7 @@ async function start() {
       ['/orders', showOrders],
       ['/orders/alerts', showOrderAlerts],
       ['/reports', showReports],
+      ['/video', showVideoEditor],
     ],
   })
   await router.show()

@@ -57,18 +57,21 @@ function safeElements(html: string): HTMLElement {
 export interface MarkupParts {
   /** The card of a picture, video or sound; null when its source may not be shown. */
   mediaCard(source: string | null, alt: string, kind?: 'video' | 'audio'): HTMLElement | null
+  /** The card of a video block; null when the block is not valid. */
+  videoCard(source: string): HTMLElement | null
   chartWidth(): number
 }
 
-function finishCode(pre: HTMLPreElement, chartWidth: () => number) {
+function finishCode(pre: HTMLPreElement, { chartWidth, videoCard }: MarkupParts) {
   const code = pre.querySelector('code')
   const language = code?.className.replace('language-', '') ?? ''
-  const chart = language === 'chart' ? chartFigure(code?.textContent ?? '', chartWidth()) : null
-  if (chart) {
-    pre.replaceWith(chart)
+  const text = code?.textContent ?? ''
+  const card = language === 'chart' ? chartFigure(text, chartWidth()) : language === 'video-card' && videoCard(text)
+  if (card) {
+    pre.replaceWith(card)
     return
   }
-  const lines = (code?.textContent ?? '').split(/(?<=\n)/)
+  const lines = text.split(/(?<=\n)/)
   const rows: HTMLElement[] = []
   for (let first = 0; first < lines.length; first += CODE_ROW) {
     rows.push(el('span', 'lines', lines.slice(first, first + CODE_ROW).join('')))
@@ -100,12 +103,12 @@ function freeRows(root: HTMLElement) {
 }
 
 /** Turns a block into elements that are safe to show. */
-export function drawBlock(block: AnswerBlock, { mediaCard, chartWidth }: MarkupParts): ChildNode[] {
+export function drawBlock(block: AnswerBlock, parts: MarkupParts): ChildNode[] {
   const root = safeElements(blockHtml(block))
   freeRows(root)
   for (const element of root.querySelectorAll('img, video, audio, pre, table, li, a')) {
     if (element instanceof HTMLPreElement) {
-      finishCode(element, chartWidth)
+      finishCode(element, parts)
     } else if (element instanceof HTMLTableElement) {
       const wrap = el('div', 'table-wrap')
       element.replaceWith(wrap)
@@ -117,7 +120,7 @@ export function drawBlock(block: AnswerBlock, { mediaCard, chartWidth }: MarkupP
       if (/^\s*[☑☐]/.test(element.textContent ?? '')) element.className = 'task'
     } else {
       const kind = element.localName === 'img' ? undefined : (element.localName as 'video' | 'audio')
-      const card = mediaCard(element.getAttribute('data-source'), element.getAttribute('alt') ?? '', kind)
+      const card = parts.mediaCard(element.getAttribute('data-source'), element.getAttribute('alt') ?? '', kind)
       if (card) element.replaceWith(card)
       else element.remove()
     }

@@ -10,6 +10,7 @@ import { watchNearScreen } from './near-screen.js'
 
 export interface ChatLogOptions {
   mediaCard: AnswerSurroundings['mediaCard']
+  videoCard: AnswerSurroundings['videoCard']
   openReference(reference: BrowserReference): void
   /** null skips the card. */
   answer(item: AskItem, response: AskResponse | null): void
@@ -31,7 +32,7 @@ const CARD_EDGES = 30
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element an item, in the order of its list. */
-export function createChatLog(log: HTMLElement, { mediaCard, openReference, answer }: ChatLogOptions) {
+export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openReference, answer }: ChatLogOptions) {
   const views = new Map<TranscriptItem, ItemView>()
   const end = followEnd(log)
   const whenNear = watchNearScreen(log)
@@ -43,6 +44,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, openReference, answ
 
   const surroundings: AnswerSurroundings = {
     mediaCard,
+    videoCard,
     whenNear,
     chartWidth() {
       const { paddingLeft, paddingRight } = getComputedStyle(log)

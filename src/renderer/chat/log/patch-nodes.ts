@@ -1,10 +1,10 @@
 /** What is put in place whole. */
-const CARDS = '.media, .chart'
+const CARDS = '.media, .chart, .vc'
 
-/** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address. */
+/** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address, a video card. */
 const isSameCard = (old: Element, fresh: Element): boolean =>
-  old.matches('.media') &&
-  fresh.matches('.media') &&
+  old.matches('.media, .vc') &&
+  fresh.matches('.media, .vc') &&
   old.getAttribute('data-source') === fresh.getAttribute('data-source')
 
 /** Puts cards in the place of new ones of the same source: a picture does not load again, and a video plays on. */

@@ -1,0 +1,99 @@
+import type { Scenario, Step, Turn } from './scenario.js'
+import { failed } from './shop-answers.js'
+
+const TITLE = '수분 크림 6초 영상'
+const SCENES = [
+  { startS: 0, endS: 2, title: '라벨 클로즈업', text: '당기는 피부,\n오늘까지만' },
+  { startS: 2, endS: 4, title: '산뜻한 색으로 전환' },
+  { startS: 4, endS: 6, title: '제품과 이름', badge: '상품 등장' },
+]
+const SCORES = [
+  { state: 'ok', label: '첫 장면은 클로즈업' },
+  { state: 'ok', label: '2초마다 장면 전환' },
+  { state: 'check', label: '밝은 단색 배경', note: '옅은 그러데이션' },
+]
+
+interface Answer {
+  data: { styleId?: number; quoteWon?: number; spendableWon?: number; durationS?: number; images?: string[] }
+  job?: { jobId: number }
+}
+
+/** The shop's answer to one of the turn's calls; null after a failure. */
+function answerOf({ results }: Turn, index = -1): Answer | null {
+  const found = /\{"success".*\}/.exec(results.at(index) ?? '')
+  return found && JSON.parse(found[0])
+}
+
+const call = (tool: string, input: Record<string, unknown> = {}): Step => ({ call: [{ tool, input }] })
+const asked = ({ request }: Turn) => ({ explicit_user_request: true, user_request_quote: request })
+
+/** Says a sentence and a card made of the last answer, or why there is none. */
+const show = (sentence: string, card: (answer: Answer, turn: Turn) => object): Step => ({
+  say(turn) {
+    const answer = answerOf(turn)
+    return answer ? `${sentence}\n\n\`\`\`video-card\n${JSON.stringify(card(answer, turn))}\n\`\`\`` : failed(turn)
+  },
+})
+
+const timeline = ({ data }: Answer) => ({
+  view: 'timeline',
+  title: TITLE,
+  aspectRatio: '9:16',
+  durationS: data.durationS,
+  quoteWon: data.quoteWon,
+  balanceWon: data.spendableWon,
+  scenes: SCENES.map((scene, index) => ({ ...scene, image: data.images?.[index] })),
+  criteria: { matched: 6, total: 7, note: '배경 음악은 아직 정하지 않았어요' },
+})
+
+function generate(turn: Turn): Step[] {
+  const job = answerOf(turn, 0)?.job
+  const start = [
+    call('generate_video', { title: TITLE, ...asked(turn) }),
+    show('영상을 만들기 시작했어요.', (answer) => ({ view: 'job', ...answer.job })),
+  ]
+  if (!job) return start
+  return [
+    ...start,
+    { wait: 2_500 },
+    call('get_video_job', { job_id: job.jobId }),
+    show('완성된 영상을 스타일 기준과 맞춰 봤어요.', (answer) => ({ view: 'job', ...answer.job, criteria: SCORES })),
+  ]
+}
+
+/** A product video from its style to the finished job; the cards' buttons lead from each step to the next. */
+export const VIDEO_SCENARIOS: Scenario[] = [
+  { name: 'video generation', when: /이대로 영상 만들어/, steps: generate },
+  {
+    name: 'video timeline',
+    when: /스타일 \d+번으로 영상|장면을 고치고 싶어|영상을 고쳐서 다시/,
+    steps: [call('estimate_video_cost'), show('이렇게 세 장면으로 만들까요?', timeline)],
+  },
+  {
+    name: 'video style saving',
+    when: /이 스타일 저장해/,
+    steps: (turn) => [
+      call('define_video_style'),
+      call('save_video_style', asked(turn)),
+      show('스타일을 저장했어요.', ({ data }, now) => ({ view: 'style', ...answerOf(now, 0)?.data, ...data })),
+    ],
+  },
+  {
+    name: 'video style',
+    when: /영상(을|도| ?하나| ?좀)? ?만들어|(make|create) .*video/i,
+    steps: [
+      call('define_video_style'),
+      show('먼저 어떤 느낌으로 만들지 정해요.', ({ data }) => ({ view: 'style', ...data })),
+    ],
+  },
+  {
+    name: 'video top-up',
+    when: /타른캐시 충전/,
+    steps: [{ say: '샘플 쇼핑몰에서는 충전할 수 없어요. 앱을 다시 시작하면 처음 금액으로 돌아가요.' }],
+  },
+  {
+    name: 'video upload',
+    when: /영상을 메타 광고에 올려/,
+    steps: [{ say: '샘플 쇼핑몰에서는 광고를 실제로 올리지 않아요. 영상은 카드의 내려받기로 저장할 수 있어요.' }],
+  },
+]

@@ -1,0 +1,22 @@
+import { readFile } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { WRENFIELD_URL } from '../../src/shared/settings.js'
+
+const SCENES = ['scene-1.png', 'scene-2.png', 'scene-3.png']
+const VIDEO = 'cream.mp4'
+
+/** The app fetches the product's addresses from a shop that runs on this computer. */
+const addressOf = (name: string) => `${WRENFIELD_URL}/files/${name}`
+export const SCENE_URLS = SCENES.map(addressOf)
+export const VIDEO_URL = addressOf(VIDEO)
+
+/** The pictures and the video that the sample's video tools hand out. */
+export const VIDEO_FILE_ROUTES = Object.fromEntries(
+  [...SCENES, VIDEO].map((name) => [
+    `GET /files/${name}`,
+    async (_request: IncomingMessage, response: ServerResponse) => {
+      const content = await readFile(new URL(`./files/${name}`, import.meta.url))
+      response.writeHead(200, { 'content-type': name === VIDEO ? 'video/mp4' : 'image/png' }).end(content)
+    },
+  ]),
+)

@@ -1,0 +1,128 @@
+// Keeps the engine inside a project's folder. It opens far more than paths: a service or protocol in front of one,
+// files that name other files, and modules. So only what is known to stay inside passes.
+import { sep } from 'node:path'
+import { McpInputError } from '../../tools/tool-results.js'
+import { decodeEntities } from './project-file.js'
+
+const words = (text: string) => new Set(text.trim().split(/\s+/))
+
+const SERVICE_OPTIONS = words('-attach -attach-cut -attach-track -attach-clip -filter -link -mixer -transition')
+const EDITING_OPTIONS = words(`-audio-track -hide-video -blank -chain -group -join -mix -null-track -hide-track
+  -remove -repeat -split -swap -track -video-track -hide-audio`)
+/** Producers, then transitions and links, then filters. */
+const SERVICES =
+  words(`avformat avformat-novalidate blank color colour count framebuffer hold loader noise pango pgm pixbuf
+  qimage qtext timewarp tone
+  affine composite luma matte mix qtblend timeremap
+  audiochannels audioconvert audiolevel audiomap audiospectrum audiowave audiowaveform avcolor_space avcolour_space
+  avdeinterlace box_blur boxblur brightness channelcopy channelswap charcoal choppy chroma chroma_hold crop dance
+  deinterlace dust dynamic_loudness dynamictext fieldorder freeze gamma grain grayscale greyscale imageconvert invert
+  lift_gamma_gain lightshow lines loudness lumakey mask_apply mask_start mirror mono obscure oldfilm panner pillar_echo
+  qtcrop rbpitch resample rescale resize sepia shape spot_remover strobe swresample swscale tcolor text threshold timer
+  transition typewriter vignette volume watermark wave
+  avfilter.afade avfilter.colorbalance avfilter.eq avfilter.fade avfilter.gblur avfilter.hflip avfilter.hue
+  avfilter.loudnorm avfilter.unsharp avfilter.vflip`)
+const ELEMENTS = words(`mlt profile producer chain link playlist entry blank tractor multitrack track filter transition
+  property properties`)
+
+/** Shown or stored as they are, never opened. */
+const TEXT_PROPERTY = /^(argument|text|title|description|meta\..*)$/
+const SERVICE_PROPERTY = /(^|\.)(mlt_service|filter|transition|factory)$/
+/** They move the project's folder, or let a clip refer to other files. */
+const FORBIDDEN_PROPERTY = /(^|\.)(root|enable_drefs|use_absolute_path)$/
+const ABSOLUTE = /(^|[:=|,;?&'"+\s])[\\/]/
+const PARENT = /(^|[^\p{L}\p{N}._-])\.\.($|[\\/"'])/u
+/** Projects, playlists and drawings, which name further files. */
+const DOCUMENT =
+  /\.(mlt|xml|westley|kdenlive(title)?|melt|inigo|graphics|jfx|jef|kino|story|json|lottie|rawr|tgs|svgz?|html?|qml|m3u8?|mpd|ffconcat|sdp)($|[?"'])/i
+const DOCUMENT_START = /^(\ufeff)?\s*(<|#EXTM3U|ffconcat|v=0)/
+
+/** Whether a file, by its name or its first bytes, would send the engine on to other files. */
+export const refersToOtherFiles = (name: string, head: string) => DOCUMENT.test(name) || DOCUMENT_START.test(head)
+
+const isService = (name: string) => SERVICES.has(name) || /^frei0r\.\w+$/.test(name)
+
+type Fault = 'absolute' | 'outside' | null
+
+function faultOfValue(value: string): Fault {
+  if (ABSOLUTE.test(value)) return 'absolute'
+  const prefixes = value.split(':').slice(0, -1)
+  const hasUnknownPrefix = prefixes.some((prefix) => /^["'\s]*[a-z]/i.test(prefix) && !isService(prefix))
+  // Options behind a question mark go to the library that opens the file.
+  return hasUnknownPrefix || PARENT.test(value) || DOCUMENT.test(value) || /<|\?.*=/s.test(value) ? 'outside' : null
+}
+
+const faultOfService = (value: string): Fault =>
+  faultOfValue(value) ?? (isService(value.split(':')[0] ?? '') ? null : 'outside')
+
+function faultOfProperty(name: string, value: string): Fault {
+  if (TEXT_PROPERTY.test(name)) return null
+  if (FORBIDDEN_PROPERTY.test(name)) return 'outside'
+  return SERVICE_PROPERTY.test(name) && value ? faultOfService(value) : faultOfValue(value)
+}
+
+function faultOfArgument(argument: string, previous = ''): Fault {
+  if (SERVICE_OPTIONS.has(previous)) return faultOfService(argument)
+  const [, name, value = ''] = /^([\w.-]+)=(.*)$/s.exec(argument) ?? []
+  // A chain's operand is a source even when it looks like a property.
+  if (name === undefined || previous === '-chain' || value.includes('<?xml')) return faultOfValue(argument)
+  return faultOfProperty(name, value)
+}
+
+/** Returns the arguments for melt when none of them leads out of the project. */
+export function checkComposeArgs(args: unknown): string[] {
+  if (!Array.isArray(args) || args.length === 0 || !args.every((argument) => typeof argument === 'string')) {
+    throw new McpInputError('args 는 문자열 배열이어야 해요.')
+  }
+  for (const [index, argument] of args.entries()) {
+    if (/^-\D/.test(argument) && !SERVICE_OPTIONS.has(argument) && !EDITING_OPTIONS.has(argument)) {
+      throw new McpInputError(`${argument} 는 도구가 정해요. 빼고 주세요.`)
+    }
+    const fault = faultOfArgument(argument, args[index - 1])
+    if (fault === 'absolute') {
+      throw new McpInputError(`절대 경로는 쓸 수 없어요: ${argument}. assets/ 아래 상대 경로를 쓰세요.`)
+    }
+    if (fault) throw new McpInputError(`프로젝트 폴더 밖은 쓸 수 없어요: ${argument}`)
+  }
+  return args
+}
+
+const DECLARATION = /^\ufeff?\s*<\?xml\s+version=.1\.0.(\s+encoding=.utf-8.)?(\s+standalone=.(yes|no).)?\s*\?>/i
+/** A comment, an end tag, or a start tag with its name, its attributes, its closing slash and the text behind it. */
+const MARKUP = /\s*(?:<!--.*?-->|<\/\w+\s*>|<(\w+)((?:\s+[\w:.-]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*)\s*(\/?)>([^<]*))/sy
+const ATTRIBUTE = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
+/** What the engine writes as the resource of something that has no file. */
+const NO_FILE = /^<(producer|playlist|tractor|multitrack)>$/
+
+/** Every attribute and property of a project file. Whatever could hide one, such as a document type, is refused. */
+function* propertiesOf(xml: string): Generator<[name: string, value: string]> {
+  const text = xml.replace(DECLARATION, '').trimEnd()
+  const markup = new RegExp(MARKUP)
+  while (markup.lastIndex < text.length) {
+    const found = markup.exec(text)
+    const [, element, attributeText = '', selfClosing, content = ''] = found ?? []
+    const hasValue = element === 'property' && !selfClosing
+    const isPlain = found && (!hasValue || text.startsWith('</property', markup.lastIndex))
+    if (!isPlain || (element && !ELEMENTS.has(element))) throw new McpInputError('MLT XML 이 아니에요.')
+    const attributes = [...attributeText.matchAll(ATTRIBUTE)].map(([, name = '', double, single]): [string, string] => [
+      name,
+      decodeEntities(double ?? single ?? ''),
+    ])
+    if (element !== 'property') yield* attributes
+    else {
+      const { name = '', value = '' } = Object.fromEntries(attributes)
+      yield [name, value]
+      yield [name, decodeEntities(content)]
+    }
+  }
+}
+
+/** Throws unless all that a normalised project file names lies in its folder. */
+export function checkProjectXml(xml: string, dir: string) {
+  for (const [name, value] of propertiesOf(xml)) {
+    const folder = [dir + sep, `${dir.replaceAll(sep, '/')}/`].find((start) => value.startsWith(start)) ?? ''
+    if (!NO_FILE.test(value) && faultOfProperty(name, value.slice(folder.length))) {
+      throw new McpInputError(`프로젝트 폴더 밖 파일은 쓸 수 없어요: ${value}. assets/ 상대 경로를 쓰세요.`)
+    }
+  }
+}

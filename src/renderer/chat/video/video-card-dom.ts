@@ -1,0 +1,77 @@
+import DOMPurify from 'dompurify'
+import type { TranscriptItem } from '../../../shared/transcript.js'
+import { createListeners } from '../listeners.js'
+import { reuseCards } from '../log/patch-nodes.js'
+import { fromJson, progressWidth } from './video-card-view.js'
+
+type MediaCard = (source: string, alt: string, kind: 'image' | 'video') => HTMLElement | null
+
+/** Fills a card's places with pictures and players. */
+function hydrate(card: HTMLElement, mediaCard: MediaCard) {
+  for (const place of card.querySelectorAll<HTMLElement>('.vc-media[data-media]')) {
+    const { media = '', alt = '', kind, lazy } = place.dataset
+    const filled = mediaCard(media, alt, kind === 'video' ? kind : 'image')
+    if (lazy !== undefined) filled?.querySelector('video')?.setAttribute('preload', 'none')
+    if (filled) place.replaceWith(filled)
+    else place.remove()
+  }
+}
+
+/** Grows the progress bars between two reports of their jobs. */
+export function tick(root: ParentNode, nowMs: number) {
+  for (const { dataset, firstElementChild: fill } of root.querySelectorAll<HTMLElement>('.vc-bar[data-expected-s]')) {
+    dataset.seenMs ??= String(nowMs)
+    const seconds = Number(dataset.elapsedS) + (nowMs - Number(dataset.seenMs)) / 1000
+    if (fill instanceof HTMLElement) fill.style.width = progressWidth(seconds, Number(dataset.expectedS))
+  }
+}
+
+/** The answer whose cards may be used: the last one, unless the user has written since or it was restored. */
+export function activeAnswer(items: readonly TranscriptItem[], restoredIds: ReadonlySet<string>) {
+  const last = items.findLast(({ kind }) => kind === 'agent' || kind === 'user')
+  return last?.kind === 'agent' && !restoredIds.has(last.id) ? last : null
+}
+
+/** The main buttons of the timelines that a later one in the same answer has superseded, drawn yet or not. */
+export function olderTimelineApprovals(answer: Element) {
+  const timelines = [...answer.querySelectorAll('.vc-timeline, .part.waiting')].filter(
+    (element) => element.matches('.vc') || element.textContent?.includes('"timeline"'),
+  )
+  return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('.primary[data-send]')])
+}
+
+/** Turns the video blocks of answers into cards, and keeps those of jobs up to date. */
+export function createVideoCards(mediaCard: MediaCard, jobs: () => unknown) {
+  const drawListeners = createListeners()
+
+  function draw(source: string): HTMLElement | null {
+    const markup = fromJson(source, { jobs: jobs() })
+    if (!markup) return null
+    const card = DOMPurify.sanitize(markup, { RETURN_DOM_FRAGMENT: true })?.querySelector('.vc')
+    if (!(card instanceof HTMLElement)) return null
+    document.adoptNode(card)
+    card.dataset.source = source
+    hydrate(card, mediaCard)
+    queueMicrotask(drawListeners.emit)
+    return card
+  }
+
+  return {
+    draw,
+    /** A card has been drawn, and stands in the page by now if it ever will. */
+    onDraw: drawListeners.add,
+
+    /** Draws the cards of these jobs again. Open folds stay open, and a video plays on. */
+    redrawJobs(root: ParentNode, numbers: readonly string[]) {
+      for (const card of root.querySelectorAll<HTMLElement>('.vc-job')) {
+        const fresh = numbers.includes(card.dataset.jobId ?? '') && draw(card.dataset.source ?? '')
+        if (!fresh) continue
+        for (const { className } of card.querySelectorAll('details[open]')) {
+          fresh.querySelector(`details.${className}`)?.setAttribute('open', '')
+        }
+        reuseCards(card.querySelectorAll('.media'), fresh)
+        card.replaceChildren(...fresh.childNodes)
+      }
+    },
+  }
+}
