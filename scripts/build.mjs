@@ -66,6 +66,15 @@ function copyCaptionFonts(outdir) {
   }
 }
 
+/** What lies in src/ is built to the top of dist/, so the sample's imports of shared modules lose that folder. */
+function relinkSample(outdir) {
+  for (const path of programs.map(target).filter((path) => path.startsWith('sample'))) {
+    const built = join(outdir, path.replace(/\.ts$/, '.js'))
+    const script = readFileSync(built, 'utf8')
+    if (script.includes('../src/shared/')) writeFileSync(built, script.replaceAll('../src/shared/', '../shared/'))
+  }
+}
+
 /** Builds the pages alone: what a browser needs to show them. */
 export async function buildPages(outdir = dist) {
   const entryPoints = entries([...pageScripts, ...sharedScripts])
@@ -115,6 +124,7 @@ export async function buildAll() {
     outdir,
   )
   copyCaptionFonts(outdir)
+  relinkSample(outdir)
   const last = `${outdir}-last`
   const { renameFile } = await import(pathToFileURL(join(outdir, 'base/rename-file.js')).href)
   if (existsSync(dist)) renameFile(dist, last)
