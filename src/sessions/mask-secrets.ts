@@ -20,6 +20,10 @@ function textOf(value: unknown): string {
 export const maskSecrets = (value: unknown): string =>
   SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), textOf(value))
 
+/** The API keys among the variables that the app gives an agent. */
+export const keysIn = (env: Readonly<Record<string, string>> = {}): string[] =>
+  Object.entries(env).flatMap(([name, key]) => (name.endsWith('_API_KEY') && key ? [key] : []))
+
 /** Masks known secrets first, then whatever looks like one. */
 export function scrubSecrets(
   text: string,

@@ -1,3 +1,4 @@
+import { keysIn } from '../../sessions/mask-secrets.js'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { createDiagnosticsPrivacy } from '../../setup/diagnostics/privacy.js'
 import { WRENFIELD } from '../shop/shop-servers.js'
@@ -21,7 +22,8 @@ export function addDiagnostics(
     isPrivate,
     record: diagnostics.record,
 
-    sessionStarted({ sessionId, usedMcpNames }) {
+    sessionStarted({ sessionId, usedMcpNames, opts }) {
+      for (const key of keysIn(opts.env)) diagnostics.hideSecret(key)
       sessionGuard = createDiagnosticsPrivacy()
       const { account = null } = task.state.get().agent
       diagnostics.setSessionId(sessionId)

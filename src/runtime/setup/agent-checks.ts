@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { Accounts } from '../../accounts/accounts.js'
 import { singleFlight } from '../../base/single-flight.js'
 import { assertQuorlixAccess, enginePath, supported } from '../../drivers/quorlix/quorlix-engine.js'
-import { scrubSecrets } from '../../sessions/mask-secrets.js'
+import { keysIn, scrubSecrets } from '../../sessions/mask-secrets.js'
 import { checkAgent } from '../../setup/check-agent.js'
 import { describeDiagnosis, installCommand } from '../../setup/diagnosis-copy.js'
 import { testHandshake } from '../../setup/handshake.js'
@@ -34,8 +34,7 @@ export function handleAgentChecks(
 
   /** A tool's error may quote the key that it was given. */
   function withoutKeys<Outcome extends { error?: string | null }>(outcome: Outcome, env: Record<string, string>) {
-    const keys = Object.keys(env).flatMap((name) => (name.endsWith('_API_KEY') ? [env[name]] : []))
-    return outcome.error ? { ...outcome, error: scrubSecrets(outcome.error, keys) } : outcome
+    return outcome.error ? { ...outcome, error: scrubSecrets(outcome.error, keysIn(env)) } : outcome
   }
 
   /** Another plan has other models, so the sessions on the old one are replaced. */

@@ -3,6 +3,7 @@ import { classifyOpencodeError } from '../../drivers/opencode/opencode-plans.js'
 import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import { describeSessionError } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
+import { keysIn } from '../../sessions/mask-secrets.js'
 import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
 
@@ -27,9 +28,7 @@ export function describeTurnFailure(
   vendor: VendorId,
   { env = {}, opencodeAccountId }: Pick<AgentSessionOptions, 'env' | 'opencodeAccountId'>,
 ): TurnFailure {
-  const message = Object.entries(env)
-    .filter(([name]) => name.endsWith('_API_KEY'))
-    .reduce((text, [, key]) => text.replaceAll(key, '***'), messageOf(error))
+  const message = keysIn(env).reduce((text, key) => text.replaceAll(key, '***'), messageOf(error))
   if (vendor === 'quorlix') return { kind: 'told', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
   const known = vendor === 'opencode' ? classifyOpencodeError(message, { hasAccount }) : null

@@ -2,6 +2,7 @@ import { createWriteStream, mkdirSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { createGzip, gzipSync } from 'node:zlib'
 import { writeFileAtomically } from '../../base/atomic-file.js'
 
@@ -9,6 +10,8 @@ export const DEFAULT_MAX_BATCH_BYTES = 25 * 1024 * 1024
 export const BATCH_SUFFIX = '.json.gz'
 /** Up to this many characters are compressed at once, so that they are on the disk also when the app quits right after. */
 const SMALL_BATCH = 512 * 1024
+/** Of a large batch, about this much is handled before the main loop gets its turn. */
+const SLICE = 256 * 1024
 
 /** A batch as its fields before the events, the events' JSON texts, and its fields after them. */
 export interface DiagnosticBatch {
@@ -18,14 +21,19 @@ export interface DiagnosticBatch {
 }
 
 function* textOf({ head, events, tail }: DiagnosticBatch) {
-  yield `${JSON.stringify(head).slice(0, -1)},"events":[`
-  for (const [index, event] of events.entries()) yield index ? `,${event}` : event
+  let text = `${JSON.stringify(head).slice(0, -1)},"events":[`
+  for (const [index, event] of events.entries()) {
+    text += index ? `,${event}` : event
+    if (text.length < SLICE) continue
+    yield text
+    text = ''
+  }
   const rest = JSON.stringify(tail).slice(1)
-  yield rest === '}' ? ']}' : `],${rest}`
+  yield text + (rest === '}' ? ']}' : `],${rest}`)
 }
 
 /** Pieces of about the limit each. The server takes a known id for a duplicate, so each has its own. */
-function split(batch: DiagnosticBatch, maxBytes: number): DiagnosticBatch[] {
+async function split(batch: DiagnosticBatch, maxBytes: number): Promise<DiagnosticBatch[]> {
   const base = Buffer.byteLength([...textOf({ ...batch, events: [] })].join(''))
   const pieces: string[][] = [[]]
   let size = base
@@ -36,6 +44,7 @@ function split(batch: DiagnosticBatch, maxBytes: number): DiagnosticBatch[] {
       size = base
     }
     pieces.at(-1)!.push(event)
+    if (Math.floor((size + bytes) / SLICE) > Math.floor(size / SLICE)) await yieldToLoop()
     size += bytes
   }
   if (pieces.length === 1) return [batch]
@@ -56,7 +65,7 @@ export function createBatchQueue(folder: string) {
     writeFileAtomically(pathOf(batch), gzipSync([...textOf(batch)].join('')), { flush: false })
 
   async function writeLarge(batch: DiagnosticBatch) {
-    for (const piece of split(batch, DEFAULT_MAX_BATCH_BYTES)) {
+    for (const piece of await split(batch, DEFAULT_MAX_BATCH_BYTES)) {
       const temporary = `${pathOf(piece)}.tmp`
       await pipeline(textOf(piece), createGzip(), createWriteStream(temporary, { mode: 0o600 }))
       await rename(temporary, pathOf(piece))

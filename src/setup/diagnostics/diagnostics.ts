@@ -15,6 +15,8 @@ import { createUploader, type UploadOptions } from './upload.js'
 
 const HEARTBEAT_MS = 5 * 60_000
 const UPLOAD_INTERVAL_MS = 60_000
+/** What is shorter is a slip of the hand, and would be found in ordinary words. */
+const SHORTEST_SECRET = 8
 
 export interface DiagnosticsOptions extends Partial<UploadOptions> {
   userDataDir: string
@@ -90,6 +92,7 @@ export function createDiagnostics({
   /** One for the whole app: a turn of another task interrupts it. */
   let current: (OpenTurn & { flushedCount: number; privateMode: boolean }) | null = null
   let system: OpenTurn | null = null
+  const secrets = new Set<string>()
   let turnSeq = 0
   let urgentSeq = 0
   let stopped = false
@@ -98,7 +101,7 @@ export function createDiagnostics({
 
   const timeNow = () => new Date(now()).toISOString()
   const eventOf = (type: string, data: unknown) =>
-    JSON.stringify({ at: timeNow(), type: type || 'event', data: sanitize(data, '', homeDir) })
+    JSON.stringify({ at: timeNow(), type: type || 'event', data: sanitize(data, '', homeDir, secrets) })
   const warnOfQueue = (error: unknown) => logger.warn('[diagnostics] 큐 저장 실패:', messageOf(error))
   const uploadSoon = () => void (autoUpload && uploadPending().catch(() => {}))
 
@@ -123,7 +126,7 @@ export function createDiagnostics({
     return {
       head,
       events: turn.events.slice(from),
-      tail: transcript ? { transcript: sanitize(transcript, '', homeDir) } : {},
+      tail: transcript ? { transcript: sanitize(transcript, '', homeDir, secrets) } : {},
     }
   }
 
@@ -137,7 +140,9 @@ export function createDiagnostics({
       const writing = queue.enqueue(batch)
       if (writing) await writing
       // The next system turn has the same file.
-      if (turn.id !== system?.id) turnFiles.remove(turn.id)
+      if (turn.id === system?.id) return batch.head.batch_id
+      if (writing) await turnFiles.removeLarge(turn.id)
+      else turnFiles.remove(turn.id)
     } catch (error) {
       warnOfQueue(error)
     }
@@ -207,6 +212,11 @@ export function createDiagnostics({
     heartbeat,
     config,
     uploadPending,
+
+    /** Keeps a key out of every later record, also one that doesn't look like a key. */
+    hideSecret(secret: string) {
+      if (secret.length >= SHORTEST_SECRET) secrets.add(secret)
+    },
 
     recordError(error: unknown, context: object = {}) {
       const { name = null, code = null } = fieldsOf(error)

@@ -28,18 +28,33 @@ export function replaceSecrets(value: unknown): string {
   return SUSPECT.test(text) ? RULES.reduce((masked, [shape, mark]) => masked.replace(shape, mark), text) : text
 }
 
+/** The same few names come with every update of an agent. */
+const verdicts = new Map<string, boolean>()
+const MOST_VERDICTS = 2_000
+
 function isSecretKey(key: string) {
+  const known = verdicts.get(key)
+  if (known !== undefined) return known
   const name = key.toLowerCase().replace(/[-_]/g, '')
   // Only as a whole name: counters end with it too.
-  return name === 'token' || SECRET_SUFFIXES.test(name)
+  const isSecret = name === 'token' || SECRET_SUFFIXES.test(name)
+  if (verdicts.size < MOST_VERDICTS && key.length < 64) verdicts.set(key, isSecret)
+  return isSecret
 }
 
-/** A redacted deep copy of a value, without the user's home folder in its paths. */
-export function sanitize(value: unknown, key = '', homeDir = homedir()): unknown {
+/** A redacted deep copy of a value, without the user's home folder in its paths. `secrets` go whatever their form. */
+export function sanitize(value: unknown, key = '', homeDir = homedir(), secrets: Iterable<string> = []): unknown {
   if (key && isSecretKey(key)) return REDACTED
-  if (typeof value === 'string') return homeDir ? replaceSecrets(value).replaceAll(homeDir, '~') : replaceSecrets(value)
+  if (typeof value === 'string') {
+    let text = value
+    for (const secret of secrets) text = text.replaceAll(secret, REDACTED)
+    return homeDir ? replaceSecrets(text).replaceAll(homeDir, '~') : replaceSecrets(text)
+  }
   if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return value.map((item) => sanitize(item, '', homeDir))
-  const fields = value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : value
-  return Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, sanitize(field, name, homeDir)]))
+  if (Array.isArray(value)) return value.map((item) => sanitize(item, '', homeDir, secrets))
+  // Spread, since assigning would take a field named "__proto__" for the prototype.
+  const copy: Record<string, unknown> =
+    value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : { ...value }
+  for (const name of Object.keys(copy)) copy[name] = sanitize(copy[name], name, homeDir, secrets)
+  return copy
 }

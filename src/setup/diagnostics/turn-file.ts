@@ -1,4 +1,5 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 
 const FLUSH_LINES = 100
@@ -86,6 +87,8 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
     },
 
     remove: (id: string) => rmSync(pathOf(id), { force: true }),
+    /** Freeing many megabytes takes the disk a while. */
+    removeLarge: (id: string) => rm(pathOf(id), { force: true }),
 
     /** The turns of runs that have ended without closing them. */
     leftovers(): DiagnosticTurn[] {
