@@ -11,7 +11,7 @@ import { makeAgentAccounts } from './agent-accounts.js'
 import { allowCodexAuthLink, ensureCodexAuthLink, unlinkCodexAuth } from './codex-auth-link.js'
 import { configRequest, syncInstalledCodexMcp } from './codex-mcp-sync.js'
 import { createCodexProfiles } from './codex-profiles.js'
-import { type CodexHolder, pauseCodexProfile, prepareCodexLogin } from './codex-quiesce.js'
+import { type CodexHolder, pauseCodexProfile } from './codex-quiesce.js'
 import { createCodexUsageReader, normalizeCodexUsage } from './codex-usage.js'
 
 const program = resolveVendorBinary('codex', { forceBundled: true })
@@ -125,7 +125,7 @@ test('the limits are understood as the real Codex reports them', REAL_PROGRAM, a
   })
 })
 
-test('a profile is paused only when no turn runs on it, and a cancel waits for the closing', async () => {
+test('a profile is paused only when no turn runs on it', async () => {
   const closed: string[] = []
   const task = (profile: string, { running = false, stuck = false } = {}): CodexHolder => ({
     codexConnection: (id) => (id === profile ? { rpc: null } : null),
@@ -140,10 +140,6 @@ test('a profile is paused only when no turn runs on it, and a cancel waits for t
   expect(await pauseCodexProfile([task('a', { stuck: true })], 'a')).toEqual({ ok: false, error: expect.any(String) })
   expect(closed).toEqual([])
 
-  const attempt = { cancelled: false }
   const tasks = [task('a'), task('a'), task('b', { running: true })]
-  const prepared = prepareCodexLogin(tasks, 'a', attempt, () => closed.push('cancelled'))
-  attempt.cancelled = true
-  expect(await prepared).toMatchObject({ ok: false, cancelled: true })
-  expect(closed).toEqual(['a', 'a', 'cancelled'])
+  expect([await pauseCodexProfile(tasks, 'a'), closed]).toEqual([{ ok: true }, ['a', 'a']])
 })

@@ -12,7 +12,7 @@ export interface CodexHolder {
 }
 
 /** After a failure without `turnRunning`, sessions may have been closed: the caller has them opened again. */
-export type PauseResult = { ok: true } | { ok: false; error: string; turnRunning?: true; cancelled?: true }
+export type PauseResult = { ok: true } | { ok: false; error: string; turnRunning?: true }
 
 /** Closes the idle sessions on a profile: Codex rewrites its login file while it runs, so a login must not overlap. */
 export async function pauseCodexProfile(tasks: readonly CodexHolder[], id: string): Promise<PauseResult> {
@@ -25,17 +25,4 @@ export async function pauseCodexProfile(tasks: readonly CodexHolder[], id: strin
   if (!failure) return { ok: true }
   console.warn('[codex] 세션을 닫지 못했어요:', messageOf(failure.reason))
   return refuse('기존 Codex 세션이 종료되지 않았어요. 잠시 후 다시 시도해 주세요.')
-}
-
-/** Pauses a profile for a login that the user can still cancel. The closing ends cleanly either way. */
-export async function prepareCodexLogin(
-  tasks: readonly CodexHolder[],
-  id: string,
-  attempt: { readonly cancelled: boolean },
-  onCancelled = () => {},
-): Promise<PauseResult> {
-  const paused = await pauseCodexProfile(tasks, id)
-  if (!attempt.cancelled) return paused
-  onCancelled()
-  return { ...refuse('로그인을 취소했어요.'), cancelled: true }
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { waitForChildExit } from '../base/wait-for-child-exit.js'
 import { type CodexRpcChannel, spawnCodexRpc } from '../drivers/codex/codex-rpc.js'
 import { buildAgentEnv } from '../sessions/child-environment.js'
@@ -48,6 +49,7 @@ export function createCodexUsageReader(
   { environment = process.env, spawnRpc = spawnCodexRpc } = {},
 ) {
   const inFlight = new Map<string, Promise<UsageRecord>>()
+  let lastStart = Promise.resolve()
 
   async function askTemporaryServer(home: string): Promise<UsageRecord> {
     const env = buildAgentEnv('codex', { WRENFIELD_CODEX_HOME: home }, environment)
@@ -55,6 +57,9 @@ export function createCodexUsageReader(
     await prepareVendorBinary('codex', search)
     const binary = resolveVendorBinary('codex', search)
     if (!binary.ok) return emptyUsage('unavailable')
+    // Starting a program holds the main process, so the servers of several accounts don't start in one go.
+    lastStart = lastStart.then(() => yieldToLoop())
+    await lastStart
     const args = [...binary.args, 'app-server']
     const rpc = spawnRpc({ command: binary.command, args, env, cwd: home, requestTimeoutMs: REQUEST_TIMEOUT_MS })
     try {

@@ -49,6 +49,7 @@ export function createExecutableTrials({
   failureHoldsMs = 60_000,
 } = {}) {
   const trials = new Map<string, Trial & { until: number }>()
+  const running = new Map<string | null, Promise<unknown>>()
 
   function keep(key: string | null, exitCode: number | null, output: string): Trial {
     const starts = exitCode === 0
@@ -60,6 +61,26 @@ export function createExecutableTrials({
   function known(key: string | null): Trial | null {
     const trial = key === null ? undefined : trials.get(key)
     return trial && trial.until > Date.now() ? { starts: trial.starts, version: trial.version } : null
+  }
+
+  async function runAhead(key: string | null, command: string, env: Environment) {
+    let output = ''
+    const code = await new Promise<number | null>((resolve) => {
+      const child = childProcesses.start(command, ['--version'], { env, stdio: ['ignore', 'pipe', 'ignore'] })
+      // A busy computer makes good programs slow, and here nobody is held up.
+      const longestWaitMs = 2 * longestRunMs
+      const timer = setTimeout(() => void childProcesses.end(child, 0).then(() => resolve(null)), longestWaitMs)
+      const settle = (exitCode: number | null) => {
+        clearTimeout(timer)
+        resolve(exitCode)
+      }
+      child.stdout?.on('data', (chunk) => {
+        if (output.length < 4096) output += chunk
+      })
+      child.once('error', () => settle(null))
+      child.once('close', settle)
+    })
+    keep(key, code, output)
   }
 
   return {
@@ -83,27 +104,13 @@ export function createExecutableTrials({
       return keep(key, status, stdout ?? '')
     },
 
-    /** Runs the program in the background, so that `tryNow` knows the outcome afterwards. */
+    /** Runs the program in the background, so that `tryNow` knows the outcome afterwards. Callers share a run. */
     async tryAhead(command: string, env: Environment): Promise<void> {
       const key = keyOf(command, env)
       if (known(key)) return
-      let output = ''
-      const code = await new Promise<number | null>((resolve) => {
-        const child = childProcesses.start(command, ['--version'], { env, stdio: ['ignore', 'pipe', 'ignore'] })
-        // A busy computer makes good programs slow, and here nobody is held up.
-        const longestWaitMs = 2 * longestRunMs
-        const timer = setTimeout(() => void childProcesses.end(child, 0).then(() => resolve(null)), longestWaitMs)
-        const settle = (exitCode: number | null) => {
-          clearTimeout(timer)
-          resolve(exitCode)
-        }
-        child.stdout?.on('data', (chunk) => {
-          if (output.length < 4096) output += chunk
-        })
-        child.once('error', () => settle(null))
-        child.once('close', settle)
-      })
-      keep(key, code, output)
+      const run = running.get(key) ?? runAhead(key, command, env).finally(() => running.delete(key))
+      if (key) running.set(key, run)
+      await run
     },
   }
 }
