@@ -1,11 +1,14 @@
 import type { Services } from '../runtime/services.js'
 import type { SetupWindow } from '../runtime/setup/setup-host.js'
 import type { TaskRuntime } from '../runtime/task-host.js'
+import { ABORTED } from '../runtime/views/offline-page.js'
 import { denyNavigation, guardWebNavigation } from '../runtime/views/product-guard.js'
 import { reloadAfterCrash } from '../runtime/views/reload-after-crash.js'
 import type { SetupMode, SetupSection } from '../shared/bridge/setup.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
+import { fieldsOf } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { type Result, refuse } from '../shared/result.js'
 import { type ThemeState, themeColors } from '../shared/theme.js'
 import { createLoginJourney, isWebAddress } from '../shared/web-rules.js'
 import type { NavigationDetails, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
@@ -68,9 +71,8 @@ export function createSetupWindow(
     })
   }
 
-  function openWrenfieldLoginEmbed(task: TaskRuntime) {
-    if (!shown || !task.productPage) return
-    if (login) return layout()
+  async function openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result> {
+    if (!shown || !task.productPage || login) return { ok: true }
     const view = new shell.WebContentsView({ webPreferences: { session: task.productPage.session } })
     const page = view.webContents
     login = { view, page, task }
@@ -86,9 +88,16 @@ export function createSetupWindow(
     })
     shown.window.contentView.addChildView(view)
     layout()
-    page.loadURL(new URL('/auth', config.wrenfieldUrl).href).catch((error) => {
-      if (login?.page === page) console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
-    })
+    try {
+      await page.loadURL(new URL('/auth', config.wrenfieldUrl).href)
+    } catch (error) {
+      if (login?.page !== page || fieldsOf(error).errno === ABORTED) return { ok: true }
+      console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
+      // A blank view would cover the step's buttons.
+      closeWrenfieldLoginEmbed()
+      return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
+    }
+    return { ok: true }
   }
 
   function closeWrenfieldLoginEmbed() {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createFakeShell, type FakePage } from '../../test/fake-shell.js'
+import { createFakeShell, FakePage } from '../../test/fake-shell.js'
 import { type AgentScript, createScriptedAgent } from '../../test/scripted-agent.js'
 import type { AppState } from '../shared/app-state.js'
 import { loadConfig } from './config.js'
@@ -10,8 +10,7 @@ import { startApp } from './start-app.js'
 
 // Each app listens for what nobody handles.
 process.setMaxListeners(50)
-vi.setConfig({ testTimeout: 30_000 })
-const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 15_000 })
+const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 20_000 })
 const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState
 const untilStatus = (page: FakePage, status: string) => until(() => stateOf(page)?.agent.status === status)
 
@@ -86,6 +85,8 @@ test('the window follows the task that opened it last, outlives it, and takes it
   expect(await ask(chat, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
   expect(await ask(page, 'agent.getState')).toMatchObject({ conversationId: firstId })
 
+  vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'))
+  expect([await ask(page, 'setup.wrenfieldOpenLogin'), window().views.length]).toMatchObject([{ ok: false }, 1])
   await ask(page, 'setup.wrenfieldOpenLogin')
   const login = window().views[1]!
   expect([login.webContents.getURL(), login.bounds.x]).toEqual(['http://127.0.0.1:9/auth', 200])

@@ -1,4 +1,5 @@
 import type { WrenfieldState } from '../../shared/app-state.js'
+import type { Result } from '../../shared/result.js'
 import { byId, el } from '../shared/elements.js'
 import { banner, busyButton, button, buttons, group, hint, redraw, statusRow } from './controls.js'
 import { answerOf, changeDetector, sourceLabel } from './setup-page.js'
@@ -12,13 +13,14 @@ export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {
   let changed = changeDetector()
   let request = 0
 
+  async function connect(request: Promise<Result>) {
+    refusal.replaceChildren()
+    const answer = await answerOf(request)
+    if (!answer.ok) refusal.replaceChildren(banner('danger', '연결에 실패했어요', answer.error))
+  }
   const actions = buttons(
-    button('렌필드 로그인', 'primary', () => window.setup.wrenfieldOpenLogin()),
-    busyButton('다른 방법으로 연결', '', async () => {
-      refusal.replaceChildren()
-      const answer = await answerOf(window.setup.wrenfieldConnect())
-      if (!answer.ok) refusal.append(banner('danger', '연결에 실패했어요', answer.error))
-    }),
+    button('렌필드 로그인', 'primary', () => connect(window.setup.wrenfieldOpenLogin())),
+    busyButton('다른 방법으로 연결', '', () => connect(window.setup.wrenfieldConnect())),
   )
 
   function draw({ status, source = null, toolCount, error }: Pick<WrenfieldState, 'status'> & Partial<WrenfieldState>) {

@@ -1,5 +1,6 @@
 import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
+import type { Result } from '../../shared/result.js'
 import type { TaskRuntime } from '../task-host.js'
 
 /** What a task asks of the setup window. */
@@ -13,7 +14,7 @@ export interface SetupWindow {
   isOwner(task: TaskRuntime): boolean
   send: SendEvent
   /** Shows the shop's login page inside the window, on the cookies of the task's web app. */
-  openWrenfieldLoginEmbed(task: TaskRuntime): void
+  openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result>
   closeWrenfieldLoginEmbed(): void
   hasLoginEmbed(task: TaskRuntime): boolean
 }

@@ -31,10 +31,10 @@ export function createShopConnection(
   requests.handle('setup.wrenfieldOpenLogin', () => {
     const wasDisconnected = !link.canConnect()
     link.allow()
-    window.openWrenfieldLoginEmbed(runtime)
+    const opened = window.openWrenfieldLoginEmbed(runtime)
     // Whoever only switched the tools off is still signed in, and no cookie will change.
     if (wasDisconnected) void link.check().then(() => isConnected() && closeLogin())
-    return { ok: true }
+    return opened
   })
 
   requests.handle('setup.wrenfieldCloseLogin', () => {
