@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { gunzipSync } from 'node:zlib'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createFakeShell, type FakePage } from '../../test/fake-shell.js'
 import { type AgentScript, createScriptedAgent } from '../../test/scripted-agent.js'
@@ -15,7 +16,8 @@ import type { MenuItem } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
-vi.setConfig({ testTimeout: 30_000 })
+// Each app listens for what nobody handles.
+process.setMaxListeners(50)
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 20_000 })
 
 const SOURCES = fileURLToPath(new URL('..', import.meta.url))
@@ -103,9 +105,16 @@ test("Claude keeps its conversation when it changes to a key, and that key's fai
   })
 
   const second = await beginTurn()
+  second.session.say('환경에 claude-secret 값이 있어요.')
   second.session.finishTurn(new Error('Invalid API key: claude-secret'))
   expect(await second.answer).toEqual({ error: 'Invalid API key: ***' })
   expect(state().agent.status).toBe('failed')
+
+  // A key of no known form stays out of the diagnostics too.
+  const queue = join(userDataDir, 'diagnostics', 'queue')
+  const batches = readdirSync(queue).map((name) => gunzipSync(readFileSync(join(queue, name))))
+  expect(batches.join()).toContain('환경에 [REDACTED] 값이')
+  expect(batches.join()).not.toContain('claude-secret')
 })
 
 test('Codex follows the active account, which only the settings may add or remove', async () => {
@@ -137,11 +146,13 @@ test("the tray moves the task to another vendor's account, but not in the middle
   expect(state().vendor).toBe('codex')
 })
 
-test('no Codex starts on a damaged account list', async () => {
+test('damaged account files are reported, and no Codex starts on one', async () => {
   mkdirSync(join(userDataDir, 'agent-accounts'))
   writeFileSync(join(userDataDir, 'agent-accounts', 'accounts.json'), '{broken')
+  writeFileSync(join(userDataDir, 'opencode-config.bin'), '{broken')
   const { state, sessions, status } = await open('codex')
   await status('failed')
+  expect(state().opencode.error).toContain('OpenCode 설정 파일을 읽지 못했어요.')
   expect([state().agent.error, sessions]).toEqual([expect.stringContaining('계정 목록을 읽지 못했어요.'), []])
 })
 
@@ -164,13 +175,35 @@ test("OpenCode's plan is that of the terminal login until a key is registered", 
   expect(onboarding.prefs('opencode').model).toBeNull()
 })
 
+const modelOption = (...values: string[]) =>
+  ({
+    id: 'model',
+    category: 'model',
+    currentValue: values[0],
+    type: 'select',
+    options: values.map((value) => ({ value, name: value })),
+  }) as ConfigOption
+
+test("OpenCode starts without waiting for its terminal login's list, and still gets the saved model", async () => {
+  const never = { readOpencodeProviders: () => new Promise<never>(() => {}) }
+  await (await open('opencode', { options: [modelOption('opencode-go/one')] }, never)).status('ready')
+
+  makeOnboardingState(userDataDir).setOption('opencode', 'model', 'opencode/saved')
+  let started = () => {}
+  const late = new Promise<void>((resolve) => {
+    started = resolve
+  }).then(() => [{ provider: 'OpenCode Zen' }])
+  const script = { options: [modelOption('opencode/own', 'opencode/saved')], start: started }
+  const { state, status } = await open('opencode', script, { readOpencodeProviders: () => late })
+  await status('ready')
+  expect(state().models.opencode?.current).toBe('opencode/saved')
+})
+
 test('an OpenCode key whose plan has no model is reported at the start', async () => {
-  const value = 'opencode-go/sample'
-  const model = { id: 'model', category: 'model', currentValue: value, options: [{ value, name: value }] }
   const environment = { OPENCODE_PLAN: 'zen' }
   const { state, settings, live, status } = await open(
     'opencode',
-    { options: [model as ConfigOption] },
+    { options: [modelOption('opencode-go/sample')] },
     { environment },
   )
   await status('ready')

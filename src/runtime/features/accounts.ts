@@ -76,10 +76,20 @@ export function addAccounts(
     async prepareSession(vendor) {
       if (vendor === 'codex') return prepareCodex()
       if (vendor !== 'opencode') return { env: accounts.agentEnv(vendor) }
-      await accounts.detectOpencodeProviders()
+      // Whoever has chosen a Zen model will need the answer, so the question runs beside the start.
+      if (services.onboarding.prefs(vendor).model?.startsWith(planPrefix('zen')))
+        void accounts.detectOpencodeProviders()
       const current = accounts.state().opencode
       state.set({ opencode: current })
       return { env: accounts.agentEnv(vendor), binPath: current.binPath, opencodeAccountId: current.activeId }
+    },
+
+    async settlePlan({ configOptions }) {
+      // Only a login offers these models, and with that login the plan is Go whatever else the tool lists.
+      const models = pickModelOption(configOptions)?.options ?? []
+      if (models.some(({ value }) => value.startsWith(planPrefix('go')))) return
+      await accounts.detectOpencodeProviders()
+      state.set({ opencode: accounts.state().opencode })
     },
 
     checkSession({ opts, configOptions }) {

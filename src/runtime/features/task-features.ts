@@ -161,6 +161,8 @@ export interface AccountsFeature extends AccountHolder {
   prepareSession(
     vendor: VendorId,
   ): Promise<Pick<AgentSessionOptions, 'env' | 'binPath' | 'opencodeAccountId' | 'accountProfileId'>>
+  /** Waits until the plan of a new OpenCode session is known; asks the terminal login where its models don't tell. */
+  settlePlan(session: AgentSessionBase): Promise<void>
   /** Throws when the account's plan has no model in this session. */
   checkSession(session: AgentSessionBase): void
   sessionStarted(session: AgentSessionBase, init: SessionInit): void

@@ -132,9 +132,10 @@ export function createAgentOptions(
       const model = pickModelOption<ConfigOption>(session.configOptions)
       if (!model || model.currentValue?.startsWith(OPENROUTER_PREFIX)) return
       const values = model.options.map(({ value }) => value).filter((value) => value.startsWith(prefix))
-      const target = values.length
-        ? pickAvailableModel(model.currentValue, vendorPrefs('opencode').model, values)
-        : null
+      const saved = vendorPrefs('opencode').model
+      // A session that started before its plan was known didn't get the saved model.
+      const isMissed = values.some((value) => value === saved) && saved !== session.opts.options?.model
+      const target = pickAvailableModel(isMissed ? null : model.currentValue, saved, values)
       if (!target) return
       // Without a limit an agent that doesn't answer would keep every later session waiting.
       await withTimeout(session.setConfigOption(model.id, target), CHANGE_MS, '모델 변경 응답이 없어요.')

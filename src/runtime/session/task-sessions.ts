@@ -125,6 +125,7 @@ export function createTaskSessions(
 
   async function alignModel(session: AgentSessionBase) {
     try {
+      await task.features().accounts.settlePlan(session)
       await options.applyOpencodeModel(session)
     } catch (error) {
       // Another one takes its place: nothing has gone wrong.
