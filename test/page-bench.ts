@@ -6,6 +6,8 @@ import { type BrowserContextOptions, chromium, type Page } from 'playwright-core
 import { afterAll, beforeAll, vi } from 'vitest'
 import { buildPages } from '../scripts/build.mjs'
 import { findChromium } from '../scripts/setup.mjs'
+import { fieldsOf } from '../src/shared/is-record.js'
+import { stateWith } from './blank-state.js'
 
 type Answer = (...values: never[]) => unknown
 
@@ -25,7 +27,7 @@ export interface OpenPage {
   calls: unknown[][]
   /** Resolves with the next call of that name, or the last one that nobody has waited for yet. */
   called(name: string): Promise<unknown[]>
-  /** News from the main process: "agent.onState". */
+  /** News from the main process: "agent.onState". A state needs only the fields that matter. */
   send(name: string, payload: unknown): Promise<void>
 }
 
@@ -103,7 +105,10 @@ export async function createPageBench() {
           if (index >= 0) return Promise.resolve(fresh.splice(index, 1)[0] as unknown[])
           return new Promise((done) => waiting.push({ name: wanted, done }))
         },
-        send: (event, payload) => page.evaluate(`sendNews(${JSON.stringify([event, payload])})`),
+        send(event, payload) {
+          const whole = event === 'agent.onState' ? stateWith(fieldsOf(payload)) : payload
+          return page.evaluate(`sendNews(${JSON.stringify([event, whole])})`)
+        },
       }
     },
     async dispose() {

@@ -55,4 +55,4 @@ test('keys, accounts and models are changed on the settings page, and onboarding
   await press('온보딩 다시 보기')
   await sees('Wrenfield Desktop에 오신 걸 환영해요')
   expect(errors).toEqual([])
-}, 120_000)
+})

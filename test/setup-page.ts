@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { AppState } from '../src/shared/app-state.js'
 import type { AgentDiagnosis } from '../src/shared/diagnosis.js'
+import { BLANK_STATE } from './blank-state.js'
 import type { OpenPage, PageOptions } from './page-bench.js'
 
 const models = (...values: string[]) => ({
@@ -9,6 +10,7 @@ const models = (...values: string[]) => ({
 })
 
 export const SETUP_STATE: AppState = {
+  ...BLANK_STATE,
   appVersion: '0.5.23',
   platform: 'darwin',
   arch: 'arm64',
@@ -22,19 +24,13 @@ export const SETUP_STATE: AppState = {
   turn: { running: false, unseen: false },
   update: null,
   onboardingCompleted: true,
-  project: { current: null, list: [], isolated: false, worktreePath: null, worktreeError: null },
-  sessionOptions: {},
   models: { claude: models('Opus', 'Sonnet'), codex: models('GPT'), opencode: models('opencode-go/one') },
   wrenfield: { status: 'connected', source: 'web', toolCount: 3, error: null },
-  accountUsage: { claude: {}, codex: {}, opencode: {} },
   agentAccounts: {
     claude: { accounts: [], activeId: null, unsupported: true, error: 'Claude 계정 분리는 아직 지원하지 않아요.' },
     codex: { accounts: [{ id: 'default', label: '기본' }], activeId: 'default' },
   },
-  opencode: { accounts: [], activeId: null, binPath: null, plan: 'go', planSource: 'login' },
   openrouter: { accounts: [], activeId: null, verified: ['deepseek/flash'], defaultModel: 'deepseek/flash' },
-  claudeApiKey: { hasKey: false, enabled: false, error: null },
-  accountChangePending: null,
   quorlix: { supported: true, consented: false },
   computerUse: { supported: true, enabled: false },
 }

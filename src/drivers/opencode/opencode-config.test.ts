@@ -85,7 +85,7 @@ it.each([
   else mkdirSync(file)
   const before = fileIdentity(file)
   const store = open(secrets)
-  expect(store.state()).toEqual({ accounts: [], activeId: null, binPath: null })
+  expect(store.state()).toMatchObject({ accounts: [], error: expect.stringContaining('읽지 못했어요') })
   expect(() => store.addAccount({ key: 'b' })).toThrow('읽지 못했어요')
   expect(() => store.clearKeys()).toThrow('읽지 못했어요')
   expect(fileIdentity(file)).toBe(before)

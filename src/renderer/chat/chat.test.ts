@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { stateWith } from '../../../test/blank-state.js'
 import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
 import type { AppState } from '../../shared/app-state.js'
 import { agentStatusText } from '../shared/agent-status.js'
@@ -66,7 +67,7 @@ async function openChat(options: PageOptions = {}) {
     viewport: { width: 400, height: 700 },
     ...options,
     answers: {
-      'agent.getState': () => ready,
+      'agent.getState': () => stateWith(ready),
       'agent.send': () => new Promise(() => {}),
       'agent.steer': () => ({ outcome: 'steered' }),
       ...options.answers,
@@ -225,7 +226,7 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
 })
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {
-  const { page, send, called, input, messages } = await openChat()
+  const { page, send, calls, called, input, messages } = await openChat()
   await send('agent.onState', ready)
   await page.keyboard.type('쿠폰 현황')
   await page.keyboard.press('Enter')
@@ -233,7 +234,9 @@ test('a page that loads again keeps the running turn, and what was being written
   const text = '이번 주에는'
   await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } })
   await page.reload({ waitUntil: 'domcontentloaded' })
-  const [, saved] = await called('agent.saveConversation')
+  // On a slow machine the page has also saved before the answer began.
+  const isLastSave = (call: unknown[]) => call[0] === 'agent.saveConversation' && JSON.stringify(call).includes(text)
+  const [, saved] = await vi.waitUntil(() => calls.findLast(isLastSave))
   await send('agent.onState', { ...ready, turn: { running: true } })
   await send('agent.onRestoreConversation', saved)
   expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황']])

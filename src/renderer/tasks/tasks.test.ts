@@ -270,12 +270,12 @@ test('starts one new task at a time and keeps the menu after a failure', async (
 
 test('usage tiles stand only where usage is known', async () => {
   const { page, called, send } = await open(viewOf({}))
-  await send('agent.onState', { vendor: 'claude' })
+  await send('agent.onState', { vendor: 'quorlix' })
   expect(await page.locator('#usage').isHidden()).toBe(true)
   const windows = [{ durationMinutes: 300, usedPercent: 84, resetsAt: null }]
   await send('agent.onState', { vendor: 'claude', accountUsage: { claude: { default: { status: 'ok', windows } } } })
   await page.getByLabel('Claude 사용량: 5시간 84% 사용').focus()
   expect(await called('agent.showUsagePopover')).toMatchObject([{}, { item: { key: 'claude:default' } }])
-  await send('agent.onState', { vendor: 'claude' })
+  await send('agent.onState', { vendor: 'quorlix' })
   await called('agent.hideUsagePopover')
 })

@@ -47,8 +47,7 @@ export function createUsageTiles(group: HTMLElement) {
 
   return {
     draw(state: AppState) {
-      // Without a reading there is nothing to show, not even an empty tile.
-      const next = state.accountUsage ? railItems(state) : []
+      const next = railItems(state)
       const text = JSON.stringify(next)
       if (text === drawn) return
       drawn = text

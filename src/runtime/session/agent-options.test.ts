@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { stateWith } from '../../../test/blank-state.js'
 import { createScriptedAgent } from '../../../test/scripted-agent.js'
-import type { AppState } from '../../shared/app-state.js'
 import type { ConfigOption, VendorId } from '../../shared/sessions.js'
 import { createAppState } from '../app-state.js'
 import { createAgentOptions } from './agent-options.js'
@@ -16,7 +16,7 @@ const option = (id: string, values: string[], more: Partial<ConfigOption> = {}):
 })
 
 async function open(vendor: VendorId, options: ConfigOption[], preferred: Record<string, string> = {}) {
-  const state = createAppState({ vendor, turn: { running: false, unseen: false } } as AppState, () => {})
+  const state = createAppState(stateWith({ vendor, turn: { running: false, unseen: false } }), () => {})
   const stored: unknown[][] = []
   const onboarding = { prefs: () => preferred, setOption: (...values: unknown[]) => void stored.push(values) }
   const choices = createAgentOptions({ state }, onboarding, null)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AppState } from '../../../shared/app-state.js'
+import { stateWith } from '../../../../test/blank-state.js'
 import { connectCard } from './connect-card.js'
 
 test.each([
@@ -15,7 +15,7 @@ test.each([
   [{ agent: { status: 'failed' }, onboardingCompleted: true }, ['settings', '설정 창에서 로그인하면']],
   [{ agent: { status: 'ready' }, onboardingCompleted: false }, ['settings', '설정 창에서 에이전트와']],
 ])('what the user is asked to do: %#', (state, expected) => {
-  const card = connectCard({ vendor: 'claude', ...state } as AppState)
+  const card = connectCard(stateWith({ vendor: 'claude', ...state }))
   expect([card?.action, card?.body]).toEqual(
     expected ? [expected[0], expect.stringContaining(expected[1]!)] : [undefined, undefined],
   )

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { stateWith } from '../../../../test/blank-state.js'
 import type { AppState } from '../../../shared/app-state.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
@@ -39,7 +40,7 @@ test.each([
   [codex, 'Codex (전환 대기)', 'warn', '에이전트·모델 선택 · Codex · 계정 가게\n계정 변경 반영 중'],
   [openrouter, 'kimi/k3', 'danger', '에이전트·모델 선택 · OpenCode\nOpenCode 준비됨\n렌필드 미연결'],
 ])('what the model button says: %#', (state, name, tone, title) => {
-  expect(summarizeAgent(state as unknown as AppState)).toMatchObject({ name, tone, title })
+  expect(summarizeAgent(stateWith(state))).toMatchObject({ name, tone, title })
 })
 
 test.each([

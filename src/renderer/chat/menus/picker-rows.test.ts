@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import type { AppState } from '../../../shared/app-state.js'
+import { stateWith } from '../../../../test/blank-state.js'
 import { matchesSearch, type PickerRow, vendorMenuRows } from './picker-rows.js'
 
 const account = (id: string) => ({ id, label: id.toUpperCase(), maskedKey: '' })
 const choice = (value: string, name = '') => ({ value, name, description: null })
 const weekly = { limitId: 'w', limitName: null, durationMinutes: 10_080, usedPercent: 27, resetsAt: null }
 const rows = (vendor: 'claude' | 'codex' | 'opencode', state: object) =>
-  vendorMenuRows({ vendor: 'claude', ...state } as AppState, vendor).map((row) =>
+  vendorMenuRows(stateWith({ vendor: 'claude', ...state }), vendor).map((row) =>
     'text' in row ? row.text : `${row.isChosen ? '✓ ' : ''}${row.name}${row.details && ` (${row.details})`}`,
   )
 

@@ -36,7 +36,7 @@ export function addUsageBar({ agent, getState, onState }: ChatPage) {
 
   function draw() {
     const state = getState()
-    const items = isRailOpen || !state?.accountUsage ? [] : statusBarItems(state)
+    const items = isRailOpen || !state ? [] : statusBarItems(state)
     const text = JSON.stringify(items)
     if (text === drawn) return
     drawn = text
