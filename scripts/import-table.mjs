@@ -12,6 +12,7 @@ export const IMPORT_TABLE = {
   shell: low,
   ...Object.fromEntries(plain.map((name) => [name, low])),
   media: [...low, 'tools'],
+  updates: low,
   browser: [...low, 'tools'],
   drivers: [...low, 'sessions'],
   accounts: [...low, 'sessions', 'drivers'],
@@ -19,7 +20,7 @@ export const IMPORT_TABLE = {
   setup: services,
   runtime: [...services, 'review', 'setup'],
   eval: [...services, 'review', 'setup'],
-  main: [...services, 'review', 'setup', 'runtime', 'shell'],
+  main: [...services, 'review', 'setup', 'runtime', 'shell', 'updates'],
 }
 
 // Electron itself is loaded in two places: where the platform is chosen, and on the page side of the bridge.

@@ -25,10 +25,6 @@ const NOT_BUILT_YET: string[] = [
   'voice.speak',
   'voice.status',
   'voice.transcribe',
-
-  // Updates
-  'agent.checkUpdate',
-  'agent.installUpdate',
 ]
 
 test('every request and notice of the bridge has a handler', async () => {

@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, resolve } from 'node:path'
 import { startBrowser } from '../shell/chromium/browser-process.js'
 import type { Shell } from '../shell/shell.js'
 
@@ -11,9 +11,12 @@ export interface StartOptions {
   debugPort?: number
   /** Public keys whose self-made certificates the pages accept; the same switch as Chromium's own. */
   trustedKeys?: string
+  /** Another data folder; the same switch as Chromium's own. */
+  userDataDir?: string
 }
 
 const TRUSTED_KEYS = '--ignore-certificate-errors-spki-list='
+const USER_DATA_DIR = '--user-data-dir='
 
 export function readStartOptions(values: readonly string[]): StartOptions {
   const port = values.indexOf('--debug-port')
@@ -21,8 +24,9 @@ export function readStartOptions(values: readonly string[]): StartOptions {
   if (debugPort !== undefined && !(Number.isInteger(debugPort) && debugPort >= 0 && debugPort < 65_536)) {
     throw new Error('--debug-port 뒤에 포트 번호를 적어 주세요. 예: --debug-port 9222')
   }
-  const trustedKeys = values.find((value) => value.startsWith(TRUSTED_KEYS))?.slice(TRUSTED_KEYS.length)
-  return { open: !values.includes('--no-open'), debugPort, trustedKeys }
+  const after = (name: string) => values.find((value) => value.startsWith(name))?.slice(name.length)
+  const open = !values.includes('--no-open')
+  return { open, debugPort, trustedKeys: after(TRUSTED_KEYS), userDataDir: after(USER_DATA_DIR) }
 }
 
 /** Where an app of this computer keeps its user's data. */
@@ -66,10 +70,12 @@ export interface Platform {
 
 /** Gives the app its desktop: Electron where the app runs in it, else an installed Chromium. */
 export async function openPlatform(
-  { open, debugPort, trustedKeys }: StartOptions,
+  { open, debugPort, trustedKeys, userDataDir }: StartOptions,
   { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
 ): Promise<Platform> {
-  const userDataPath = prepareUserDataDir(env.WRENFIELD_USER_DATA_DIR || defaultUserDataDir(env))
+  const userDataPath = prepareUserDataDir(
+    resolve(userDataDir || env.WRENFIELD_USER_DATA_DIR || defaultUserDataDir(env)),
+  )
   if (process.versions.electron) {
     const { shell } = await import('../shell/electron.js')
     // Electron would name the folder after the product.

@@ -199,6 +199,8 @@ export function createSetupWindow(
     },
     close: () => shown?.window.close(),
     isOpen: () => shown !== null,
+    // It is shown once its page has loaded.
+    visibleWindow: () => (shown && !shown.held ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
     send,
     openWrenfieldLoginEmbed,

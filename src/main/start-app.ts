@@ -15,6 +15,7 @@ import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
 import { addTaskCards } from '../runtime/features/task-cards.js'
 import type { AddFeatures } from '../runtime/features/task-parts.js'
+import { addUpdates } from '../runtime/features/updates.js'
 import { addVideo } from '../runtime/features/video.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskWindow } from '../runtime/task-host.js'
@@ -42,6 +43,8 @@ import { scheduleSupportRestore } from './support-restore.js'
 import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
 import { connectTaskRequests } from './tasks/task-requests.js'
+import { openUpdates } from './updates.js'
+import { markDevelopmentRun } from './window/development-icon.js'
 import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
@@ -58,7 +61,7 @@ export async function startApp(
     computerPlatform = process.platform,
   } = {},
 ) {
-  if (!shell.app.isPackaged) shell.app.dock?.setBadge('DEV')
+  const icon = markDevelopmentRun(shell.app, join(builtFolder, '..'))
   const userDataDir = shell.app.getPath('userData')
   const uiState = makeUiState(userDataDir)
 
@@ -71,7 +74,7 @@ export async function startApp(
   const preloadFile = (name: string) => join(builtFolder, 'preload', `${name}-preload.js`)
   restrictPermissions(shell.session.defaultSession, [pageFile('chat'), pageFile('setup')])
   const { urlLedger, mediaServer } = openMedia(shell, userDataDir, config.wrenfieldUrl)
-  const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile })
+  const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile }, { icon })
   const conversations = makeConversationStore(userDataDir)
   const projects = makeProjectRegistry(userDataDir)
   const tasks = createTaskRegistry({ bridge, conversations, projects, uiState }, frame)
@@ -110,6 +113,7 @@ export async function startApp(
   const runtimes = openManagedRuntimes(services, tasks)
   const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
   const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
+  const updates = openUpdates(services, tasks, setup.window)
   const worktrees = createTaskWorktrees({ userDataDir })
   const computerUse = openComputerUse(services, tasks, computerPlatform)
   const video = openVideo(userDataDir)
@@ -127,6 +131,7 @@ export async function startApp(
     setup: addSetup(services, parts, setup),
     taskCards: addTaskCards(services, parts),
     hub: addHub(services, parts, skills),
+    updates: addUpdates(parts, updates),
   })
 
   const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>

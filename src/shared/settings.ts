@@ -44,3 +44,28 @@ export const VIDEO_ENGINE_RELEASE = {
   url: 'https://releases.example/video-engine/v26.11.15',
   sha256: { macos: '', win64: '', winArm: '' },
 }
+
+/** The Microsoft Store's public catalog. The product id stands in config/store-release.json. */
+export const STORE_CATALOG_URL = 'https://displaycatalog.mp.microsoft.com'
+
+/** What the release tools need; docs/releasing.md explains each. A tool refuses while one that it uses is empty. */
+export const RELEASE_SETTINGS = {
+  appId: '',
+  bucket: '',
+  /** The public address of the bucket's `desktop` folder, which is also the update feed of the packaged app. */
+  downloadBase: '',
+  cloudProject: '',
+  /** The names of the entries in the project's Secret Manager, never their values. */
+  certificateSecret: '',
+  certificatePasswordSecret: '',
+  notaryKeySecret: '',
+  notaryKeyIdSecret: '',
+  notaryIssuerSecret: '',
+  engineRegistry: '',
+  engineRepository: '',
+  /** The SHA-512 of the built-in engine's archive in Base64, as the registry lists it. */
+  engineDigest: '',
+  storeIdentityName: '',
+  storePublisher: '',
+  storePublisherDisplayName: '',
+}

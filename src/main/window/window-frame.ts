@@ -22,7 +22,7 @@ export function createWindowFrame(
     pageFile,
     preloadFile,
   }: Pick<Services, 'shell' | 'bridge' | 'getTheme' | 'pageFile' | 'preloadFile'>,
-  { platform = process.platform }: { platform?: NodeJS.Platform } = {},
+  { platform = process.platform, icon }: { platform?: NodeJS.Platform; icon?: string } = {},
 ) {
   const colors = themeColors(getTheme().controlsResolved)
   const window = new shell.BaseWindow({
@@ -34,6 +34,7 @@ export function createWindowFrame(
     backgroundColor: colors.background,
     // A menu bar would push the title bar down. Its shortcuts work all the same.
     autoHideMenuBar: true,
+    ...(icon && { icon }),
     ...titleBarOptions(platform, colors),
   })
 

@@ -5,7 +5,7 @@ import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-sess
 import type { HttpServerEntry } from '../../sessions/session-servers.js'
 import type { SkillServer } from '../../sessions/skill-sync.js'
 import type { AccountVendor, PendingAccountChange } from '../../shared/accounts.js'
-import type { AgentStatus, AppState } from '../../shared/app-state.js'
+import type { AgentStatus, AppState, UpdateStatus } from '../../shared/app-state.js'
 import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
 import type { BrowserContext } from '../../shared/browser.js'
@@ -41,6 +41,8 @@ export interface TaskFeatures {
   taskCards: TaskCardsFeature
 
   hub: HubFeature
+
+  updates: UpdatesFeature
 }
 
 /** Why no session may start. Without a status the start just ends: something else will ask for the next one. */
@@ -227,4 +229,9 @@ export interface SetupFeature {
   /** A newer program was downloaded: a session that nobody has used yet takes it at once. */
   applyAgentRuntime(vendor: VendorId, version: string): void
   beginTurn(turn: { text: string }): void
+}
+
+/** The app's own updates. */
+export interface UpdatesFeature {
+  setUpdate(status: UpdateStatus): void
 }

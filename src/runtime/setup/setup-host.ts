@@ -1,6 +1,7 @@
 import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
 import type { Result } from '../../shared/result.js'
+import type { ShellWindow } from '../../shell/shell.js'
 import type { TaskRuntime } from '../task-host.js'
 
 /** What a task asks of the setup window. */
@@ -11,6 +12,8 @@ export interface SetupWindow {
   restartOnboarding(task: TaskRuntime): void
   close(): void
   isOpen(): boolean
+  /** Null unless it is on screen. */
+  visibleWindow(): ShellWindow | null
   isOwner(task: TaskRuntime): boolean
   send: SendEvent
   /** Shows the shop's login page inside the window, on the cookies of the task's web app. */

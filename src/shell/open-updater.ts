@@ -1,0 +1,24 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ShellApp } from './shell.js'
+import type { Updater } from './updater.js'
+
+/** Loads the platform's updater. `install` is the last step where the app does not run in Electron. */
+export async function openUpdater(
+  app: Pick<ShellApp, 'isPackaged' | 'getVersion' | 'getPath'>,
+  install: (archive: string) => void = (archive) => {
+    throw new Error(`only the Electron app can install an update: ${archive}`)
+  },
+): Promise<Updater> {
+  const updater = process.versions.electron
+    ? (await import('electron-updater')).default.autoUpdater
+    : (await import('./chromium/node-updater.js')).createNodeUpdater(app, install)
+  updater.logger = null
+  if (!app.isPackaged) {
+    // A download reads this file even when the feed was set by hand. Packaging writes the real one.
+    const path = join(app.getPath('userData'), 'dev-app-update.yml')
+    await writeFile(path, 'updaterCacheDirName: wrenfield-desktop-dev-updater\n')
+    updater.updateConfigPath = path
+  }
+  return updater
+}
