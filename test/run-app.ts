@@ -42,15 +42,17 @@ interface Options {
   values?: string[]
   /** Opens with onboarding, as a new installation does. */
   firstStart?: boolean
+  /** A packed app to start instead of this checkout. */
+  appFolder?: string
 }
 
 /** Starts the built app as users do; resolves when its window can be opened. */
 export async function startApp(
   userData: string,
-  { env = {}, values = [], firstStart }: Options = {},
+  { env = {}, values = [], firstStart, appFolder = root }: Options = {},
 ): Promise<StartedApp> {
   if (!firstStart) skipOnboarding(userData)
-  const app = spawn(process.execPath, [join(root, 'dist/main/main.js'), '--no-open', ...values], {
+  const app = spawn(process.execPath, [join(appFolder, 'dist/main/main.js'), '--no-open', ...values], {
     env: {
       PATH: process.env.PATH,
       HOME: join(userData, 'home'),

@@ -11,16 +11,19 @@ interface Options {
   env?: Record<string, string>
   /** Opens with onboarding, as a new installation does. */
   firstStart?: boolean
+  /** A packed app to start instead of this checkout. */
+  appFolder?: string
 }
 
 /** Starts the app on a running sample shop and sample model. */
 export function runAppOnSample(
   folder: string,
   { shop, model }: { shop: SampleShop; model: { url: string } },
-  { vendor, env, firstStart }: Options = {},
+  { vendor, env, firstStart, appFolder }: Options = {},
 ) {
   return runApp(folder, {
     firstStart,
+    appFolder,
     env: {
       ...prepareAgentHomes(join(folder, 'home'), model.url).env,
       ...(vendor && { AGENT_VENDOR: vendor }),
