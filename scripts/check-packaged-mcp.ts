@@ -3,7 +3,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs'
 import { createRequire, isBuiltin } from 'node:module'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { type AfterPackContext, Arch } from 'electron-builder'
+import type { AfterPackContext } from 'electron-builder'
 import { messageOf } from '../src/shared/message-of.js'
 import { filesIn, isInside, loadModule, modulePath, nativeFolders } from './packaged-app.js'
 import { createRun, ensure, TOOL_RUNNER } from './tooling.js'
@@ -53,7 +53,7 @@ function checkImports(app: string) {
   }
 }
 
-export async function checkPackagedApp(folder: string, target: Target) {
+async function checkPackagedApp(folder: string, target: Target) {
   const app = realpathSync(folder)
   const { resolve } = createRequire(modulePath(app, 'mcp-proxy'))
   resolve(modulePath(app, 'mcp-eval-policy'))
@@ -78,10 +78,17 @@ export async function checkPackagedApp(folder: string, target: Target) {
 }
 
 export async function afterPack({ electronPlatformName: platform, arch, appOutDir, packager }: AfterPackContext) {
+  const { Arch } = await import('electron-builder')
   await checkPackagedApp(join(packager.getResourcesDir(appOutDir), 'app'), { platform, arch: Arch[arch] })
   if (platform !== 'darwin') return
   // Attributes that downloads bring along hinder signing. Some are protected, and harmless.
   await createRun()('/usr/bin/xattr', ['-cr', join(appOutDir, `${packager.appInfo.productFilename}.app`)]).catch(
     (error) => console.warn('[packaged-mcp] xattr 정리를 건너뛰어요:', messageOf(error)),
   )
+}
+
+/** Checks a package that is already laid out. */
+export function main([folder, platform = process.platform, arch = process.arch]: string[]) {
+  ensure(folder, '사용법: node scripts/run.mjs check-packaged-mcp <패키지의 app 폴더> [플랫폼] [아키텍처]')
+  return checkPackagedApp(folder, { platform, arch })
 }

@@ -45,7 +45,7 @@ export function readTargets(names: string[]) {
 }
 
 /** Packs around files that only have the names of Electron's. They take no icon, whose converter is a download. */
-export function aroundStandIn(config: Configuration, platform: Platform, folder: string): Configuration {
+function aroundStandIn(config: Configuration, platform: Platform, folder: string): Configuration {
   for (const [name, content] of Object.entries(STAND_INS[platform])) {
     mkdirSync(dirname(join(folder, name)), { recursive: true })
     writeFileSync(join(folder, name), content)
