@@ -17,7 +17,8 @@ export interface Expected {
 }
 
 export interface DownloadOptions {
-  expected: Expected
+  /** null where the publisher gives no digest: for data only, never for a program. */
+  expected: Expected | null
   /** Unpacks on the way to the disk; what comes out is verified too. */
   unpack?: { stream: Transform; expected: Expected }
   mode?: number
@@ -47,20 +48,20 @@ export async function fetchOk(url: string, options: Pick<DownloadOptions, 'signa
 }
 
 /** Counts and hashes the bytes that pass through it. */
-function createMeter(expected: Expected, onBytes?: (count: number) => void) {
-  const { algorithm, digest, encoding = 'hex', size, maxBytes = size ?? Number.POSITIVE_INFINITY } = expected
-  const hash = createHash(algorithm)
+function createMeter(expected: Expected | null, onBytes?: (count: number) => void) {
+  const { algorithm, digest, encoding = 'hex', size, maxBytes = size ?? Number.POSITIVE_INFINITY } = expected ?? {}
+  const hash = algorithm && createHash(algorithm)
   let count = 0
   return new Transform({
     transform(chunk: Buffer, _encoding, next) {
       count += chunk.length
       if (count > maxBytes) return next(new DownloadError('too_large', '받은 크기가 배포 정보보다 커요'))
-      hash.update(chunk)
+      hash?.update(chunk)
       onBytes?.(count)
       next(null, chunk)
     },
     flush(next) {
-      const isRight = hash.digest(encoding) === digest && count === (size ?? count)
+      const isRight = !hash || (hash.digest(encoding) === digest && count === (size ?? count))
       next(isRight ? null : new DownloadError('mismatch', '받은 파일의 체크섬이 배포 정보와 달라요'))
     },
   })
@@ -72,7 +73,7 @@ function createMeter(expected: Expected, onBytes?: (count: number) => void) {
  */
 export async function downloadFile(url: string, path: string, options: DownloadOptions): Promise<void> {
   const { expected, unpack, mode, onProgress, idleMs = 60_000 } = options
-  if (!expected.digest) throw new DownloadError('mismatch', '받을 파일의 체크섬이 설정되지 않았어요')
+  if (expected && !expected.digest) throw new DownloadError('mismatch', '받을 파일의 체크섬이 설정되지 않았어요')
   const stalled = new AbortController()
   const signal = AbortSignal.any([stalled.signal, ...(options.signal ? [options.signal] : [])])
   const timer = setTimeout(() => stalled.abort(new DownloadError('stalled', '내려받기가 응답하지 않아요')), idleMs)

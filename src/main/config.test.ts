@@ -18,6 +18,7 @@ const defaults = {
   talvernUrl: TALVERN_URL,
   searchOrigin: SEARCH_ORIGIN,
   cafe24LoginUrl: CAFE24_LOGIN_URL,
+  modelHubUrl: null,
   vendor: 'claude',
   updateFeedUrl: null,
 }

@@ -19,6 +19,7 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
     talvernUrl: env.TALVERN_URL || TALVERN_URL,
     searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || stored.searchOrigin || SEARCH_ORIGIN,
     cafe24LoginUrl: env.WRENFIELD_CAFE24_LOGIN_URL || CAFE24_LOGIN_URL,
+    modelHubUrl: env.WRENFIELD_MODEL_HUB_URL || stored.modelHubUrl || null,
     vendor: env.AGENT_VENDOR || stored.vendor || 'claude',
     updateFeedUrl: env.DESKTOP_UPDATE_URL || stored.updateFeedUrl || null,
   }

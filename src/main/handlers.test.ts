@@ -15,16 +15,6 @@ const NOT_BUILT_YET: string[] = [
   // Review
   'agent.requestReview',
   'setup.autoReview',
-
-  // Voice
-  'voice.cancelDownload',
-  'voice.download',
-  'voice.micAccess',
-  'voice.remove',
-  'voice.setSettings',
-  'voice.speak',
-  'voice.status',
-  'voice.transcribe',
 ]
 
 test('every request and notice of the bridge has a handler', async () => {

@@ -44,6 +44,7 @@ import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
 import { connectTaskRequests } from './tasks/task-requests.js'
 import { openUpdates } from './updates.js'
+import { connectVoice } from './voice.js'
 import { markDevelopmentRun } from './window/development-icon.js'
 import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
@@ -140,6 +141,7 @@ export async function startApp(
 
   connectTaskRequests(services, tasks, opener, worktrees)
   connectMediaRequests(services, mediaServer)
+  connectVoice(services, builtFolder)
   connectUsageCard(services, frame, panels)
   connectWindow(frame, panels, tasks)
   connectQuit(shell, { frame, tasks, panels }, childProcesses)

@@ -7,6 +7,8 @@ export interface Config {
   talvernUrl: string
   searchOrigin: string
   cafe24LoginUrl: string
+  /** Where the speech models are downloaded; null for the hub that the recognition library names. */
+  modelHubUrl: string | null
   /** The last fallback of a task's choice; nothing here says that such an agent exists. */
   vendor: string
   updateFeedUrl: string | null

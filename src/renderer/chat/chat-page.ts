@@ -15,7 +15,7 @@ export interface ChatPage {
   /** Shows one line above the conversation until the next one takes its place. */
   notice(text: string, warn?: boolean): void
   conversation: Conversation
-  composer: Pick<Composer, 'prefill' | 'setCardDraft'>
+  composer: Pick<Composer, 'prefill' | 'setCardDraft' | 'focus' | 'setPlaceholder' | 'dictate' | 'onDictationSent'>
   sendQueue: Pick<Composer['sendQueue'], 'submit' | 'cancelTurn'>
 }
 

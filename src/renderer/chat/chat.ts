@@ -17,6 +17,7 @@ import { addTerminal } from './terminal/terminal.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
 import { addVideoJobRows } from './video/job-rows.js'
 import { addVideoCards } from './video/video-cards.js'
+import { addVoice } from './voice/voice.js'
 
 placeIcons()
 const page = createChatPage(window.agent)
@@ -32,4 +33,5 @@ addChangePanel(page)
 addTerminal(page)
 addVideoCards(page)
 addVideoJobRows(page)
+addVoice(page)
 addStopKey(page)

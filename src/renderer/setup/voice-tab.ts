@@ -1,4 +1,12 @@
-import type { VoiceModelKind, VoiceModelStatus, VoiceProgress, VoiceSettings, VoiceStatus } from '../../shared/voice.js'
+import {
+  PAUSES,
+  SPEEDS,
+  type VoiceModelKind,
+  type VoiceModelStatus,
+  type VoiceProgress,
+  type VoiceSettings,
+  type VoiceStatus,
+} from '../../shared/voice.js'
 import { byId, el } from '../shared/elements.js'
 import { icon } from '../shared/icons.js'
 import { isPlaying, play, stop } from '../shared/voice-playback.js'
@@ -17,8 +25,7 @@ const LANGUAGES: [VoiceSettings['language'], string][] = [
   ['de', '독일어'],
   ['vi', '베트남어'],
 ]
-const PAUSES = [0, 1, 1.5, 2, 3]
-const SPEEDS = [0.75, 1, 1.25, 1.5, 2]
+const POLL_MS = 1_000
 const PREVIEW = '안녕하세요. 렌필드예요. 이 목소리로 답변을 읽어 드릴게요.'
 
 const sizeText = (bytes: number) => (bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.round(bytes / 1e6)} MB`)
@@ -47,7 +54,8 @@ function createModelCard(kind: VoiceModelKind, onPress: () => unknown) {
       name.textContent = model.name
       size.textContent = `이 컴퓨터에서 · ${sizeText(bytes)}`
       bar.hidden = !downloading
-      bar.value = progress?.total ? progress.received / progress.total : 0
+      if (progress?.total) bar.value = progress.received / progress.total
+      else bar.removeAttribute('value')
       if (!downloading)
         note.textContent = installed ? '설치됨 · 인터넷 없이 돌아가요' : `다운로드 크기: ${sizeText(bytes)}`
       else
@@ -72,6 +80,7 @@ export function createVoiceTab() {
   const pause = byId('voicePause', HTMLSelectElement)
   const preview = byId('voicePreview', HTMLButtonElement)
   let status: VoiceStatus | null = null
+  let poll: number | undefined
   const progress: Partial<Record<VoiceModelKind, VoiceProgress>> = {}
 
   const cards = (['stt', 'tts'] as const).map((kind) => ({ kind, ...createModelCard(kind, () => press(kind)) }))
@@ -108,13 +117,18 @@ export function createVoiceTab() {
     byId('voiceUnsupported').hidden = status.supported
     drawCards()
     drawSettings()
+    // A download that an earlier settings window began sends this one no events.
+    clearTimeout(poll)
+    const { models } = status
+    if (cards.some(({ kind }) => models[kind].downloading && !progress[kind]))
+      poll = window.setTimeout(refresh, POLL_MS)
   }
 
   async function press(kind: VoiceModelKind) {
     const model = status?.models[kind]
     if (!model) return
     if (model.downloading) await answerOf(voice.cancelDownload(kind))
-    else if (model.installed) await answerOf(voice.remove(kind))
+    else if (model.installed) report(await answerOf(voice.remove(kind)))
     else {
       report({ ok: true })
       model.downloading = true

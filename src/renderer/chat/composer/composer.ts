@@ -5,6 +5,7 @@ import { byId, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { composerAction } from '../composer-action.js'
 import type { Conversation } from '../conversation.js'
+import { createListeners } from '../listeners.js'
 import { createAttachmentChips } from './attachment-chips.js'
 import { type AttachmentState, createAttachments } from './attachments.js'
 import { bindFileDrop, pastedFiles } from './file-drop.js'
@@ -29,6 +30,10 @@ export function createComposer(
   let ready = false
   let away = false
   let cardDraft: CardDraft | null = null
+  let placeholder: string | null = null
+  /** The message box holds dictated text. */
+  let isDictated = false
+  const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
   const chips = createAttachmentChips(byId('attachments'), {
@@ -71,11 +76,12 @@ export function createComposer(
 
   function drawPlaceholder() {
     const asks = conversation.transcript.pendingAsk() !== null
-    input.placeholder = asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?'
+    input.placeholder = placeholder ?? (asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?')
   }
 
   function write(text: string) {
     input.value = text
+    isDictated = false
     keepDraft()
   }
   const keepDraft = () => sessionStorage.setItem(DRAFT, input.value)
@@ -88,10 +94,19 @@ export function createComposer(
   function submit(steers: boolean) {
     const text = input.value.trim()
     if (!ready || (!text && attachments.isEmpty)) return
+    const wasDictated = isDictated
     write('')
     const card = cardDraft && isSimilarPrompt(cardDraft.prompt, text) ? cardDraft : null
     cardDraft = null
     sendQueue.submit(text, { ...attachments.takeAttachments(), card }, { steers })
+    if (wasDictated) dictationListeners.emit()
+  }
+
+  function dictate(text: string, { sends }: { sends: boolean }) {
+    const written = input.value.trimEnd()
+    prefill(written ? `${written} ${text}` : text)
+    isDictated = true
+    if (sends && !conversation.busy) submit(false)
   }
 
   function answer() {
@@ -109,7 +124,10 @@ export function createComposer(
     if (action === 'answer') answer()
     else submit(action === 'steer')
   })
-  input.addEventListener('input', keepDraft)
+  input.addEventListener('input', () => {
+    if (!input.value) isDictated = false
+    keepDraft()
+  })
   for (const type of ['blur', 'focus']) {
     window.addEventListener(type, () => {
       away = type === 'blur'
@@ -177,6 +195,16 @@ export function createComposer(
     setCardDraft(draft: CardDraft | null) {
       cardDraft = draft
     },
+    focus: () => input.focus(),
+    /** Shows this in the empty message box in place of the usual words; null brings those back. */
+    setPlaceholder(text: string | null) {
+      placeholder = text
+      drawPlaceholder()
+    },
+    /** Appends recognised speech to the message. `sends`: it is sent at once, unless a turn runs. */
+    dictate,
+    /** A message with dictated text was sent or queued; it is the transcript's last item. */
+    onDictationSent: dictationListeners.add,
     sendQueue,
   }
 }

@@ -1,0 +1,90 @@
+import { existsSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { downloadFile } from '../../base/download.js'
+import { renameFile } from '../../base/rename-file.js'
+import type { VoiceModelKind, VoiceModelStatus, VoiceProgress } from '../../shared/voice.js'
+import { MODELS, modelFolder } from './models.js'
+
+type OnProgress = (progress: VoiceProgress) => void
+
+const totalBytes = (kind: VoiceModelKind) => MODELS[kind].files.reduce((sum, { bytes }) => sum + bytes, 0)
+
+/** Downloads and removes the speech models. There is one store per app, so that no two downloads write the same file. */
+export function createModelStore(modelsFolder: string, hubUrl: () => Promise<string>, fetchImpl: typeof fetch) {
+  const downloads = new Map<VoiceModelKind, { controller: AbortController; finished: Promise<void> }>()
+  const removals = new Map<VoiceModelKind, Promise<unknown>>()
+  const markFile = (kind: VoiceModelKind) => join(modelFolder(modelsFolder, kind), '.complete')
+  const isInstalled = (kind: VoiceModelKind) => existsSync(markFile(kind))
+
+  async function fetchFile(url: string, path: string, signal: AbortSignal, onProgress: (received: number) => void) {
+    let refusedWith: number | undefined
+    const fetchChecked: typeof fetch = async (...request) => {
+      const response = await fetchImpl(...request)
+      if (response.ok && response.body) return response
+      refusedWith = response.status
+      await response.body?.cancel()
+      throw new Error(`${response.status} for ${url}`)
+    }
+    try {
+      await mkdir(dirname(path), { recursive: true })
+      await downloadFile(url, `${path}.part`, { expected: null, signal, onProgress, fetch: fetchChecked })
+      renameFile(`${path}.part`, path)
+    } catch (cause) {
+      signal.throwIfAborted()
+      if (refusedWith) throw new Error(`모델 파일을 받지 못했어요(${refusedWith}).`, { cause })
+      throw new Error('모델 파일을 받지 못했어요. 인터넷 연결과 저장 공간을 확인해 주세요.', { cause })
+    }
+  }
+
+  async function install(kind: VoiceModelKind, signal: AbortSignal, onProgress: OnProgress) {
+    await removals.get(kind)
+    const { repo, files } = MODELS[kind]
+    const hub = (await hubUrl()).replace(/\/+$/, '')
+    const total = totalBytes(kind)
+    let done = 0
+    for (const file of files) {
+      const path = join(modelFolder(modelsFolder, kind), file.path)
+      const report = (bytes: number) => onProgress({ kind, received: Math.min(total, done + bytes), total })
+      if (!existsSync(path)) await fetchFile(`${hub}/${repo}/resolve/main/${file.path}`, path, signal, report)
+      done += file.bytes
+    }
+    signal.throwIfAborted()
+    await writeFile(markFile(kind), '')
+    onProgress({ kind, received: total, total, done: true })
+  }
+
+  async function uninstall(kind: VoiceModelKind) {
+    const download = downloads.get(kind)
+    download?.controller.abort()
+    // Its own caller hears how it ended. A file that it still writes would come back.
+    await download?.finished.catch(() => {})
+    // The mark first: half a model is never taken for a whole one.
+    await rm(markFile(kind), { force: true })
+    await rm(modelFolder(modelsFolder, kind), { recursive: true, force: true, maxRetries: 3 })
+  }
+
+  return {
+    isInstalled,
+    status: (kind: VoiceModelKind): VoiceModelStatus => ({
+      name: MODELS[kind].name,
+      bytes: totalBytes(kind),
+      installed: isInstalled(kind),
+      downloading: downloads.has(kind),
+    }),
+    /** Files that an earlier attempt completed are kept. */
+    async download(kind: VoiceModelKind, onProgress: OnProgress) {
+      if (downloads.has(kind)) throw new Error('이미 내려받는 중이에요.')
+      const controller = new AbortController()
+      const finished = install(kind, controller.signal, onProgress).finally(() => downloads.delete(kind))
+      downloads.set(kind, { controller, finished })
+      await finished
+    },
+    cancelDownload: (kind: VoiceModelKind) => downloads.get(kind)?.controller.abort(),
+    remove(kind: VoiceModelKind) {
+      const removed = uninstall(kind)
+      removals.set(kind, Promise.allSettled([removed]))
+      return removed
+    },
+  }
+}

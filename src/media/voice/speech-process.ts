@@ -1,0 +1,111 @@
+import { createRequire } from 'node:module'
+import { childProcesses } from '../../base/child-processes.js'
+import type { SpeechAudio } from '../../shared/voice.js'
+import type { SynthesisOptions } from './supertonic.js'
+
+export interface SpeechOperations {
+  /** The model hub that the recognition library names. */
+  hubUrl(): Promise<string>
+  transcribe(samples: Float32Array, language: string | null): Promise<string>
+  synthesize(text: string, options: SynthesisOptions): Promise<SpeechAudio>
+}
+
+/** The libraries didn't load; a model didn't load or run; the process ended before its reply. */
+export type SpeechFailure = 'runtime' | 'model' | 'exited'
+export type SpeechRequest = { id: number; name: keyof SpeechOperations; values: unknown[] }
+export type SpeechReply = { id: number } & ({ value: unknown } | { failure: SpeechFailure; message: string })
+
+export class SpeechError extends Error {
+  constructor(
+    readonly failure: SpeechFailure,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+/** Whether the inference runtime comes with a binary for this computer. Nothing is loaded to find out. */
+export function isSpeechSupported(platform: string = process.platform, arch: string = process.arch) {
+  try {
+    createRequire(import.meta.url).resolve(`onnxruntime-node/bin/napi-v6/${platform}/${arch}/onnxruntime_binding.node`)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const INHERITED = ['PATH', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'WINDIR']
+
+function startWorker(workerPath: string, modelsFolder: string) {
+  const child = childProcesses.start(process.execPath, [workerPath, modelsFolder], {
+    env: {
+      ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
+      ELECTRON_RUN_AS_NODE: '1',
+      // The runtime would write a device id and report to its maker.
+      ORT_DISABLE_TELEMETRY: '1',
+    },
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    serialization: 'advanced',
+  })
+  const pending = new Map<number, PromiseSettlers>()
+  let lastId = 0
+  let isRetired = false
+
+  function retire() {
+    isRetired = true
+    if (pending.size === 0) void childProcesses.end(child, 0)
+  }
+
+  function failAll(message: string) {
+    isRetired = true
+    for (const { reject } of pending.values()) reject(new SpeechError('exited', message))
+    pending.clear()
+  }
+
+  child.on('message', (reply: SpeechReply) => {
+    const request = pending.get(reply.id)
+    pending.delete(reply.id)
+    if ('failure' in reply) request?.reject(new SpeechError(reply.failure, reply.message))
+    else request?.resolve(reply.value)
+    // The libraries cache what they failed to load; only a new process tries again from the start.
+    if (isRetired || 'failure' in reply) retire()
+  })
+  child.on('exit', (code, signal) => failAll(`the speech process ended with ${signal ?? code}`))
+  child.on('error', (error) => {
+    failAll(error.message)
+    retire()
+  })
+
+  return {
+    isRetired: () => isRetired,
+    retire,
+    ask: (name: SpeechRequest['name'], values: unknown[]) =>
+      new Promise((resolve, reject) => {
+        const request: SpeechRequest = { id: ++lastId, name, values }
+        pending.set(request.id, { resolve, reject })
+        child.send(request)
+      }),
+  }
+}
+
+interface PromiseSettlers {
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
+/**
+ * Runs the speech models in a child process, started on first use. Inference holds its thread to the end, and ending a
+ * worker thread in mid-run would abort the whole app.
+ */
+export function createSpeechProcess(workerPath: string, modelsFolder: string) {
+  let worker: ReturnType<typeof startWorker> | undefined
+
+  return {
+    ask<Name extends keyof SpeechOperations>(name: Name, ...values: Parameters<SpeechOperations[Name]>) {
+      if (!worker || worker.isRetired()) worker = startWorker(workerPath, modelsFolder)
+      return worker.ask(name, values) as ReturnType<SpeechOperations[Name]>
+    },
+    /** Frees the loaded models: the process ends once its running requests are answered. */
+    unload: () => worker?.retire(),
+  }
+}

@@ -1,0 +1,61 @@
+import { type TranscriptItem, type UserItem, WAITING } from '../../../shared/transcript.js'
+import { byId } from '../../shared/elements.js'
+import { isPlaying, play, stop } from '../../shared/voice-playback.js'
+import type { ChatPage } from '../chat-page.js'
+import { isComposing } from '../composer-action.js'
+
+/** The answer since the user's last message. One that still waits for its turn doesn't count as that. */
+function lastAnswer(items: readonly TranscriptItem[]) {
+  const item = items.findLast((each) =>
+    each.kind === 'user' ? each.tag !== WAITING : each.kind === 'agent' && each.markdown.trim(),
+  )
+  return item?.kind === 'agent' ? item.markdown : null
+}
+
+/** Reads the answer to a dictated message aloud, when the settings ask for that. */
+export function createReadAloud({ conversation, composer, notice }: ChatPage, isMicIdle: () => boolean) {
+  const { voice } = window
+  const stopButton = byId('readingStop')
+  /** Dictated messages whose turn has not ended yet. */
+  let dictated: UserItem[] = []
+  /** Speech that arrives after a stop, or after a newer reading began, is not played. */
+  let generation = 0
+
+  function stopReading() {
+    generation += 1
+    stop()
+  }
+
+  async function readLastAnswer() {
+    const markdown = lastAnswer(conversation.transcript.items)
+    if (!markdown) return
+    const mine = ++generation
+    const status = await voice.status()
+    if (!status.ok || !status.value.settings.readAloud || !status.value.models.tts.installed) return
+    const spoken = await voice.speak(markdown)
+    if (!spoken.ok) return notice(spoken.error, true)
+    if (!spoken.value || mine !== generation || !isMicIdle()) return
+    stopButton.hidden = false
+    await play(spoken.value.pcm, spoken.value.sampleRate)
+    if (document.activeElement === stopButton) composer.focus()
+    stopButton.hidden = !isPlaying()
+  }
+
+  composer.onDictationSent(() => {
+    const item = conversation.transcript.items.at(-1)
+    if (item?.kind === 'user') dictated.push(item)
+  })
+  conversation.onTurnEnd(() => {
+    if (dictated.every(({ tag }) => tag === WAITING)) return
+    dictated = dictated.filter(({ tag }) => tag === WAITING)
+    void readLastAnswer()
+  })
+  stopButton.addEventListener('click', stopReading)
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !isPlaying()) return
+    event.preventDefault()
+    stopReading()
+  })
+
+  return { stopReading }
+}

@@ -1,0 +1,76 @@
+import { joinSamples, RECORDING_RATE } from '../../../shared/voice.js'
+
+const BLOCK_SAMPLES = 4096
+/** A block louder than this (root mean square) counts as speech. */
+const SPEECH_RMS = 0.02
+
+export interface Recording {
+  stop(): void
+  /** All samples, once the recording has finished. */
+  done: Promise<Float32Array>
+  /** The newest level, from 0 to 1. */
+  level(): number
+}
+
+/** Records the microphone. With `pauseSeconds` it finishes by itself after that much quiet, once speech was heard. */
+export async function record({ pauseSeconds = 0 } = {}): Promise<Recording> {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
+  })
+  const release = () => {
+    for (const track of stream.getTracks()) track.stop()
+  }
+  try {
+    const recording = capture(stream, pauseSeconds)
+    void recording.done.then(release)
+    return recording
+  } catch (error) {
+    release()
+    throw error
+  }
+}
+
+function capture(stream: MediaStream, pauseSeconds: number): Recording {
+  const context = new AudioContext({ sampleRate: RECORDING_RATE })
+  const source = context.createMediaStreamSource(stream)
+  const processor = context.createScriptProcessor(BLOCK_SAMPLES, 1, 1)
+  let resolveDone: (samples: Float32Array) => void
+  const done = new Promise<Float32Array>((resolve) => {
+    resolveDone = resolve
+  })
+  const blocks: Float32Array[] = []
+  let level = 0
+  let heardSpeech = false
+  let quietSeconds = 0
+
+  function stop() {
+    if (!processor.onaudioprocess) return
+    processor.onaudioprocess = null
+    processor.disconnect()
+    source.disconnect()
+    context.close().catch(() => {})
+    resolveDone(joinSamples(blocks))
+  }
+
+  processor.onaudioprocess = ({ inputBuffer }) => {
+    const block = inputBuffer.getChannelData(0).slice()
+    blocks.push(block)
+    const rms = Math.sqrt(block.reduce((sum, sample) => sum + sample * sample, 0) / block.length)
+    // Speech lies around 0.01 to 0.1, which would hardly move a linear meter.
+    level = Math.min(1, Math.sqrt(rms) * 2.4)
+    if (rms > SPEECH_RMS) {
+      heardSpeech = true
+      quietSeconds = 0
+    } else if (heardSpeech) {
+      quietSeconds += block.length / RECORDING_RATE
+      if (pauseSeconds > 0 && quietSeconds >= pauseSeconds) stop()
+    }
+  }
+  // A microphone that is unplugged: what was said so far still counts.
+  for (const track of stream.getTracks()) track.addEventListener('ended', stop)
+  source.connect(processor)
+  // The node runs only while it leads to the output. It writes nothing there.
+  processor.connect(context.destination)
+
+  return { stop, done, level: () => level }
+}
