@@ -7,6 +7,11 @@ import { makeTestFolder } from './run-app.js'
 import { startSampleApp } from './sample-app.js'
 import { startModelHub, tone } from './tiny-speech-models.js'
 
+const UNTIL_WAVE_RISES = `new Promise(function look(resolve) {
+  if ([...document.querySelectorAll('#voiceWave span')].some((bar) => bar.offsetHeight > 10)) resolve()
+  else requestAnimationFrame(() => look(resolve))
+})`
+
 /** A Chromium whose microphone hears these samples each time it is opened. Its permissions stay the app's own. */
 function chromiumWithMicrophone(samples: Float32Array) {
   const { folder, remove } = makeTestFolder('microphone')
@@ -46,7 +51,7 @@ test.skipIf(process.platform === 'win32')(
     async function speak() {
       await mic.click()
       await chat.getByText('듣고 있어요 ·').waitFor()
-      await chat.waitForFunction(`document.querySelector('#voiceWave :last-child').offsetHeight > 10`)
+      await chat.evaluate(UNTIL_WAVE_RISES)
     }
     const openMicrophone = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'open', ({ name }) => name)`
     expect(await product.evaluate(openMicrophone)).toBe('NotAllowedError')

@@ -13,14 +13,21 @@ const NO_MICROPHONE = '마이크를 열지 못했어요. 다른 앱이 쓰고 �
 
 /** Dictation into the message box, and reading the answer aloud. */
 export function addVoice(page: ChatPage) {
-  const { agent, composer, notice } = page
+  const { agent, composer } = page
   const { voice } = window
   const micButton = byId('micBtn', HTMLButtonElement)
   let micState: VoiceState = 'idle'
   let recording: Recording | null = null
   let isCancelled = false
+  /** What went wrong with the last dictation; the next one takes it away. */
+  let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
   const { stopReading } = createReadAloud(page, () => micState === 'idle')
+
+  function notice(text: string, warn = false) {
+    page.notice(text, warn)
+    lastNotice = byId('notices').lastElementChild
+  }
 
   function setMic(state: VoiceState) {
     micState = state
@@ -74,6 +81,7 @@ export function addVoice(page: ChatPage) {
 
   async function startDictation() {
     stopReading()
+    lastNotice?.remove()
     setMic('busy')
     composer.focus()
     await dictate().catch((error) => notice(messageOf(error), true))
