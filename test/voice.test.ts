@@ -41,7 +41,8 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     const hub = await startModelHub()
     // Changing notes: noise suppression would fade a steady one.
-    const speech = joinSamples([300, 500, 400, 600, 350, 550, 450, 300].map((hertz) => tone(hertz, 0.25)))
+    const notes = [300, 500, 400, 600, 350, 550, 450, 300].map((hertz) => tone(hertz, 0.25))
+    const speech = joinSamples([...notes, tone(0, 1)])
     const { app, chat, product } = await startSampleApp({
       env: { WRENFIELD_MODEL_HUB_URL: hub.url, WRENFIELD_CHROMIUM: chromiumWithMicrophone(speech) },
     })
