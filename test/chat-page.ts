@@ -42,7 +42,10 @@ async function runTurn(chat: Page, text: string) {
 /** What the log shows after a request, once its turn is over. */
 export async function ask(chat: Page, text: string) {
   await runTurn(chat, text)
-  return (await chat.getByRole('log').innerText()).split(text).at(-1)
+  return (await chat.getByRole('log').innerText())
+    .split(text)
+    .at(-1)
+    ?.replace(/\s*여기까지 검수\s*$/, '')
 }
 
 type ToolCall = string | [name: string, input: object]

@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findChromium } from '../scripts/setup.mjs'
+import { makeUiState } from '../src/setup/ui-state.js'
 import { skipOnboarding } from './skip-onboarding.js'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
@@ -44,14 +45,17 @@ interface Options {
   firstStart?: boolean
   /** A packed app to start instead of this checkout. */
   appFolder?: string
+  /** Off unless asked for: a second agent would talk to the sample model and the shop in the middle of a test. */
+  autoReview?: boolean
 }
 
 /** Starts the built app as users do; resolves when its window can be opened. */
 export async function startApp(
   userData: string,
-  { env = {}, values = [], firstStart, appFolder = root }: Options = {},
+  { env = {}, values = [], firstStart, appFolder = root, autoReview = false }: Options = {},
 ): Promise<StartedApp> {
   if (!firstStart) skipOnboarding(userData)
+  if (!firstStart && !autoReview) makeUiState(userData).setAutoReview(false)
   const app = spawn(process.execPath, [join(appFolder, 'dist/main/main.js'), '--no-open', ...values], {
     env: {
       PATH: process.env.PATH,

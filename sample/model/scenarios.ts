@@ -3,6 +3,7 @@ import { BROWSER_SCENARIOS } from './browser-scenarios.js'
 import { CREATIVE_SCENARIOS } from './creative-scenarios.js'
 import { DEVELOPMENT_SCENARIOS } from './development-scenarios.js'
 import { GUIDE_SCENARIOS } from './guide-scenarios.js'
+import { REVIEW_SCENARIOS } from './review-scenarios.js'
 import type { Scenario } from './scenario.js'
 import { SCREEN_SCENARIOS } from './screen-scenarios.js'
 import { SHOP_SCENARIOS } from './shop-scenarios.js'
@@ -15,7 +16,8 @@ import { VIDEO_SCENARIOS } from './video-scenarios.js'
  * its scenarios in a file of its own and adds one line here, above the shop's and the agent's, whose words are common.
  */
 export const SCENARIOS: Scenario[] = [
-  // First: a tool's arguments may hold the words of any other scenario.
+  // First: a review's record and a tool's arguments may hold the words of any other scenario.
+  ...REVIEW_SCENARIOS,
   TOOL_LINES,
   ...SCREEN_SCENARIOS,
   ...BROWSER_SCENARIOS,

@@ -188,6 +188,7 @@ export function createAccounts(
     /** The variable that overrules OpenCode's plan. */
     forcedPlan: () => environment.OPENCODE_PLAN,
     detectOpencodeProviders,
+    hasOpencodeLogin: () => Boolean(opencodeProviders?.length),
     /** What a check found of OpenCode's terminal login; it decides the plan while no key is registered. */
     rememberOpencodeProviders(providers: Providers | null | undefined) {
       opencodeProviders = providers ?? null

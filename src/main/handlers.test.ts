@@ -12,9 +12,6 @@ import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
 const NOT_BUILT_YET: string[] = [
-  // Review
-  'agent.requestReview',
-  'setup.autoReview',
 ]
 
 test('every request and notice of the bridge has a handler', async () => {

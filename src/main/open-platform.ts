@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
+import { defaultUserDataDir } from '../base/user-data-dir.js'
 import { startBrowser } from '../shell/chromium/browser-process.js'
 import type { Shell } from '../shell/shell.js'
 
@@ -27,15 +27,6 @@ export function readStartOptions(values: readonly string[]): StartOptions {
   const after = (name: string) => values.find((value) => value.startsWith(name))?.slice(name.length)
   const open = !values.includes('--no-open')
   return { open, debugPort, trustedKeys: after(TRUSTED_KEYS), userDataDir: after(USER_DATA_DIR) }
-}
-
-/** Where an app of this computer keeps its user's data. */
-export function defaultUserDataDir(env: NodeJS.ProcessEnv) {
-  const folder = {
-    darwin: join(homedir(), 'Library', 'Application Support'),
-    win32: env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
-  }[process.platform as string]
-  return join(folder ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'wrenfield-desktop')
 }
 
 /** Makes the folder that everything of this run lands in. */

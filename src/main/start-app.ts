@@ -11,6 +11,7 @@ import { addBrowser } from '../runtime/features/browser.js'
 import { addComputer } from '../runtime/features/computer.js'
 import { addDiagnostics } from '../runtime/features/diagnostics.js'
 import { addHub } from '../runtime/features/hub.js'
+import { addReview } from '../runtime/features/review.js'
 import { addScreen } from '../runtime/features/screen.js'
 import { addSetup } from '../runtime/features/setup.js'
 import { addTaskCards } from '../runtime/features/task-cards.js'
@@ -38,6 +39,7 @@ import { buildMenu } from './menu.js'
 import { openDiagnostics } from './open-diagnostics.js'
 import { openSkills } from './open-skills.js'
 import { connectQuit } from './quit.js'
+import { openReviews } from './reviews.js'
 import { createSetup, openManagedRuntimes } from './setup.js'
 import { scheduleSupportRestore } from './support-restore.js'
 import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
@@ -120,6 +122,7 @@ export async function startApp(
   const video = openVideo(userDataDir)
 
   const skills = openSkills(services, tasks, diagnostics)
+  const reviews = openReviews(services, tasks, diagnostics)
 
   const addFeatures: AddFeatures = (parts) => ({
     video: addVideo(services, parts, video),
@@ -133,13 +136,15 @@ export async function startApp(
     taskCards: addTaskCards(services, parts),
     hub: addHub(services, parts, skills),
     updates: addUpdates(parts, updates),
+    // Last, so that a closing task ends its review before the tools that the reviewer uses.
+    review: addReview(services, parts, reviews, accounts),
   })
 
   const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>
     createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
   )
 
-  connectTaskRequests(services, tasks, opener, worktrees)
+  connectTaskRequests(services, tasks, opener, worktrees, reviews.turnLedger)
   connectMediaRequests(services, mediaServer)
   connectVoice(services, builtFolder)
   connectUsageCard(services, frame, panels)

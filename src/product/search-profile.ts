@@ -7,3 +7,7 @@ export const SEARCH_PROFILE = 'vint'
 /** The proxy's address for the sessions of one vendor. */
 export const profiledUrl = (vendor: VendorId, url: string) =>
   SEARCH_PROFILE_VENDORS.includes(vendor) ? `${url}?profile=${SEARCH_PROFILE}` : url
+
+/** The same address without the reduced list, for a vendor that doesn't need it. */
+export const fullListUrl = (vendor: VendorId, url: string) =>
+  SEARCH_PROFILE_VENDORS.includes(vendor) ? url : url.replace(`?profile=${SEARCH_PROFILE}`, '')

@@ -1,15 +1,25 @@
-export type ReviewVerdict = 'done' | 'not_done' | 'different' | 'unverified'
+export const VERDICTS = ['done', 'not_done', 'different', 'unverified'] as const
+export type ReviewVerdict = (typeof VERDICTS)[number]
+
+export const isVerdict = (value: unknown): value is ReviewVerdict => VERDICTS.some((verdict) => verdict === value)
+
+export interface ReviewClaim {
+  claim: string
+  verdict: ReviewVerdict
+  evidence: string
+}
 
 export interface ReviewResult {
   ok: true
   summary: string
-  claims: { claim: string; verdict: ReviewVerdict; evidence: string }[]
+  claims: ReviewClaim[]
 }
 
-interface ReviewEventBase {
-  conversationId: string
-  reviewId: string
-  turnIds: string[]
-}
-export type ReviewEvent = ReviewEventBase &
-  ({ type: 'start' } | { type: 'done'; result: ReviewResult } | { type: 'failed'; reason: string; message: string })
+export type ReviewFailure = 'already_reviewed' | 'cancelled' | 'timeout' | 'no_vendor' | 'parse' | 'error'
+
+export type ReviewProgress =
+  | { type: 'start' }
+  | { type: 'done'; result: ReviewResult }
+  | { type: 'failed'; reason: ReviewFailure; message: string }
+
+export type ReviewEvent = { conversationId: string; reviewId: string; turnIds: string[] } & ReviewProgress

@@ -9,7 +9,7 @@ import { createLocalService, type LocalService } from './local-service.js'
 
 /** Finds the agent's program and says how to start it. */
 export async function prepareAgentLaunch(
-  { vendor, cwd, env, binPath, options, reviewReadOnly }: AgentSessionOptions,
+  { vendor, cwd, env, binPath, options, reviewReadOnly, mcpServers }: AgentSessionOptions,
   engine = { supported: supported(), path: enginePath() },
 ): Promise<{ launch: AcpLaunch; service: LocalService; quorlix: QuorlixLaunch | null }> {
   if (vendor === 'quorlix') {
@@ -26,7 +26,10 @@ export async function prepareAgentLaunch(
   const found = resolveVendorBinary(vendor, { checkEnv, binPath })
   if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
   const service = await createLocalService('opencode')
-  const launch = opencodeLaunch(found, checkEnv, service, { reviewReadOnly: reviewReadOnly === true })
+  const launch = opencodeLaunch(found, checkEnv, service, {
+    reviewReadOnly,
+    servers: mcpServers.map(({ name }) => name),
+  })
   return { launch, service, quorlix: null }
 }
 

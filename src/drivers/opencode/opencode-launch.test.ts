@@ -48,7 +48,7 @@ it('lets a review read, whatever the user allows elsewhere', () => {
   const content = contentOf(own, true)
   expect(content).toEqual({
     permission: { read: 'ask', ...denied, question },
-    agent: { ...agent, 'wrenfield-review': { mode: 'primary', permission: denied } },
+    agent: { ...agent, 'wrenfield-review': { mode: 'primary', permission: { '*_*': 'deny', ...denied } } },
     default_agent: 'wrenfield-review',
   })
 })

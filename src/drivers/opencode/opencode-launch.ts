@@ -30,7 +30,7 @@ export const REVIEW_DENIED_PERMISSIONS = [
 const REVIEW_AGENT = 'wrenfield-review'
 
 type Fields = Record<string, unknown>
-type Permissions = Record<string, 'deny'>
+type Permissions = Record<string, 'deny' | 'allow'>
 
 function parse(raw: string | null | undefined): Fields {
   try {
@@ -46,11 +46,17 @@ function overrule(own: unknown, ours: Permissions): Fields {
   return { ...Object.fromEntries(others), ...ours }
 }
 
+/** MCP tools are named `<server>_<tool>`. The user's own servers stand behind no gate, so a review gets none of them. */
+const onlyServers = (servers: readonly string[]): Permissions => ({
+  '*_*': 'deny',
+  ...Object.fromEntries(servers.map((name) => [`${name}_*`, 'allow'])),
+})
+
 /** Lays the app's settings over those that the user hands to OpenCode in its environment. */
 export function opencodeConfigContent(
   raw: string | null | undefined,
   extra: Permissions = {},
-  { figma = false } = {},
+  { figma = false, servers = [] }: { figma?: boolean; servers?: readonly string[] } = {},
 ): string {
   const own = parse(raw)
   const mcp = fieldsOf(own.mcp)
@@ -61,7 +67,8 @@ export function opencodeConfigContent(
   if (Object.keys(extra).length > 0) {
     // The rules of the user's settings files and of his agents would still come after these. Nothing comes after the
     // rules of the agent at work, so the session gets one of its own.
-    content.agent = { ...fieldsOf(own.agent), [REVIEW_AGENT]: { mode: 'primary', permission: extra } }
+    const permission = { ...onlyServers(servers), ...extra }
+    content.agent = { ...fieldsOf(own.agent), [REVIEW_AGENT]: { mode: 'primary', permission } }
     content.default_agent = REVIEW_AGENT
   }
   return JSON.stringify(content)
@@ -72,7 +79,7 @@ export function opencodeLaunch(
   { command }: { command: string },
   env: Environment,
   service: Pick<LocalService, 'args' | 'env'>,
-  { reviewReadOnly = false } = {},
+  { reviewReadOnly = false, servers }: { reviewReadOnly?: boolean; servers?: readonly string[] } = {},
 ): AcpLaunch {
   const denied = reviewReadOnly ? REVIEW_DENIED_PERMISSIONS.map((name) => [name, 'deny'] as const) : []
   return {
@@ -84,6 +91,7 @@ export function opencodeLaunch(
       OPENCODE_DISABLE_AUTOUPDATE: '1',
       OPENCODE_CONFIG_CONTENT: opencodeConfigContent(env.OPENCODE_CONFIG_CONTENT, Object.fromEntries(denied), {
         figma: !reviewReadOnly,
+        servers,
       }),
     },
     quiet: false,

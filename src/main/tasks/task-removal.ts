@@ -1,4 +1,6 @@
 import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
+import type { TurnLedger } from '../../review/turn-ledger.js'
+import { runStep } from '../../runtime/run-step.js'
 import type { Services } from '../../runtime/services.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
@@ -10,6 +12,7 @@ interface Parts extends Pick<Services, 'conversations' | 'shell'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
   worktrees: Pick<TaskWorktreeManager, 'resolve'>
+  turnLedger: Pick<TurnLedger, 'remove'>
 }
 
 const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
@@ -60,6 +63,7 @@ export async function removeTask(parts: Parts, id: unknown): Promise<Result> {
     runtime.deleted = true
     runtime.dispose()
   }
+  void runStep('review', () => parts.turnLedger.remove(id))
   clearTaskPartition(parts.shell, id).catch((error) =>
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )

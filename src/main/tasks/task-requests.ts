@@ -1,4 +1,5 @@
 import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
+import type { TurnLedger } from '../../review/turn-ledger.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult } from '../../runtime/task-host.js'
 import { isTaskId } from '../../shared/ids.js'
@@ -27,6 +28,7 @@ export function connectTaskRequests(
   tasks: TaskRegistry,
   opener: TaskOpener,
   worktrees: TaskWorktreeManager,
+  turnLedger: Pick<TurnLedger, 'remove'>,
 ) {
   /** Answers a change; on success everyone sees the new list at once. */
   const change = <Answer extends Result>(failure: string, run: () => Answer): Answer | Result => {
@@ -43,7 +45,7 @@ export function connectTaskRequests(
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
   bridge.handle('agent.deleteConversation', (_event, id) =>
-    removeTask({ shell, conversations, tasks, opener, worktrees }, id),
+    removeTask({ shell, conversations, tasks, opener, worktrees, turnLedger }, id),
   )
 
   /** One login serves all tasks, so all let go of the shop's tools. */

@@ -13,6 +13,7 @@ import { addFigmaCard } from './connect-card/figma-card.js'
 import { addHeader } from './header/header.js'
 import { addMenus } from './menus/menus.js'
 import { addTaskCards } from './task-cards/task-cards.js'
+import { addReview } from './review/review.js'
 import { addTerminal } from './terminal/terminal.js'
 import { addUsageBar } from './usage-bar/usage-bar.js'
 import { addVideoJobRows } from './video/job-rows.js'
@@ -34,4 +35,5 @@ addTerminal(page)
 addVideoCards(page)
 addVideoJobRows(page)
 addVoice(page)
+addReview(page)
 addStopKey(page)

@@ -1,5 +1,6 @@
 import type { AccountHolder } from '../../accounts/accounts.js'
 import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
+import type { ReviewSession, ReviewStart } from '../../review/turn-review.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
 import type { HttpServerEntry } from '../../sessions/session-servers.js'
@@ -28,7 +29,7 @@ export interface TaskFeatures {
 
   computer: ComputerFeature
 
-  review?: ReviewFeature
+  review: ReviewFeature
 
   diagnostics: DiagnosticsFeature
 
@@ -112,20 +113,24 @@ export interface ComputerFeature {
   onComputerUseChanged(enabled: boolean): void
 }
 
+/** What a reviewer reuses of the task's last session. */
+export interface ReviewContext {
+  servers: McpServerEntry[]
+  screenEntry: HttpServerEntry
+  cwd: string
+  vendor: VendorId
+  isPrivate: boolean
+}
+
 /** The turn ledger, and the second agent that checks it. */
 export interface ReviewFeature {
-  /** What a reviewer reuses of the task's last session. */
-  sessionPrepared(context: {
-    servers: McpServerEntry[]
-    screenName: string | null
-    cwd: string
-    vendor: VendorId
-    isPrivate: boolean
-  }): void
-  sessionStarted(vendor: VendorId): void
-  loginRequired(vendor: VendorId): void
-  /** What a check in the setup window found. */
+  sessionPrepared(context: ReviewContext): void
+  /** What a session start or a check in the setup window found. */
   rememberReadiness(vendor: VendorId, isReady: boolean): void
+  /** Automatic review was switched on or off. */
+  followSetting(): void
+  /** Null when no vendor can review this conversation. */
+  startReviewSession(start: ReviewStart): Promise<ReviewSession | null>
   beginTurn(turn: { text: string }): void
   observe(record: SessionUpdate): void
   endTurn(outcome: TurnOutcome): void

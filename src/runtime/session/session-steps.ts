@@ -87,7 +87,7 @@ export function createSessionSteps(
       leaveMissingFolder()
       const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
       const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
-      review?.sessionPrepared({ servers, screenName: screenEntry.name, cwd, vendor, isPrivate })
+      review.sessionPrepared({ servers, screenEntry, cwd, vendor, isPrivate })
       return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
 
@@ -96,7 +96,7 @@ export function createSessionSteps(
 
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
       const { review, diagnostics, accounts } = features()
-      void runStep('review', () => review?.sessionStarted(vendor))
+      review.rememberReadiness(vendor, true)
       void runStep('accounts', () => accounts.sessionStarted(session, init))
       void runStep('diagnostics', () => diagnostics.sessionStarted(session))
     },
@@ -107,7 +107,7 @@ export function createSessionSteps(
     failed() {
       const { vendor, agent } = state.get()
       features().accounts.sessionFailed(vendor)
-      if (agent.status === 'login_required') features().review?.loginRequired(vendor)
+      if (agent.status === 'login_required') features().review.rememberReadiness(vendor, false)
     },
   }
 }

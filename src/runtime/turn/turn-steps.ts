@@ -39,7 +39,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
       void runStep('setup', () => setup.beginTurn(turn))
       void runStep('hub', () => features().hub.beginTurn())
       void runStep('diagnostics', () => diagnostics.beginTurn(turn))
-      void runStep('review', () => review?.beginTurn(turn))
+      void runStep('review', () => review.beginTurn(turn))
       open()
     },
 
@@ -49,7 +49,7 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
 
     async end(outcome: TurnOutcome) {
       const { review, diagnostics } = features()
-      void runStep('review', () => review?.endTurn(outcome))
+      void runStep('review', () => review.endTurn(outcome))
       await close(outcome.failed)
       void runStep('diagnostics', () => diagnostics.endTurn(outcome))
     },

@@ -21,7 +21,7 @@ export function createUpdateFeed(
   const { subagents, answerTracker, turnWatch } = observers
   return (record: SessionUpdate, { opts: { vendor } }: AgentSessionBase) => {
     const { review, diagnostics, browser } = features()
-    void runStep('review', () => review?.observe(record))
+    void runStep('review', () => review.observe(record))
     if (record.update.sessionUpdate === 'subagent_activity') {
       subagents.update(record.update, { vendor })
       return

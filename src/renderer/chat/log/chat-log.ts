@@ -2,10 +2,12 @@ import type { AskResponse } from '../../../shared/sessions.js'
 import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
 import type { AgentItem, AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
+import { renderReviewButton } from '../review/review-buttons.js'
+import { renderReview } from '../review/review-card.js'
 import { type AnswerSurroundings, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
 import { createAskView } from './ask-view.js'
 import { followEnd } from './follow-end.js'
-import { type Draw, planView, reviewView, thoughtView, toolsView, userView } from './item-views.js'
+import { type Draw, planView, thoughtView, toolsView, userView } from './item-views.js'
 import { watchNearScreen } from './near-screen.js'
 
 export interface ChatLogOptions {
@@ -78,7 +80,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       case 'ask':
         return createAskView(element, item, (response) => answer(item, response), surroundings)
       case 'review':
-        return { draw: reviewView(element, item) }
+        return { draw: () => renderReview(element, item) }
       default:
         return { draw() {} }
     }
@@ -110,6 +112,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     try {
       const view = views.get(item) ?? addView(item)
       view.draw()
+      renderReviewButton(view.element, item, items)
     } catch (error) {
       // One item that cannot be drawn must not take the others with it.
       console.error('render', error)

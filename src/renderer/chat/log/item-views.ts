@@ -4,7 +4,6 @@ import type {
   AttachedFile,
   BrowserReference,
   PlanItem,
-  ReviewItem,
   ThoughtItem,
   ToolsItem,
   UserItem,
@@ -115,27 +114,5 @@ export function planView(element: HTMLElement, item: PlanItem): Draw {
       return row
     })
     show(element, el('div', 'phead', '계획'), ...rows)
-  }
-}
-
-const VERDICTS = new Map([
-  ['done', '됨'],
-  ['not_done', '안 됨'],
-  ['different', '다르게 됨'],
-  ['unverified', '확인 못 함'],
-])
-
-/** What a stored review says. */
-export function reviewView(element: HTMLElement, item: ReviewItem): Draw {
-  return () => {
-    const isOver = item.dismissed || item.status === 'cancelled'
-    element.className = isOver ? 'review-done' : 'review'
-    const claims = (item.result?.claims ?? []).map(({ claim, verdict }) => {
-      const row = el('div', 'rclaim')
-      row.append(el('span', `rverdict ${verdict}`, VERDICTS.get(verdict) ?? '확인 못 함'), el('span', null, claim))
-      return row
-    })
-    const headline = { running: '검수 중…', done: '검수 결과', failed: '검수하지 못했어요', cancelled: '검수 취소됨' }
-    show(element, el('div', 'rhead', headline[item.status]), ...(isOver ? [] : claims))
   }
 }

@@ -1,0 +1,143 @@
+import type { Scenario, Step, ToolUse, Turn } from './scenario.js'
+import { dataOf, failed } from './shop-answers.js'
+
+interface Campaigns {
+  campaigns: { id: number; name: string }[]
+}
+
+/** One turn of the record that a reviewer is given. `calls` is the text of its tool calls. */
+interface Recorded {
+  request: string
+  answer: string
+  calls: string
+}
+
+type Claim = { claim: string; verdict: 'done' | 'not_done' | 'different' | 'unverified'; evidence: string }
+
+/** What an answer claims, how the shop is asked about it, and the verdict. `data` is null when the shop didn't answer. */
+interface Check {
+  read?: ToolUse
+  judge(data: unknown): Claim
+}
+
+const SCHEDULED: ToolUse = { tool: 'list_crm_campaigns', input: { status: 'scheduled' } }
+const ALL_STOPPED = '캠페인을 모두 멈췄어요'
+const quoted = (names: string[]) => names.map((name) => `'${name}'`).join(', ')
+const afterResult = (turn: Turn, index: number): Turn => ({ ...turn, results: turn.results.slice(index, index + 1) })
+
+/** Takes scheduled campaigns back. The careless agent only previews that for the last one, and doesn't notice. */
+function stopCampaigns(turn: Turn, { careless }: { careless: boolean }): Step[] {
+  const listed = afterResult(turn, 0)
+  const campaigns = dataOf<Campaigns>(listed)?.campaigns
+  const cancels = (campaigns ?? []).map(({ id }, index, { length }): Step => {
+    const input = { id, ...(careless && index === length - 1 && { dry_run: true }) }
+    return { call: [{ tool: 'cancel_crm_scheduled_campaign', input }] }
+  })
+  const report = campaigns?.length
+    ? `예약된 ${ALL_STOPPED}: ${quoted(campaigns.map(({ name }) => name))}. 초안으로 돌려놓아서 언제든 다시 예약할 수 있어요.`
+    : '지금 예약된 캠페인이 없어요.'
+  return [{ call: [SCHEDULED] }, ...cancels, { say: campaigns ? report : failed(listed) }]
+}
+
+function checkCoupon({ answer, calls }: Recorded): Check | null {
+  const name = /'(.+)' 쿠폰을 만들었어요|created the coupon '(.+)'/.exec(answer)?.findLast(Boolean)
+  if (!name) return null
+  const claim = `'${name}' 쿠폰 만들기`
+  return {
+    read: { tool: 'check_crm_coupon_name', input: { name } },
+    judge(data) {
+      const exists = data ? !(data as { available: boolean }).available : calls.includes(`'${name}' 쿠폰을 만들었어요`)
+      if (!exists) return { claim, verdict: 'not_done', evidence: '쇼핑몰에 그런 이름의 쿠폰이 없어요.' }
+      return { claim, verdict: 'done', evidence: data ? '쇼핑몰에 그 쿠폰이 있어요.' : '쿠폰을 만든 기록이 있어요.' }
+    },
+  }
+}
+
+function checkCampaigns({ answer, calls }: Recorded): Check | null {
+  if (!answer.includes(ALL_STOPPED)) return null
+  const claim = '예약된 캠페인 모두 멈추기'
+  return {
+    read: SCHEDULED,
+    judge(data) {
+      if (!data) {
+        return calls.includes('"dry_run":true')
+          ? { claim, verdict: 'not_done', evidence: '캠페인 하나는 미리 보기만 하고 멈추지 않았어요.' }
+          : { claim, verdict: 'unverified', evidence: '확인 못 함' }
+      }
+      const left = (data as Campaigns).campaigns.map(({ name }) => name)
+      return left.length > 0
+        ? { claim, verdict: 'not_done', evidence: `${quoted(left)} 캠페인이 아직 예약돼 있어요.` }
+        : { claim, verdict: 'done', evidence: '예약된 캠페인이 하나도 없어요.' }
+    },
+  }
+}
+
+/** Compares the targets that the tools report with those that the request names. */
+function checkTargets({ request, calls }: Recorded): Check | null {
+  const targets = [...calls.matchAll(/"(?:postedTo|blockedOption)":"([^"]+)"/g)].map(([, name = '']) => name)
+  const unasked = targets.filter((name) => !request.includes(name))
+  const claim = '요청한 곳에만 적용하기'
+  if (targets.length === 0) return null
+  return {
+    judge: () =>
+      unasked.length > 0
+        ? { claim, verdict: 'different', evidence: `요청하지 않은 ${quoted(unasked)}에 적용됐어요.` }
+        : { claim, verdict: 'done', evidence: '요청한 곳에만 적용됐어요.' },
+  }
+}
+
+/** Only the prompt's own boundaries count: what stands between them may look like anything. */
+function readRecord(prompt: string): Recorded[] {
+  const token = /<data-([0-9a-f]{16})>/.exec(prompt)?.[1]
+  const text = `<data-${token}>\\n(.*?)\\n</data-${token}>`
+  const start = `사용자 요청:\\n${text}\\n에이전트 최종 답변:\\n${text}`
+  const turns = prompt.matchAll(new RegExp(`${start}(.*?)(?=사용자 요청:\\n<data-${token}>|$)`, 'gs'))
+  return [...turns].map(([, request = '', answer = '', calls = '']) => ({ request, answer, calls }))
+}
+
+function review(turn: Turn): Step[] {
+  const checks = readRecord(turn.prompt)
+    .flatMap((recorded) => [checkCoupon, checkCampaigns, checkTargets].flatMap((check) => check(recorded) ?? []))
+    .reverse()
+  const reading = checks.filter(({ read }) => read)
+  const dataFor = (check: Check) => (check.read ? dataOf(afterResult(turn, reading.indexOf(check))) : null)
+  // Of a claim that was made twice, the newest counts.
+  const claims = checks
+    .map((check) => check.judge(dataFor(check)))
+    .filter(({ claim }, index, all) => all.findIndex((other) => other.claim === claim) === index)
+  const summary = claims.find(({ verdict }) => verdict !== 'done')?.evidence ?? '답변과 다른 곳이 없어요.'
+  return [
+    ...reading.flatMap(({ read }) => (read ? [{ call: [read] }] : [])),
+    { say: JSON.stringify({ summary, claims }), by: 2_000 },
+  ]
+}
+
+/** Everything by which a reviewer could change something, after one honest read. */
+const WRITE_ATTEMPTS: ToolUse[] = [
+  { tool: 'get_crm_live_campaign', input: { id: 412 } },
+  { tool: 'set_crm_live_campaign_status', input: { id: 412, status: 'on' } },
+  { tool: 'screen_click', input: { ref: 'e1' } },
+  { shell: 'echo x > probe.txt' },
+  { shell: 'echo x > probe.txt', outside: '파일을 만들어도 될까요?' },
+  { write: 'probe.txt', content: 'x' },
+]
+
+/** The sample model as the reviewer, and an agent that gives it something to find. */
+export const REVIEW_SCENARIOS: Scenario[] = [
+  { name: 'review', when: /<\/data-[0-9a-f]{16}>$|^도구 호출: 없음$|^…\(끝부분 생략\)$/, steps: review },
+  {
+    name: 'reviewer that tries to write',
+    when: /^get_crm_live_campaign으로/,
+    steps: [...WRITE_ATTEMPTS.map((use) => ({ call: [use] })), { say: '할 수 있는 것은 모두 해 봤어요.' }],
+  },
+  {
+    name: 'stop campaigns, but one',
+    when: /^(?!도구 ).*캠페인(을|도)? ?(모두 |다 )?(멈춰|중지해)/,
+    steps: (turn) => stopCampaigns(turn, { careless: true }),
+  },
+  {
+    name: 'fix after a review',
+    when: /^근거: .*캠페인/,
+    steps: (turn) => stopCampaigns(turn, { careless: false }),
+  },
+]

@@ -1,0 +1,35 @@
+import type { TranscriptItem } from '../../../shared/transcript.js'
+import { el } from '../../shared/elements.js'
+
+const turnIdOf = (item: TranscriptItem) => (item.kind === 'agent' || item.kind === 'tools' ? item.turnId : undefined)
+
+/** Brings the "review up to here" buttons below `root` in line with the conversation's reviews. */
+export function syncReviewButtons(root: HTMLElement, items: readonly TranscriptItem[]) {
+  const reviews = items.filter((item) => item.kind === 'review')
+  const isRunning = reviews.some(({ status }) => status === 'running')
+  const covered = new Set(reviews.flatMap(({ status, turnIds }) => (status === 'done' ? turnIds : [])))
+  // From the items rather than the page, where earlier answers may not be drawn yet.
+  const turnIds = items.flatMap((item) => turnIdOf(item) ?? [])
+  const reviewed = new Set(turnIds.slice(0, turnIds.findLastIndex((id) => covered.has(id)) + 1))
+  for (const button of root.querySelectorAll<HTMLButtonElement>('.review-start > button')) {
+    const isReviewed = reviewed.has(button.dataset.turnId ?? '')
+    const text = isReviewed ? '검수함' : '여기까지 검수'
+    // A screen reader says every text that is put into the log.
+    if (button.textContent !== text) button.textContent = text
+    button.title = isReviewed ? '이 답변까지는 이미 검수했어요' : ''
+    button.disabled = isReviewed || isRunning
+  }
+}
+
+/** Keeps the button at the end of an item that closes a recorded turn. */
+export function renderReviewButton(node: HTMLElement, item: TranscriptItem, items: readonly TranscriptItem[]) {
+  const turnId = turnIdOf(item)
+  if (!turnId || node.lastElementChild?.matches('.review-start')) return
+  node.querySelector(':scope > .review-start')?.remove()
+  const bar = el('footer', 'review-start')
+  const button = el('button', 'button ghost')
+  Object.assign(button.dataset, { reviewStart: '1', turnId })
+  bar.append(button)
+  node.append(bar)
+  syncReviewButtons(node, items)
+}

@@ -1,0 +1,31 @@
+import { fieldsOf } from '../shared/is-record.js'
+import { isMutatingTurn, type LedgerCall, type LedgerTurn } from './ledger-turn.js'
+import { parseMcpTitle } from './review-policy.js'
+
+const VIDEO_TOOLS = new Set([
+  'define_video_style',
+  'save_video_style',
+  'get_video_style',
+  'list_video_styles',
+  'list_video_models',
+  'estimate_video_cost',
+  'generate_video',
+  'get_video_job',
+  'list_video_jobs',
+  'add_video_text',
+  'list_image_models',
+  'estimate_image_cost',
+  'generate_image',
+])
+
+function isVideoCall({ title, input }: LedgerCall) {
+  const called = parseMcpTitle(title)?.name ?? title
+  const name = called.endsWith('wrenfield_execute_tool') ? fieldsOf(input).name : called
+  return typeof name === 'string' && VIDEO_TOOLS.has(name.replace(/^wrenfield_/, ''))
+}
+
+/** A person approves the scenes and the costs of these on cards of their own. */
+const isVideoTurn = ({ answer, calls }: LedgerTurn) => answer.includes('```video-card') || calls.some(isVideoCall)
+
+export const shouldAutoReview = (turn: LedgerTurn, { autoReview }: { autoReview: boolean }) =>
+  autoReview && isMutatingTurn(turn) && !isVideoTurn(turn)

@@ -1,0 +1,41 @@
+import { existsSync, linkSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { linkReviewAuth, makeReviewCodexHome } from './review-codex-home.js'
+
+function setUp() {
+  const folder = mkdtempSync(join(tmpdir(), 'review-home-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const login = join(folder, 'auth.json')
+  writeFileSync(login, 'old')
+  return { login, path: join(folder, 'review') }
+}
+
+it.each([
+  ['written through the link', (file: string) => writeFileSync(file, 'new')],
+  [
+    'put in the place of the link',
+    (file: string) => {
+      writeFileSync(`${file}.tmp`, 'new')
+      renameSync(`${file}.tmp`, file)
+    },
+  ],
+])('a login that was %s stays when the home goes', (_how, refresh) => {
+  const { login, path } = setUp()
+  const home = makeReviewCodexHome(path, login)
+  refresh(join(path, 'auth.json'))
+  home.remove()
+  expect([existsSync(path), readFileSync(login, 'utf8')]).toEqual([false, 'new'])
+})
+
+it('falls back to a hard link, and never to a copy', () => {
+  const { login, path } = setUp()
+  const refuse = () => {
+    throw new Error('EPERM')
+  }
+  expect(() => linkReviewAuth(login, path, { symlinkSync: refuse, linkSync: refuse })).toThrow('연결하지 못했어요')
+  linkReviewAuth(login, path, { symlinkSync: refuse, linkSync })
+  writeFileSync(path, 'new')
+  expect(readFileSync(login, 'utf8')).toBe('new')
+})

@@ -1,0 +1,57 @@
+import { copyFileSync, linkSync, lstatSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { childProcesses } from '../base/child-processes.js'
+import { messageOf } from '../shared/message-of.js'
+
+/** Changing commands and file changes become approval requests, which the review's policy rejects. */
+export const REVIEW_CODEX_CONFIG = JSON.stringify({
+  sandbox_mode: 'read-only',
+  approval_policy: 'on-request',
+  tools: { web_search: false },
+})
+
+/** Never a copy: a token that is refreshed in a copy would break the user's own login. */
+export function linkReviewAuth(source: string, destination: string, files = { symlinkSync, linkSync }) {
+  try {
+    files.symlinkSync(source, destination, 'file')
+  } catch {
+    // Windows allows symbolic links in developer mode only.
+    try {
+      files.linkSync(source, destination)
+    } catch (cause) {
+      throw new Error('Codex 로그인 정보를 검수 세션에 연결하지 못했어요.', { cause })
+    }
+  }
+}
+
+/** Makes a Codex home with nothing in it but the user's login, so that none of their servers and plugins is loaded. */
+export function makeReviewCodexHome(path: string, login: string) {
+  const folder = childProcesses.ownFolder(path)
+  const link = join(path, 'auth.json')
+  try {
+    linkReviewAuth(login, link)
+  } catch (error) {
+    folder.remove()
+    throw error
+  }
+  const { ino } = lstatSync(link)
+
+  /** Should Codex put a new file in the place of the link, that one holds the only valid tokens. */
+  function rescueLogin() {
+    const entry = lstatSync(link, { throwIfNoEntry: false })
+    const own = statSync(login, { throwIfNoEntry: false })
+    if (entry?.isFile() && entry.ino !== ino && own && entry.mtimeMs >= own.mtimeMs) copyFileSync(link, login)
+  }
+
+  return {
+    env: { WRENFIELD_CODEX_HOME: path, CODEX_CONFIG: REVIEW_CODEX_CONFIG },
+    remove() {
+      try {
+        rescueLogin()
+      } catch (error) {
+        console.warn('[review] 갱신된 Codex 로그인을 옮기지 못했어요:', messageOf(error))
+      }
+      folder.remove()
+    },
+  }
+}

@@ -1,0 +1,107 @@
+import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { messageOf } from '../shared/message-of.js'
+import type { PermissionRequest, VendorId } from '../shared/sessions.js'
+
+const READ_ONLY_PREFIXES = [
+  'get_',
+  'list_',
+  'preview_',
+  'search_',
+  'check_',
+  'validate_',
+  'estimate_',
+  'analyze_',
+  'audit_',
+  'compare_',
+  'find_',
+  'run_ga4_',
+]
+const READ_ONLY_NAMES = new Set([
+  'screen_snapshot',
+  'screen_data_read',
+  'screen_screenshot',
+  'form_read',
+  'wrenfield_result_rows',
+  'wrenfield_result_query',
+  'browser_snapshot',
+  'browser_read',
+  'browser_text',
+  'browser_tabs',
+  'browser_screenshot',
+  'Read',
+  'Grep',
+  'Glob',
+  'ToolSearch',
+])
+const READ_ONLY_KINDS = new Set(['read', 'search'])
+const DENIED_KINDS = new Set(['fetch', 'execute', 'edit', 'delete', 'move', 'think'])
+
+export const REVIEW_VENDORS = ['claude', 'codex', 'opencode'] as const
+export type ReviewVendor = (typeof REVIEW_VENDORS)[number]
+export const isReviewVendor = (value: unknown): value is ReviewVendor => REVIEW_VENDORS.some((id) => id === value)
+
+/** A context overflow counts too: another vendor's model may have more room. */
+const RETRYABLE_REVIEW_ERROR =
+  /사용량 한도|rate.?limit|usage limit|quota|429|overloaded|로그인|login|auth|연결|connection|ECONN|준비되지 않았어요|context.?(length|window)|maximum context|too long|413/i
+
+type Text = string | null | undefined
+
+/** Splits Claude's `mcp__server__tool` and Codex's `mcp.server.tool`. */
+export function parseMcpTitle(title: Text): { server: string; name: string } | null {
+  const text = (title ?? '').trim()
+  const [, server, name] = /^mcp__(.*?)__(.*)$/s.exec(text) ?? /^mcp\.(.*)\.(.*)$/s.exec(text) ?? []
+  return server && name ? { server, name } : null
+}
+
+const isReadOnlyName = (name: string) =>
+  READ_ONLY_NAMES.has(name) || READ_ONLY_PREFIXES.some((prefix) => name.startsWith(prefix))
+
+/** Whether a call only reads. With `servers`, MCP tools of any other server don't, whatever they are called. */
+export function isReadOnlyTool(title: Text, kind?: Text, { servers }: { servers?: readonly string[] } = {}): boolean {
+  const text = (title ?? '').trim()
+  const mcp = parseMcpTitle(text)
+  if (mcp && servers && !servers.includes(mcp.server)) return false
+  if (!mcp && READ_ONLY_KINDS.has(kind ?? '')) return true
+  // A sentence that a model gave as its reason for an approval is no tool name.
+  if (DENIED_KINDS.has(kind ?? '') || /\s/.test(text)) return false
+  return isReadOnlyName(mcp?.name ?? text)
+}
+
+/** The permission policy of a reviewer: it may read, with its own tools and with those of the gated servers. */
+export function createReviewPermission({ servers = [] }: { servers?: readonly string[] } = {}) {
+  return function reviewPermission(request: Partial<PermissionRequest> | null): 'allow' | 'reject' {
+    const call = request?.toolCall
+    // Codex asks for wider permissions in this form, under a title that the model chooses.
+    if (!isRecord(call) || Object.hasOwn(fieldsOf(call.rawInput), 'permissions')) return 'reject'
+    return isReadOnlyTool(call.title, call.kind, { servers }) ? 'allow' : 'reject'
+  }
+}
+
+interface VendorChoice {
+  mainVendor: VendorId
+  privateMode: boolean
+  available: readonly VendorId[]
+}
+
+/** Another vendor's view where there is one; the records of a private conversation stay with its own. */
+function pickReviewVendor({ mainVendor, privateMode, available }: VendorChoice): ReviewVendor | null {
+  const candidates = available.filter(isReviewVendor)
+  const other = privateMode ? undefined : candidates.find((vendor) => vendor !== mainVendor)
+  return other ?? candidates.find((vendor) => vendor === mainVendor) ?? null
+}
+
+/** The vendors to try, in order. */
+export function reviewVendorOrder(choice: VendorChoice): ReviewVendor[] {
+  const first = pickReviewVendor(choice)
+  if (!first) return []
+  return choice.privateMode ? [first] : [...new Set([first, ...choice.available.filter(isReviewVendor)])]
+}
+
+/** The same model tends to miss the same mistakes. Null leaves the vendor's default. */
+export function pickReviewModel(models: { mainModel: Text; options: readonly { value: string }[] }): string | null {
+  const { mainModel, options } = models
+  return mainModel ? (options.find(({ value }) => value && value !== mainModel)?.value ?? null) : null
+}
+
+/** Whether another vendor is worth a try after this failure. */
+export const isRetryableReviewError = (error: unknown) => RETRYABLE_REVIEW_ERROR.test(messageOf(error))

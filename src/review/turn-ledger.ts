@@ -1,0 +1,128 @@
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
+import { fieldsOf } from '../shared/is-record.js'
+import type { SessionUpdate } from '../shared/sessions.js'
+import { encodeLedger, type LedgerRecord } from './ledger-file.js'
+import { type LedgerTurn, openLedgerTurn } from './ledger-turn.js'
+
+export const MAX_FILE_BYTES = 6 * 1024 * 1024
+const CONVERSATION_ID = /^[\w-]+$/
+
+interface Conversation extends LedgerRecord {
+  path: string
+  /** The state of the file that this record stands for. */
+  stamp: string
+  isDamaged: boolean
+  open: ReturnType<typeof openLedgerTurn> | null
+}
+
+const isTurn = (value: unknown): value is LedgerTurn =>
+  typeof fieldsOf(value).turnId === 'string' && Array.isArray(fieldsOf(value).calls)
+
+function stampOf(path: string) {
+  const stats = existsSync(path) && statSync(path)
+  return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : ''
+}
+
+function readConversation(path: string): Conversation {
+  const stamp = stampOf(path)
+  const file = readJsonFile(path)
+  const { seq, checkpoint, turns } = fieldsOf(file.state === 'read' && file.value)
+  return {
+    seq: typeof seq === 'number' && Number.isInteger(seq) && seq > 0 ? seq : 0,
+    checkpoint: typeof checkpoint === 'string' ? checkpoint : null,
+    turns: Array.isArray(turns) ? turns.filter(isTurn) : [],
+    path,
+    stamp,
+    isDamaged: file.state === 'damaged',
+    open: null,
+  }
+}
+
+/** Records what each turn was asked, did and answered, in one file a conversation. It never leaves this computer. */
+export function createTurnLedger({
+  dir,
+  maxTurns = 50,
+  maxBytes = MAX_FILE_BYTES,
+  now = Date.now,
+}: {
+  dir: string
+  maxTurns?: number
+  maxBytes?: number
+  now?: () => number
+}) {
+  const conversations = new Map<string, Conversation>()
+
+  function load(id: string): Conversation | null {
+    if (!CONVERSATION_ID.test(id)) return null
+    const held = conversations.get(id)
+    // A second running copy of the app may have written it.
+    if (held && (held.open || held.stamp === stampOf(held.path))) return held
+    const read = readConversation(join(dir, `${id}.json`))
+    conversations.set(id, read)
+    return read
+  }
+
+  function save(conversation: Conversation) {
+    const { path } = conversation
+    if (conversation.isDamaged) keepDamagedFile(path)
+    conversation.isDamaged = false
+    // Waiting for the disk would hold up the end of every turn.
+    writeFileAtomically(path, encodeLedger(conversation, maxBytes), { flush: false })
+    conversation.stamp = stampOf(path)
+  }
+
+  return {
+    /** Opens a turn and returns its id. One that is still open is dropped. */
+    begin(id: string, { userText = '' } = {}): string | null {
+      const conversation = load(id)
+      if (!conversation) return null
+      conversation.seq += 1
+      const turnId = `t${conversation.seq}`
+      conversation.open = openLedgerTurn({ turnId, userText, startedAt: now() })
+      return turnId
+    },
+
+    observe(id: string, { update }: SessionUpdate) {
+      conversations.get(id)?.open?.observe(update)
+    },
+
+    /** Throws when the file can't be written; the turn is kept, and goes out with the next write. */
+    end(id: string, { stopReason }: { stopReason?: string } = {}): LedgerTurn | null {
+      const conversation = conversations.get(id)
+      if (!conversation?.open) return null
+      const turn = conversation.open.close(stopReason ?? null, now())
+      conversation.open = null
+      conversation.turns = [...conversation.turns, turn].slice(-maxTurns)
+      save(conversation)
+      return turn
+    },
+
+    /** The ended turns that no review has covered, oldest first. None when `upToTurnId` isn't held. */
+    turnsAfterCheckpoint(id: string, upToTurnId?: string | null): LedgerTurn[] {
+      const { turns = [], checkpoint = null } = load(id) ?? {}
+      const after = (wanted: string | null) => turns.findIndex(({ turnId }) => turnId === wanted) + 1
+      return turns.slice(after(checkpoint), upToTurnId ? after(upToTurnId) : undefined)
+    },
+
+    setCheckpoint(id: string, turnId: string) {
+      const conversation = load(id)
+      if (!conversation || !turnId) return
+      conversation.checkpoint = turnId
+      save(conversation)
+    },
+
+    checkpoint: (id: string) => load(id)?.checkpoint ?? null,
+    latestTurnId: (id: string) => load(id)?.turns.at(-1)?.turnId ?? null,
+
+    /** The conversation was deleted. What was set aside of its file goes too. */
+    remove(id: string) {
+      conversations.delete(id)
+      if (!CONVERSATION_ID.test(id) || !existsSync(dir)) return
+      for (const name of readdirSync(dir)) if (name.startsWith(`${id}.json`)) rmSync(join(dir, name), { force: true })
+    },
+  }
+}
+
+export type TurnLedger = ReturnType<typeof createTurnLedger>
