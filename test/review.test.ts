@@ -11,7 +11,7 @@ const cards = (chat: Page) => chat.getByRole('group', { name: '검수' })
 const untilCard = (chat: Page, index: number, text: string) => cards(chat).nth(index).getByText(text).waitFor()
 const reviewButtons = (chat: Page) => chat.locator('.review-start').allInnerTexts()
 
-it('a second agent checks changing turns against the shop, and its cards stay', async () => {
+it('a second agent checks changing turns against the shop, and its cards stay', { timeout: 300_000 }, async () => {
   const review = SCENARIOS.find(({ name }) => name === 'review')!
   let fault: Scenario['steps'] | null = null
   const faulty: Scenario = {

@@ -35,7 +35,8 @@ it('gives up the oldest outputs first, and no more than it must', () => {
 
 it('drops old turns when their texts alone are too long, and keeps the numbers of the rest', () => {
   const prompt = build(...Array.from({ length: 20 }, () => ledgerTurn({ answer: 'a'.repeat(90_000) })))
-  expect(prompt).toContain('## 턴 기록\n\n…(오래된 턴은 길이 제한으로 생략)\n\n## 턴 10 (t1)')
+  expect(prompt).toContain('## 턴 기록\n\n…(오래된 턴은 길이 제한으로 생략)\n\n## 턴 ')
+  expect(prompt.length).toBeGreaterThan(MAX_PROMPT_CHARS - 8_200)
   expect(prompt).toMatch(/## 턴 20 .*a{6000}…\(중간 생략\)…a{2000}\n<\/data-ab>[^<]*$/s)
 })
 

@@ -12,7 +12,6 @@ import { makeReviewCodexHome } from './review-codex-home.js'
 import { gateServers } from './review-mcp-gate.js'
 import { createReviewPermission, type ReviewVendor } from './review-policy.js'
 
-const READY_MS = 30_000
 const EXIT_MS = 7_000
 
 /** What keeps each agent from writing with tools of its own. */
@@ -33,15 +32,28 @@ export interface ReviewSessionOptions extends ReviewAccount, Pick<AgentSessionOp
   /** The reviewer gets these behind read-only gates. */
   servers: readonly McpServerEntry[]
   screenName?: string
-  /** Ends the start. */
+  /** Closes the session, also while it starts. */
   signal?: AbortSignal
+  /** Without it the start may take as long as it needs. */
+  readySeconds?: number
   onUpdate?(update: AgentUpdate): void
   onPermission?(request: PermissionRequest, decision: string): void
 }
 
 /** Starts an agent that can read but not write. Whatever was made for it goes with `dispose`, or when the start fails. */
 export async function openReviewSession(
-  { vendor, servers, screenName, codex, env, signal, onUpdate, onPermission, ...values }: ReviewSessionOptions,
+  {
+    vendor,
+    servers,
+    screenName,
+    codex,
+    env,
+    signal,
+    readySeconds,
+    onUpdate,
+    onPermission,
+    ...values
+  }: ReviewSessionOptions,
   { createSession } = { createSession: createAgentSession },
 ) {
   const gate = await gateServers(servers)
@@ -98,7 +110,8 @@ export async function openReviewSession(
       },
     })
     session = reviewer
-    await withTimeout(reviewer.start(), READY_MS, '검수 세션이 30초 안에 준비되지 않았어요.')
+    const late = `검수 세션이 ${readySeconds}초 안에 준비되지 않았어요.`
+    await (readySeconds ? withTimeout(reviewer.start(), readySeconds * 1_000, late) : reviewer.start())
     return {
       async ask(text: string) {
         answer = ''

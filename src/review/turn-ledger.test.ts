@@ -69,8 +69,8 @@ it('gives the turns after the checkpoint, also to another copy of the app', () =
 
 it.each([
   [9_500, 'io io io'],
-  [8_000, 'i- io io'],
-  [5_000, '-- i- io'],
+  [7_500, 'i- io io'],
+  [4_500, '-- i- io'],
   [2_700, 'io'],
   [1_000, '--'],
 ])('fits a file into %i bytes by giving up old detail first', (maxBytes, expected) => {

@@ -77,6 +77,7 @@ export function addReview(
         screenName: context.screenEntry.name,
         options: model ? { model } : {},
         signal,
+        readySeconds: 30,
       },
       { createSession },
     )
