@@ -47,13 +47,15 @@ test('a private conversation is reviewed by its own vendor, or not at all', asyn
 })
 
 test('another vendor reviews, and deleting the task leaves nothing of the review', async () => {
-  const { reviewer, desktop, chat, userDataDir, id } = await reviewOneTurn({ isPrivate: false })
+  const { reviewer, desktop, userDataDir, id } = await reviewOneTurn({ isPrivate: false })
   expect(reviewer.opts).toMatchObject({ vendor: 'codex', sandbox: 'read-only' })
   const traces = [reviewer.opts.env!.WRENFIELD_CODEX_HOME!, join(userDataDir, 'turn-ledger', `${id}.json`)]
   expect(traces.map(existsSync)).toEqual([true, true])
   makeConversationStore(userDataDir).save({ id, vendor: 'claude', items: [{ id: '1', kind: 'user', text: '지워 줘' }] })
-  await desktop.ask(chat, 'agent.newTask')
-  expect(await desktop.ask(chat, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
+  const pages = desktop.windows[0]!.views.map((view) => view.webContents)
+  const rail = pages.find((page) => page.getURL().includes('/tasks/'))!
+  await desktop.ask(rail, 'agent.newTask', null)
+  expect(await desktop.ask(rail, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
   await expect.poll(() => traces.map(existsSync)).toEqual([false, false])
   expect(reviewer.disposed).toBe(true)
 })
