@@ -52,14 +52,14 @@ function openAlone(path: string, mode: number) {
  */
 export function writeFileAtomically(
   path: string,
-  data: string | Uint8Array,
+  data: string | Uint8Array | Uint8Array[],
   { mode = 0o600, temporary = `${path}.tmp`, flush = true } = {},
 ) {
   mkdirSync(dirname(path), { recursive: true })
   const file = openAlone(temporary, mode)
   try {
     try {
-      writeFileSync(file, data)
+      for (const piece of Array.isArray(data) ? data : [data]) writeFileSync(file, piece)
       if (flush) fsyncSync(file)
     } finally {
       closeSync(file)

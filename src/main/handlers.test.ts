@@ -11,8 +11,7 @@ import type { ShellWebContents } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
-const NOT_BUILT_YET: string[] = [
-]
+const NOT_BUILT_YET: string[] = []
 
 test('every request and notice of the bridge has a handler', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'handlers-'))

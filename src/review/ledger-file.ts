@@ -52,9 +52,9 @@ function fitTurns(turns: readonly LedgerTurn[], room: number) {
 const COMMA = Buffer.from(',')
 const END = Buffer.from(']}')
 
-/** The content of a conversation's ledger file, fitted to its size limit. */
-export function encodeLedger({ seq, checkpoint, turns }: LedgerRecord, maxBytes: number): Buffer {
+/** The content of a conversation's ledger file, fitted to its size limit. In pieces: joining them would copy it all. */
+export function encodeLedger({ seq, checkpoint, turns }: LedgerRecord, maxBytes: number): Buffer[] {
   const start = Buffer.from(`{"seq":${seq},"checkpoint":${JSON.stringify(checkpoint)},"turns":[`)
   const fitted = fitTurns(turns, maxBytes - start.length - END.length)
-  return Buffer.concat([start, ...fitted.flatMap(({ turn, level }) => [COMMA, bytesOf(turn, level)]).slice(1), END])
+  return [start, ...fitted.flatMap(({ turn, level }) => [COMMA, bytesOf(turn, level)]).slice(1), END]
 }
