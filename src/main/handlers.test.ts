@@ -11,8 +11,6 @@ import type { ShellWebContents } from '../shell/shell.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
-const NOT_BUILT_YET: string[] = []
-
 test('every request and notice of the bridge has a handler', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'handlers-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true, maxRetries: 3 }))
@@ -28,7 +26,7 @@ test('every request and notice of the bridge has a handler', async () => {
       .filter(([, operation]) => ['request', 'notice'].includes(operation.kind) && !('firstName' in operation))
       .map(([name]) => `${object}.${name}`),
   )
-  expect(declared.filter((name) => !registered.includes(name)).sort()).toEqual(NOT_BUILT_YET.toSorted())
+  expect(declared.filter((name) => !registered.includes(name))).toEqual([])
 })
 
 test('an operation without a handler is logged, and gets the answer that its table gives for a refusal', async () => {
