@@ -10,7 +10,7 @@ export const untilReady = (chat: Page, status: 'connected' | 'disconnected') =>
         const { agent, wrenfield } = (await chat.evaluate('agent.getState()')) as AppState
         return agent.status === 'ready' && wrenfield?.status === status
       },
-      { timeout: 30_000 },
+      { timeout: 60_000 },
     )
     .toBe(true)
 

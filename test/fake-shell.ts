@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { BRIDGE_CHANNEL } from '../src/shared/bridge/transport.js'
-import type { MessageBoxOptions, Rectangle, Shell, WindowOptions } from '../src/shell/shell.js'
+import type { MessageBoxOptions, Rectangle, Shell, WindowOpenHandler, WindowOptions } from '../src/shell/shell.js'
 import { skipOnboarding } from './skip-onboarding.js'
 
 const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
@@ -26,7 +26,7 @@ export class FakePage extends EventEmitter {
   readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: async () => ({}) })
   destroyed = false
   reloads = 0
-  openWindow: (details: { url: string }) => { action: 'deny' } = () => ({ action: 'deny' })
+  private windowHandler: WindowOpenHandler = () => ({ action: 'deny' })
 
   constructor(readonly partition?: string) {
     super()
@@ -51,9 +51,10 @@ export class FakePage extends EventEmitter {
   send(...message: unknown[]) {
     this.sent.push(message)
   }
-  setWindowOpenHandler(handler: FakePage['openWindow']) {
-    this.openWindow = handler
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.windowHandler = handler
   }
+  openWindow = ({ url }: { url: string }) => this.windowHandler({ url, referrer: { url: '' } })
   /** Everything that a page was told under one name. */
   heard = (name: string) => this.sent.filter(([, target]) => target === name).map(([, , payload]) => payload)
 }

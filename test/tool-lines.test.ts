@@ -10,6 +10,7 @@ import { codex } from './agents/codex.js'
 import { startAgentRig } from './agents/harness.js'
 import { opencode } from './agents/opencode.js'
 import { ask, callTools } from './chat-page.js'
+import { expectPortsRefuseStrangers } from './open-ports.js'
 import { startSampleApp } from './sample-app.js'
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -57,13 +58,19 @@ it.each([claude, codex, opencode])(
   },
 )
 
-it.each(['claude', 'codex', 'opencode'] as const)("%s runs the shop's tools from the chat page", async (vendor) => {
-  const { chat } = await startSampleApp({ vendor })
-  const yesterday = dayText(dayOf(Date.now()) - 1)
-  const period = { from: yesterday, to: yesterday }
-  expect(
-    await callTools(chat, ['get_coupon_report', period], ['get_coupon_report', { ...period, tenantId: 'other' }]),
-  ).toEqual([expect.stringContaining('{"success":true'), expect.stringContaining('고정돼 있어요.')])
-  expect(await callTools(chat, 'no_such_tool')).toEqual([expect.stringMatching(/no_such_tool|없는 도구|목록에 없어요/)])
-  expect(await ask(chat, '도구 get_coupon_report {from')).toContain('인자를 읽지 못했어요')
-})
+it.each(['claude', 'codex', 'opencode'] as const)(
+  "%s runs the shop's tools from the chat page, and no port lets a stranger in",
+  async (vendor) => {
+    const { app, chat } = await startSampleApp({ vendor })
+    const yesterday = dayText(dayOf(Date.now()) - 1)
+    const period = { from: yesterday, to: yesterday }
+    expect(
+      await callTools(chat, ['get_coupon_report', period], ['get_coupon_report', { ...period, tenantId: 'other' }]),
+    ).toEqual([expect.stringContaining('{"success":true'), expect.stringContaining('고정돼 있어요.')])
+    expect(await callTools(chat, 'no_such_tool')).toEqual([
+      expect.stringMatching(/no_such_tool|없는 도구|목록에 없어요/),
+    ])
+    expect(await ask(chat, '도구 get_coupon_report {from')).toContain('인자를 읽지 못했어요')
+    await expectPortsRefuseStrangers(app)
+  },
+)

@@ -4,7 +4,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell, type FakePage, FakeView, FakeWindow, isPrevented } from '../../test/fake-shell.js'
 import { createFakeTab } from '../../test/fake-tab.js'
-import type { Rectangle, ShellWindow, WindowOpenHandler } from '../shell/shell.js'
+import type { Rectangle, ShellWindow } from '../shell/shell.js'
 import { browserContextPrefix, captureBrowserContext } from './browser-chat-context.js'
 import { type BrowserPanelOptions, createBrowserPanel } from './browser-panel.js'
 import { browserError } from './runtime/browser-error.js'
@@ -130,7 +130,7 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
   const sleeper = await open(B)
   const opener = window.views[0]!.webContents
   const askWindow = (url: string) => {
-    const answer = (opener.openWindow as WindowOpenHandler)({ url })
+    const answer = opener.openWindow({ url })
     return answer.action === 'allow' ? (answer.createWindow({}) as FakePage) : null
   }
   expect([askWindow('javascript:1'), isPrevented(opener, 'will-navigate', { url: 'file:///' })]).toEqual([null, true])

@@ -13,6 +13,8 @@ export interface StartOptions {
   trustedKeys?: string
   /** Another data folder; the same switch as Chromium's own. */
   userDataDir?: string
+  /** Runs as on a computer without a keychain; the same switch as Chromium's own. */
+  withoutKeychain?: boolean
 }
 
 const TRUSTED_KEYS = '--ignore-certificate-errors-spki-list='
@@ -26,7 +28,8 @@ export function readStartOptions(values: readonly string[]): StartOptions {
   }
   const after = (name: string) => values.find((value) => value.startsWith(name))?.slice(name.length)
   const open = !values.includes('--no-open')
-  return { open, debugPort, trustedKeys: after(TRUSTED_KEYS), userDataDir: after(USER_DATA_DIR) }
+  const withoutKeychain = values.includes('--password-store=basic')
+  return { open, debugPort, trustedKeys: after(TRUSTED_KEYS), userDataDir: after(USER_DATA_DIR), withoutKeychain }
 }
 
 /** Makes the folder that everything of this run lands in. */
@@ -61,7 +64,7 @@ export interface Platform {
 
 /** Gives the app its desktop: Electron where the app runs in it, else an installed Chromium. */
 export async function openPlatform(
-  { open, debugPort, trustedKeys, userDataDir }: StartOptions,
+  { open, debugPort, trustedKeys, userDataDir, withoutKeychain }: StartOptions,
   { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
 ): Promise<Platform> {
   const userDataPath = prepareUserDataDir(
@@ -86,6 +89,7 @@ export async function openPlatform(
     browser,
     program,
     open,
+    withoutKeychain,
     log: console.warn,
   })
   const { debugUrl } = await (await browser).ready

@@ -1,6 +1,7 @@
 import type { Services } from '../runtime/services.js'
 import type { SetupWindow } from '../runtime/setup/setup-host.js'
 import type { TaskRuntime } from '../runtime/task-host.js'
+import { openNewWindowsOutside } from '../runtime/views/new-windows.js'
 import { ABORTED } from '../runtime/views/offline-page.js'
 import { denyNavigation, guardWebNavigation } from '../runtime/views/product-guard.js'
 import { reloadAfterCrash } from '../runtime/views/reload-after-crash.js'
@@ -10,7 +11,7 @@ import { fieldsOf } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
 import { type ThemeState, themeColors } from '../shared/theme.js'
-import { createLoginJourney, isWebAddress } from '../shared/web-rules.js'
+import { createLoginJourney } from '../shared/web-rules.js'
 import type { NavigationDetails, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
@@ -82,10 +83,7 @@ export function createSetupWindow(
       guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal })
     page.on('will-navigate', guard)
     page.on('will-redirect', guard)
-    page.setWindowOpenHandler(({ url }) => {
-      if (isWebAddress(url)) openExternal(url)
-      return { action: 'deny' }
-    })
+    openNewWindowsOutside(page, openExternal)
     shown.window.contentView.addChildView(view)
     layout()
     try {

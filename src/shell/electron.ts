@@ -1,5 +1,9 @@
 import electron from 'electron'
+import { requireKeychain } from './keychain.js'
 import type { Shell } from './shell.js'
 
 /** Electron itself. That it fits the interface is checked by the compiler, right here. */
-export const shell: Shell = electron
+const platform: Shell = electron
+
+// Not a copy: Electron loads each of its modules when it is first read.
+export const shell: Shell = Object.create(platform, { safeStorage: { value: requireKeychain(electron.safeStorage) } })

@@ -176,11 +176,17 @@ export interface ShellImage {
   resize(size: { width?: number; height?: number; quality?: 'good' | 'better' | 'best' }): ShellImage
 }
 
+export interface WindowRequest {
+  url: string
+  /** All that is told of the frame that asks. Its address is empty when the frame withholds it. */
+  referrer: { url: string }
+}
+
 /**
  * Refuses a window that a page wants to open, or makes a view of it and answers its page. The options' `webContents` is
  * what the page has opened, for the view's constructor; without it the view has to load the address itself.
  */
-export type WindowOpenHandler = (details: { url: string }) =>
+export type WindowOpenHandler = (details: WindowRequest) =>
   | { action: 'deny' }
   | {
       action: 'allow'
@@ -256,6 +262,8 @@ export interface ShellWebContents {
   on(event: 'did-finish-load' | 'dom-ready' | 'did-stop-loading' | 'did-start-loading', listener: () => void): unknown
   /** The page asks to stay. It stays unless the listener prevents that. */
   on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
+  on(event: 'before-mouse-event', listener: (event: ShellEvent, mouse: { type: string }) => void): unknown
+  on(event: 'before-input-event', listener: (event: ShellEvent, input: { type: string; key: string }) => void): unknown
   on(event: 'page-title-updated', listener: (event: ShellEvent, title: string) => void): unknown
   on(
     event: 'console-message',

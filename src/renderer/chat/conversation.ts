@@ -1,6 +1,6 @@
 import type { AskResponse } from '../../shared/sessions.js'
 import { createTranscript, type TouchedItem } from '../../shared/transcript/transcript-model.js'
-import { turnActivity } from '../../shared/transcript/turn-activity.js'
+import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activity.js'
 import type { AskItem, BrowserReference, TranscriptItem } from '../../shared/transcript.js'
 import { byId } from '../shared/elements.js'
 import { createListeners } from './listeners.js'
@@ -51,6 +51,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     // A screen reader says every text that is put here.
     if (typingText.textContent !== activity) typingText.textContent = activity
     typing.hidden = false
+    element.classList.toggle('waits', waitsForUser(transcript.items))
   }
 
   const showEmpty = () => {

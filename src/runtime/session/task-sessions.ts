@@ -123,6 +123,14 @@ export function createTaskSessions(
     shopReturn.wait()
   }
 
+  /** A silent tool server may be why the start has failed: then its return brings another one. */
+  async function checkToolsAfterFailure(isNewest: () => boolean) {
+    const toolCount = await shop.link.count()
+    if (!isNewest()) return
+    state.set({ wrenfield: toolCount === null ? NO_TOOLS : { toolCount } })
+    if (toolCount === null) shopReturn.wait()
+  }
+
   async function alignModel(session: AgentSessionBase) {
     try {
       await task.features().accounts.settlePlan(session)
@@ -175,6 +183,7 @@ export function createTaskSessions(
         else report.failed(error)
         const { source } = shop.link
         state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
+        if (source) void checkToolsAfterFailure(isNewest)
         steps.failed()
       }
     })

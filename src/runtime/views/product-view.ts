@@ -4,13 +4,13 @@ import {
   createLoginJourney,
   isAgentConsoleUrl,
   isAllowedWebUrl,
-  isWebAddress,
   sanitizeWebContext,
   WEB_PRELOAD_TAG,
   type WebContext,
 } from '../../shared/web-rules.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { Services } from '../services.js'
+import { openNewWindowsOutside } from './new-windows.js'
 import { connectOfflinePage } from './offline-page.js'
 import { restrictPermissions } from './page-permissions.js'
 import { guardWebNavigation } from './product-guard.js'
@@ -61,10 +61,7 @@ export function createProductView(
     const leave = fromUrl.startsWith('file:') ? load : openElsewhere
     guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
   })
-  page.setWindowOpenHandler(({ url }) => {
-    if (isWebAddress(url)) openExternal(url)
-    return { action: 'deny' }
-  })
+  openNewWindowsOutside(page, openExternal)
 
   const leaveOffline = connectOfflinePage(page, { wrenfieldUrl, offlineFile: services.pageFile('offline') })
   const loads = recordLoads(page, wrenfieldUrl, services.recordUrgent)

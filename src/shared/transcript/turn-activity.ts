@@ -20,9 +20,12 @@ export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
   }
 }
 
+export const waitsForUser = (items: readonly TranscriptItem[]) =>
+  items.some((item) => item.kind === 'ask' && item.status === 'pending')
+
 /** The line under the conversation while a turn runs. */
 export function turnActivity(items: readonly TranscriptItem[]): string {
-  if (items.some((item) => item.kind === 'ask' && item.status === 'pending')) return '답을 기다리는 중…'
+  if (waitsForUser(items)) return '답을 기다리는 중…'
   // Thoughts, and messages that were sent into the running turn or wait behind it, say nothing about the work itself.
   const last = items.findLast((item) => item.kind !== 'thought' && !(item.kind === 'user' && item.tag))
   if (last?.kind === 'agent') return '답하는 중…'

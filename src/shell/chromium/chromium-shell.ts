@@ -10,7 +10,7 @@ import { createIpcMain } from './ipc-main.js'
 import { createLiveWindow } from './live-window/create-live-window.js'
 import { createNativeTheme } from './native-theme.js'
 import { createPages } from './pages.js'
-import { createSafeStorage } from './safe-storage.js'
+import { createSafeStorage, NO_KEYCHAIN } from './safe-storage.js'
 import type { CreateLiveWindow, LiveWindow } from './surface.js'
 import { createSystemOpener, hasDesktop } from './system-opener.js'
 import { createWindows } from './windows.js'
@@ -29,6 +29,8 @@ export interface ChromiumShellOptions {
   program: string
   /** Shows the window at once where there is a display. */
   open: boolean
+  /** The app gets no encryption for its secrets. */
+  withoutKeychain?: boolean
   log(text: string): void
 }
 
@@ -205,7 +207,7 @@ export async function createChromiumShell(
       setApplicationMenu: (menu) => surface.setMenu(menu as MenuItem[] | null),
     },
     shell: createSystemOpener(log),
-    safeStorage,
+    safeStorage: options.withoutKeychain ? NO_KEYCHAIN : safeStorage,
     screen: {
       getCursorScreenPoint: () => surface.cursor(),
       getPrimaryDisplay: noDesktop,

@@ -45,11 +45,17 @@ const OBSERVE = `{
   }
   addEventListener('click', tellLink)
   addEventListener('auxclick', tellLink)
+  const ignoreDroppedLink = (event) => {
+    const [target] = event.composedPath()
+    if (event.dataTransfer?.types.includes('text/uri-list') && !target.matches?.(':read-write')) event.preventDefault()
+  }
+  addEventListener('dragover', ignoreDroppedLink)
+  addEventListener('drop', ignoreDroppedLink)
 }`
 
 /**
  * Tells what the DevTools protocol can't: a title that the page's script changes, its scroll position and form values, and a link that was clicked with Ctrl,
- * Shift or the middle button. The browser would load such a link in a tab that nobody sees.
+ * Shift or the middle button. The browser would load such a link in a tab that nobody sees, and a dropped one too.
  */
 export function observePage(page: PageTarget, hear: Record<'title' | 'state' | 'link', (value: string) => void>) {
   page.on<{ name: string; payload: string }>('Runtime.bindingCalled', ({ name, payload }) => {

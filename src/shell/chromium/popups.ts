@@ -11,20 +11,27 @@ export interface Opener {
   adopt(popup: Popup): { contents: ShellWebContents; beforeDocument(url: string): Promise<void> }
 }
 
+interface PausedRequest {
+  requestId: string
+  request: { url: string; headers: { Referer?: string } }
+}
+
 const BLANK = 'about:blank'
 /** Scripts often open an empty window first and send it somewhere once they know where. */
 const BLANK_MS = 1_000
 
 /** Lets the app say what becomes of a window that a page opens. */
 export function decidePopup(popup: Popup, opener: Opener | undefined, close: () => void) {
+  // A tab that the browser has opened by itself, as for a dropped file.
+  if (!opener) return close()
   const { session } = popup
   const stops: (() => void)[] = []
   const stop = () => {
     for (const each of stops.splice(0)) each()
   }
   stops.push(
-    session.on<{ requestId: string; request: { url: string } }>('Fetch.requestPaused', ({ requestId, request }) => {
-      const adopted = consider(request.url)
+    session.on<PausedRequest>('Fetch.requestPaused', ({ requestId, request }) => {
+      const adopted = consider(request.url, request.headers.Referer)
       if (adopted)
         adopted
           .beforeDocument(request.url)
@@ -41,8 +48,8 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
   )
 
   /** Returns the window's page when it stays. */
-  function consider(url: string) {
-    const answer = opener?.askWindow({ url })
+  function consider(url: string, referrer = '') {
+    const answer = opener?.askWindow({ url, referrer: { url: referrer } })
     if (!opener || answer?.action !== 'allow') return null
     stop()
     const adopted = opener.adopt(popup)

@@ -34,6 +34,17 @@ function loadKey(path: string): Buffer {
   }
 }
 
+const refuseWithoutKeychain = () => {
+  throw new Error('Encryption is not available.')
+}
+
+/** What Electron offers on a computer without a keychain. */
+export const NO_KEYCHAIN: Shell['safeStorage'] = {
+  isEncryptionAvailable: () => false,
+  encryptString: refuseWithoutKeychain,
+  decryptString: refuseWithoutKeychain,
+}
+
 /** Encrypts secrets with a random key that lies in a private file of the profile. */
 export function createSafeStorage(keyPath: string): Shell['safeStorage'] {
   const key = loadKey(keyPath)

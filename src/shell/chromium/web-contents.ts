@@ -8,6 +8,7 @@ import type {
   ShellWebContents,
   WebPreferences,
   WindowOpenHandler,
+  WindowRequest,
 } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 import { filesIn } from './given-files.js'
@@ -151,7 +152,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
       },
       state: history.keepState,
       link(url) {
-        const answer = askWindow({ url })
+        const answer = askWindow({ url, referrer: { url: '' } })
         if (answer.action === 'allow') answer.createWindow({})
       },
     })
@@ -183,6 +184,13 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     const { text, exception } = exceptionDetails
     const firstLine = exception?.description?.split('\n')[0]?.replace(/^\w*Error: /, '')
     throw new Error(firstLine ?? String(exception?.value ?? text))
+  }
+
+  function reportPress(method: string, { type, key }: { type?: string; key?: string } = {}) {
+    if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
+    else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
+      events.emit('before-input-event', shellEvent(), { type: 'keyDown', key })
+    }
   }
 
   const contents: ShellWebContents = guardDestroyed<ShellWebContents>({
@@ -237,6 +245,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     /** What a person does to the page: notices when it doesn't answer any more, and where its files come from. */
     call<Result = unknown>(method: string, parameters?: object) {
       messages?.knowFiles(filesIn(parameters))
+      reportPress(method, parameters)
       return health.watch(method, page.call<Result>(method, parameters))
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
@@ -248,7 +257,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     beforeDocument,
     setShown: visibility.setShown,
     partition,
-    askWindow: (details: { url: string }) => askWindow(details),
+    askWindow: (details: WindowRequest) => askWindow(details),
   }
 }
 

@@ -37,10 +37,12 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
   function draw() {
     if (drawing) return
     drawing = true
-    queueMicrotask(() => {
-      drawing = false
-      live?.draw(windows.filter(({ shown }) => shown).map((window) => window.drawn()))
-    })
+    queueMicrotask(drawNow)
+  }
+  function drawNow() {
+    if (!drawing) return
+    drawing = false
+    live?.draw(windows.filter(({ shown }) => shown).map((window) => window.drawn()))
   }
 
   function focusWindow(id: number | null) {
@@ -221,6 +223,8 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       draw()
     },
     focusPage(id: number) {
+      // The live window has to know of a window or view that was shown just now.
+      drawNow()
       live?.focusView(id)
       focusView(id)
     },

@@ -38,6 +38,10 @@ export async function createLiveWindow(
   const typing = createTyping(
     () => seats.get(scene.focusedView()?.id ?? -1),
     (text, html) => clipboard.write(text, { html, quiet: true }),
+    (backwards) => {
+      const next = scene.nextView(backwards)
+      if (next) focus(next.id)
+    },
     { log },
   )
   const menu = createAppMenu((role: MenuRole) => {

@@ -3,6 +3,23 @@ import type { SceneWindow } from './protocol.js'
 
 export const isShown = (view: DrawnView) => view.visible && view.bounds.width > 0 && view.bounds.height > 0
 
+const area = ({ bounds }: DrawnView) => bounds.width * bounds.height
+
+const contains = ({ bounds }: DrawnView, x: number, y: number) =>
+  x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
+
+/** The shown views of a window that others don't cover, from left to right and from top to bottom. */
+function reachableViews(window: DrawnWindow | undefined) {
+  const shown = window?.views.filter(isShown) ?? []
+  const isCovered = ({ bounds: { x, y, width, height } }: DrawnView, above: DrawnView[]) =>
+    [x, x + width - 1].every((left) =>
+      [y, y + height - 1].every((top) => above.some((view) => contains(view, left, top))),
+    )
+  return shown
+    .filter((view, index) => !isCovered(view, shown.slice(index + 1)))
+    .sort((one, other) => one.bounds.x - other.bounds.x || one.bounds.y - other.bounds.y)
+}
+
 /**
  * What stands in the window now: which window is in front and which view has the keyboard. Both follow from the windows
  * that the app draws and from what the person clicks.
@@ -15,6 +32,13 @@ export function createScene() {
   const front = () => windows.findLast(({ parentId }) => parentId !== null) ?? windows[0]
   const windowOf = (viewId: number) => windows.find(({ views }) => views.some(({ id }) => id === viewId))
 
+  /** The view that gets keys: the one that was given them, and while that is hidden, the largest. */
+  function focusedView(): DrawnView | null {
+    const window = front()
+    const chosen = window?.views.find((view) => view.id === focused.get(window.id) && isShown(view))
+    return chosen ?? reachableViews(window).sort((one, other) => area(other) - area(one))[0] ?? null
+  }
+
   return {
     set(next: readonly DrawnWindow[]) {
       windows = next
@@ -24,13 +48,13 @@ export function createScene() {
     views: () => windows.flatMap(({ views }) => views),
     /** The window that input goes to: the last child, else the main window. */
     frontId: () => front()?.id ?? null,
-    /** The view that gets keys. A window with a single page needs no click first. */
-    focusedView(): DrawnView | null {
-      const window = front()
-      if (!window) return null
-      const shown = window.views.filter(isShown)
-      const chosen = shown.find(({ id }) => id === focused.get(window.id))
-      return chosen ?? (shown.length === 1 ? (shown[0] ?? null) : null)
+    focusedView,
+    /** The view after the focused one in tab order, or the one before it. */
+    nextView(backwards: boolean): DrawnView | undefined {
+      const views = reachableViews(front())
+      if (backwards) views.reverse()
+      const current = focusedView()
+      return views[(views.findIndex(({ id }) => id === current?.id) + 1) % views.length]
     },
     focus(viewId: number) {
       const window = windowOf(viewId)

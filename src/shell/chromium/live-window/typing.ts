@@ -1,12 +1,18 @@
+import { withTimeout } from '../../../base/with-timeout.js'
 import type { EditCommand, KeyInput } from './protocol.js'
 import type { Seats } from './seats.js'
 
 type TypingSeat = NonNullable<ReturnType<Seats['get']>>
 
+/** A page that hangs must not hold up the keys meant for other views. */
+const TAB_MS = 3_000
+const TAB = { key: 'Tab', code: 'Tab', keyCode: 9 }
+
 /** Brings text to the view that has the keyboard, in the order it was typed, also behind a paste that takes a moment. */
 export function createTyping(
   seat: () => TypingSeat | undefined,
   setClipboard: (text: string, html: string) => Promise<void>,
+  focusNextView: (backwards: boolean) => void,
   { log = console.warn } = {},
 ) {
   let turn: Promise<void> | null = null
@@ -21,8 +27,32 @@ export function createTyping(
     turn = settled
   }
 
+  /** Tab past a view's last control goes on to the next view, F6 at once; with Shift both go backwards. */
+  async function moveFocus(input: KeyInput) {
+    const backwards = input.modifiers.shift
+    const from = seat()
+    if (from && input.key === 'Tab') {
+      await from.companion.markEdge(backwards ? 'start' : 'end')
+      await from.input.key(input)
+      if (!(await from.companion.removeMark()) || seat()?.input !== from.input) return
+    }
+    focusNextView(backwards)
+    const into = seat()
+    if (!into) return
+    // From the edge, the page's own tab order finds its first control.
+    await into.companion.markEdge(backwards ? 'end' : 'start', { focus: true })
+    await into.input.key({ ...input, ...TAB })
+    await into.companion.removeMark()
+  }
+
   return {
-    key: (input: KeyInput) => inOrder(() => seat()?.input.key(input)),
+    key(input: KeyInput) {
+      const { alt, ctrl, meta } = input.modifiers
+      const moves = input.down && (input.key === 'Tab' || input.key === 'F6') && !alt && !ctrl && !meta
+      inOrder(() =>
+        moves ? withTimeout(moveFocus(input), TAB_MS, 'a view does not answer Tab') : void seat()?.input.key(input),
+      )
+    },
     compose: (text: string) => inOrder(() => seat()?.input.compose(text)),
     commit: (text: string) => inOrder(() => seat()?.input.commit(text)),
     edit: (command: EditCommand) => inOrder(() => seat()?.input.edit(command)),

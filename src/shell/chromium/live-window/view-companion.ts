@@ -38,15 +38,22 @@ export function createViewCompanion(page: PageLine, script: string, onReport: (r
     return (await page.call<{ executionContextId: number }>('Page.createIsolatedWorld', world)).executionContextId
   }
 
+  async function evaluate(expression: string) {
+    try {
+      const parameters = { contextId: await mainContext(), expression, returnByValue: true }
+      return (await page.call<{ result: { value?: unknown } }>('Runtime.evaluate', parameters)).result.value
+    } catch {
+      return undefined // The page has gone, and its focus with it.
+    }
+  }
+
   return {
     /** The keyboard comes to this view, or goes. */
-    setFocus(focused: boolean) {
-      const expression = focused ? 'comeBack()' : 'leave()'
-      mainContext().then(
-        (contextId) => send('Runtime.evaluate', { contextId, expression }),
-        () => {}, // The page has gone, and its focus with it.
-      )
-    },
+    setFocus: (focused: boolean) => void evaluate(focused ? 'comeBack()' : 'leave()'),
+    /** Puts an invisible tab stop before or after all of the page's own. */
+    markEdge: (edge: 'start' | 'end', { focus = false } = {}) => evaluate(`markEdge('${edge}', ${focus})`),
+    /** True when the focus has arrived at the mark. */
+    removeMark: async () => (await evaluate('removeMark()')) === true,
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
       send('Runtime.evaluate', { contextId: context, expression, userGesture: true })

@@ -99,13 +99,13 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     wheel(x: number, y: number, deltaX: number, deltaY: number, modifiers: Modifiers) {
       follow({ type: 'mouseWheel', ...place(x, y), deltaX, deltaY, modifiers: modifierBits(modifiers) })
     },
-    key({ down, key, code, keyCode, location, repeat, text, modifiers }: KeyInput) {
+    async key({ down, key, code, keyCode, location, repeat, text, modifiers }: KeyInput) {
       if (dragged && key === 'Escape') {
         void send('Input.dispatchDragEvent', { type: 'dragCancel', ...pointer, data: dragged })
         dragged = null
         return
       }
-      void send('Input.dispatchKeyEvent', {
+      await send('Input.dispatchKeyEvent', {
         type: down ? (text ? 'keyDown' : 'rawKeyDown') : 'keyUp',
         key,
         code,

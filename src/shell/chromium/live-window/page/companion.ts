@@ -286,4 +286,25 @@ function comeBack() {
 // Before the press itself moves the focus.
 addEventListener('mousedown', comeBack, true)
 
-Object.assign(globalThis, { answerPicker, pasteFiles, leave, comeBack })
+// --- Tab from one view to the next: by itself the focus would circle inside the page
+
+const mark = document.createElement('span')
+mark.tabIndex = 0
+Object.assign(mark.style, { position: 'fixed', top: '0', left: '0', outline: '0' })
+let beforeMark: Element | null = null
+
+function markEdge(edge: 'start' | 'end', focus: boolean) {
+  beforeMark = focus ? null : document.activeElement
+  document.documentElement[edge === 'start' ? 'prepend' : 'append'](mark)
+  if (focus) mark.focus()
+}
+
+function removeMark() {
+  const reached = document.activeElement === mark
+  // So that the view has a place to come back to.
+  if (reached && beforeMark instanceof HTMLElement) beforeMark.focus({ preventScroll: true })
+  mark.remove()
+  return reached
+}
+
+Object.assign(globalThis, { answerPicker, pasteFiles, leave, comeBack, markEdge, removeMark })

@@ -58,9 +58,10 @@ const questions = createQuestions({
   done: backToTyping,
 })
 
+document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light'
+
 // --- what the app must know of this window
 function tellSurroundings() {
-  document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light'
   tell({
     type: 'surroundings',
     width: innerWidth,
@@ -90,6 +91,7 @@ function receive(message: ToPage) {
   switch (message.type) {
     case 'scene':
       windows.draw(message.windows, message.scale)
+      if (message.windows[0]) followTheme(message.windows[0].background)
       focused = message.focused
       return placeTyping()
     case 'view':
@@ -113,6 +115,12 @@ function receive(message: ToPage) {
       if (document.fullscreenElement) void document.exitFullscreen()
       else void document.documentElement.requestFullscreen()
   }
+}
+
+/** Title bars, menus and dialogs take the app's theme, which need not be the system's. */
+function followTheme(background: string) {
+  const green = Number.parseInt(background.slice(3, 5), 16)
+  document.documentElement.dataset.theme = green < 128 ? 'dark' : 'light'
 }
 
 /** The system shows its list of words beside the field that it types into. */

@@ -50,11 +50,12 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
     if (element) send(element, 'moved', event)
   })
   root.addEventListener('mousedown', (event) => {
+    // Also on a child window's title bar and beside it: the field that takes the keys must keep the focus.
+    event.preventDefault()
+    onPress()
     const element = viewOf(event.target)
     if (!element) return
-    event.preventDefault()
     held = element
-    onPress()
     send(element, 'pressed', event)
   })
   addEventListener('mouseup', (event) => {

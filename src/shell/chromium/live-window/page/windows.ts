@@ -1,4 +1,5 @@
 import { PICTURE_HEADER, type SceneView, type SceneWindow } from '../protocol.js'
+import { createStandIns } from './stand-ins.js'
 
 interface DrawnView {
   element: HTMLElement
@@ -19,7 +20,20 @@ const pixels = (value: number) => `${value}px`
 export function createWindows(root: HTMLElement, onClose: (window: number) => void) {
   const windows = new Map<number, DrawnWindow>()
   const views = new Map<number, DrawnView>()
+  const standIns = createStandIns()
+  let main: SceneWindow | undefined
   let scale = 1
+
+  /** The main window's views that show a picture. */
+  const paintedViews = () => main?.views.filter(({ id, visible }) => visible && views.get(id)?.number) ?? []
+
+  function keepLastPictures(next: SceneWindow | undefined) {
+    for (const view of paintedViews()) {
+      if (next?.views.some(({ id, visible }) => id === view.id && visible)) continue
+      const drawn = views.get(view.id)
+      if (drawn?.element.parentElement) standIns.add(drawn.element.parentElement, drawn.canvas, view)
+    }
+  }
 
   const makeWindow = ({ id, parentId }: SceneWindow): DrawnWindow => {
     const element = document.createElement('section')
@@ -51,7 +65,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
 
   const makeView = (view: SceneView): DrawnView => {
     const element = document.createElement('div')
-    element.className = 'view'
+    element.className = 'view empty'
     element.dataset.view = String(view.id)
     const canvas = document.createElement('canvas')
     canvas.setAttribute('aria-hidden', 'true')
@@ -85,6 +99,8 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
   return {
     draw(scene: readonly SceneWindow[], nextScale: number) {
       scale = nextScale
+      keepLastPictures(scene[0])
+      main = scene[0]
       const kept = new Set<number>()
       for (const window of scene) {
         const drawn = windows.get(window.id) ?? makeWindow(window)
@@ -117,6 +133,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
         element.remove()
         windows.delete(id)
       }
+      standIns.replaceWith(paintedViews())
       // Only the last window is open to the person; those behind it stand dimmed.
       const front = scene.findLast(({ parentId }) => parentId !== null)?.id ?? scene[0]?.id
       for (const [id, { element }] of windows) element.inert = id !== front
@@ -135,6 +152,8 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
         drawn.number = number
         sizeCanvas(drawn, picture, light === 1)
         drawn.canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture)
+        drawn.element.classList.remove('empty')
+        standIns.replaceWith(paintedViews())
       }
       picture.close()
       return { view, number }

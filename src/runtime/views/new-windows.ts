@@ -1,0 +1,52 @@
+import { isWebAddress } from '../../shared/web-rules.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+
+/** How long a click counts as the reason for a new window, as in a browser. */
+const CLICK_MS = 5_000
+const IS_FOCUS_IN_FRAME = `{
+  let active = document.activeElement
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement
+  active instanceof HTMLIFrameElement
+}`
+
+const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : null)
+
+/**
+ * Sends the new windows of a remote page to the system browser. An embedded frame of another site gets one only for a
+ * click. The platform names the frame that asks only by its referrer, which a frame can withhold but not forge.
+ */
+export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url: string) => void) {
+  const isOwn = (url: string) => originOf(url) === originOf(page.getURL())
+  let hasForeignFrame = false
+  let clickedAt = Number.NEGATIVE_INFINITY
+
+  page.on('did-navigate', () => {
+    hasForeignFrame = false
+  })
+  page.on('will-frame-navigate', ({ url, isMainFrame }) => {
+    hasForeignFrame ||= !isMainFrame && !isOwn(url)
+  })
+  page.on('before-mouse-event', (_event, { type }) => {
+    if (type === 'mouseDown') clickedAt = performance.now()
+  })
+  page.on('before-input-event', (_event, { type, key }) => {
+    if (type === 'keyDown' && (key === 'Enter' || key === ' ')) clickedAt = performance.now()
+  })
+
+  function openForClick(url: string) {
+    if (performance.now() - clickedAt > CLICK_MS) return
+    clickedAt = Number.NEGATIVE_INFINITY
+    openExternal(url)
+  }
+
+  async function open(url: string, referrer: string) {
+    if (referrer ? isOwn(referrer) : !hasForeignFrame) openExternal(url)
+    // A click on the page around the frame is no reason for the frame.
+    else if (!referrer || (await page.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false))) openForClick(url)
+  }
+
+  page.setWindowOpenHandler(({ url, referrer }) => {
+    if (isWebAddress(url)) void open(url, referrer.url)
+    return { action: 'deny' }
+  })
+}

@@ -1,0 +1,42 @@
+import type { Place } from '../protocol.js'
+
+/** After this time nothing is going to take the picture's place. */
+const LONGEST_MS = 10_000
+
+const coversMiddle = (view: Place, { x, y, width, height }: Place) =>
+  Math.abs(view.x + view.width / 2 - (x + width / 2)) <= view.width / 2 &&
+  Math.abs(view.y + view.height / 2 - (y + height / 2)) <= view.height / 2
+
+/** Keeps the last pictures of hidden views, dimmed, until the views that replace them have sent their first. */
+export function createStandIns() {
+  const standIns = new Map<HTMLElement, Place>()
+
+  function remove(element: HTMLElement) {
+    element.remove()
+    standIns.delete(element)
+  }
+
+  return {
+    add(content: HTMLElement, picture: HTMLCanvasElement, place: Place) {
+      const copy = document.createElement('canvas')
+      copy.className = 'stand-in'
+      copy.ariaHidden = 'true'
+      copy.width = picture.width
+      copy.height = picture.height
+      copy.getContext('2d')?.drawImage(picture, 0, 0)
+      Object.assign(copy.style, {
+        left: `${place.x}px`,
+        top: `${place.y}px`,
+        width: picture.style.width,
+        height: picture.style.height,
+      })
+      content.append(copy)
+      standIns.set(copy, place)
+      setTimeout(remove, LONGEST_MS, copy)
+    },
+    /** Removes those in whose place one of these views stands. */
+    replaceWith(painted: readonly Place[]) {
+      for (const [element, place] of standIns) if (painted.some((view) => coversMiddle(view, place))) remove(element)
+    },
+  }
+}
