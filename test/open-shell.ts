@@ -8,15 +8,20 @@ import { startBrowser } from '../src/shell/chromium/browser-process.js'
 import { createChromiumShell } from '../src/shell/chromium/chromium-shell.js'
 import type { CreateLiveWindow, LiveWindowEvents } from '../src/shell/chromium/surface.js'
 
+type OnEnd = (cleanUp: () => void | Promise<void>) => void
+
 /** A folder for one test. */
-export function temporaryFolder() {
+export function temporaryFolder(onEnd: OnEnd = onTestFinished) {
   const folder = mkdtempSync(join(tmpdir(), 'wrenfield-test-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   return folder
 }
 
 /** The desktop on the installed Chromium, with nobody looking at its window. */
-export async function openShell(userDataPath = temporaryFolder(), { answersDialogs = true } = {}) {
+export async function openShell(
+  userDataPath = temporaryFolder(),
+  { answersDialogs = true, onEnd = onTestFinished }: { answersDialogs?: boolean; onEnd?: OnEnd } = {},
+) {
   let person!: LiveWindowEvents
   const shown: string[] = []
   const logged: string[] = []
@@ -73,7 +78,7 @@ export async function openShell(userDataPath = temporaryFolder(), { answersDialo
     shell.app.quit()
     return exited
   }
-  onTestFinished(() => {
+  onEnd(() => {
     shell.app.exit()
     return exited.then(() => {})
   })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openDrivenTab } from './driven-tab.js'
+import { useDrivenTabs } from './driven-tab.js'
 
 const using = (script: string, style: string) =>
   `<link rel="stylesheet" href="/node_modules/${style}"><script src="/node_modules/${script}"></script>`
@@ -23,9 +23,10 @@ const PAGES = {
     <sl-select name="kind" label="종류"><sl-option value="rate">정률</sl-option><sl-option value="amount">정액</sl-option></sl-select>
     <sl-checkbox name="open" value="yes">바로 공개</sl-checkbox><sl-button type="submit">만들기</sl-button></form>`,
 }
+const openTab = useDrivenTabs(PAGES)
 
 test.each([true, false])('third-party widgets are operated in a tab that is shown: %s', async (shown) => {
-  const { open, act, ref, click, fill, read, until } = await openDrivenTab(PAGES, { shown })
+  const { open, act, ref, click, fill, read, until } = await openTab({ shown })
 
   await open('/flatpickr')
   await click('발송일')

@@ -144,7 +144,7 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
     [false, true, false],
     2,
   ])
-  popup?.emit('destroyed')
+  popup?.close()
   expect(screen()).toEqual(onTab(A))
   panel.selectTab(sleeper)
   await vi.waitFor(() => expect(screen()).toEqual(onTab(B)))
@@ -154,6 +154,18 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
   panel.setScope(null)
   for (let count = 0; count < 20; count++) askWindow(B)
   expect(panel.state()).toMatchObject({ tabs: { length: 12 }, notice: expect.stringContaining('탭이 너무 많아') })
+})
+
+test('a tab goes with a page that closes itself, also in a profile that is not shown', async () => {
+  const { panel, window, screen, open } = start()
+  for (const url of [B, A, B]) await open(url)
+  const [first, , last] = window.views.map(({ webContents }) => webContents)
+  last?.close()
+  expect(screen()).toEqual(onTab(A))
+  panel.setScope('another member')
+  first?.close()
+  panel.setScope(null)
+  expect(panel.state().tabs).toMatchObject([{ url: A }])
 })
 
 test('a Figma file gets one tab', async () => {

@@ -41,10 +41,10 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   let userSelected = false
   let disposed = false
   let knownTabs = new Set<string>()
-  /** From a pop-up to the tab that opened it. */
-  const popups = new Map<string, string | undefined>()
+  /** The keyboard follows to a pop-up and back, but is never taken from the chat. */
+  const popups = new Map<string, { openerId?: string; takesKeyboard: boolean }>()
 
-  const views = createTabViews(options, { onChange: changed, mayOpenPopup, onPopup })
+  const views = createTabViews(options, { onChange: changed, mayOpenPopup, onPopup, onPageClosed: closeDeadTabs })
   const host = createBrowserHost({
     ...options.hostOptions,
     onChange: changed,
@@ -55,7 +55,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     },
     keepTab: (id) => opened && id === activeTabId,
     // A login pop-up hands its result to the page that opened it.
-    canSleep: (id) => ![...popups].flat().includes(id),
+    canSleep: (id) => !popups.has(id) && ![...popups.values()].some(({ openerId }) => openerId === id),
   })
 
   const isListed = (id: unknown): id is string => typeof id === 'string' && host.getTab(id) !== null
@@ -65,9 +65,12 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   const activeTab = () => (opened && list().find(({ tabId }) => tabId === activeTabId)) || null
   const activePage = () => (opened && host.getTab(activeTabId)?.driver?.webContents) || null
 
+  /** A pop-up without an address is not empty: its opener writes into it, a packing slip for instance. */
+  const showsStartView = () => activeTab()?.url === BLANK && !popups.has(activeTabId)
+
   function place() {
     const tab = activeTab()
-    const isBlank = tab?.url === BLANK
+    const isBlank = showsStartView()
     const bar = Math.min(BAR_HEIGHT, bounds?.height ?? 0)
     const below = bounds && { ...bounds, y: bounds.y + bar, height: bounds.height - bar }
     const shown = visible && bounds !== null
@@ -143,6 +146,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     const ids = host.list().map(({ tabId }) => tabId)
     const at = ids.indexOf(id)
     if (at < 0) return
+    popups.delete(id)
     const next = isListed(preferred) ? preferred : (ids[at - 1] ?? ids[at + 1] ?? PRODUCT_TAB)
     if (lastTabId === id) lastTabId = next
     const wasActive = activeTabId === id
@@ -155,6 +159,18 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     await closed
   }
 
+  /** A tab goes with its page. That of another profile goes when the profile is back. */
+  function closeDeadTabs() {
+    if (disposed) return
+    for (const { tabId } of host.list()) {
+      if (!host.getTab(tabId)?.driver?.webContents.isDestroyed()) continue
+      const popup = popups.get(tabId)
+      const hadKeyboard = popup?.takesKeyboard && activeTabId === tabId
+      void closeTab(tabId, popup?.openerId)
+      if (hadKeyboard) focusTab()
+    }
+  }
+
   function mayOpenPopup(opener: TabDriver) {
     // The pop-up of another member's hidden tab would bring that member's logins into this profile.
     if (disposed || !idOf(opener)) return false
@@ -164,18 +180,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   }
 
   function onPopup(popup: TabDriver, opener: TabDriver) {
-    const openerId = idOf(opener)
     const id = host.adoptTab(popup)
-    popups.set(id, openerId)
-    // The keyboard follows to the pop-up and back, but is never taken from the chat.
     const takesKeyboard = opener.webContents.isFocused()
-    popup.webContents.on('destroyed', () => {
-      popups.delete(id)
-      if (disposed) return
-      const wasInFront = activeTabId === id
-      void closeTab(id, openerId)
-      if (takesKeyboard && wasInFront) focusTab()
-    })
+    popups.set(id, { openerId: idOf(opener), takesKeyboard })
     bringToFront(id)
     // Only a view that is shown can take it, and a pop-up is shown once its page has arrived.
     popup.webContents.on('did-navigate', function focusOnce() {
@@ -198,7 +205,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   function focusTab() {
     const tab = activeTab()
     const page = activePage()
-    if (tab?.url === BLANK) focusAddress()
+    if (showsStartView()) focusAddress()
     else if (visible && page && !page.isDestroyed()) page.focus()
     return tab !== null
   }
@@ -305,6 +312,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       lastTabId = PRODUCT_TAB
       notice = { text: '' }
       host.setScope(scopeKey)
+      closeDeadTabs()
       changed()
       return true
     },

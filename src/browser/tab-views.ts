@@ -27,6 +27,8 @@ export function createTabViews(
     onChange(): void
     mayOpenPopup(opener: TabDriver): boolean
     onPopup(popup: TabDriver, opener: TabDriver): void
+    /** A page has closed itself. */
+    onPageClosed(): void
   },
 ) {
   const views = new Map<ShellWebContents, ShellView>()
@@ -89,6 +91,7 @@ export function createTabViews(
         return driver.close()
       },
     }
+    page.on('destroyed', () => views.has(page) && listeners.onPageClosed())
     return tab
   }
 

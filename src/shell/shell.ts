@@ -219,6 +219,7 @@ export interface ShellWebContents {
   reload(): void
   stop(): void
   isLoading(): boolean
+  isLoadingMainFrame(): boolean
   focus(): void
   isFocused(): boolean
   send(channel: string, ...values: unknown[]): void

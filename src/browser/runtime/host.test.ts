@@ -93,6 +93,22 @@ test('a stop leaves the running command unknown and the waiting one canceled; on
   expect((await host.execute('browser_tabs')).status).toBe('canceled')
 })
 
+test("the user's page load outlasts a turn's begin and end, but not a change of profile", async () => {
+  const { host, made, world, change, ids } = start()
+  const gate = createGate()
+  world.load = () => gate.opened
+  const loading = change('browser_open', { url: SITE }, true)
+  await vi.waitFor(() => expect(ids()).toHaveLength(1))
+  host.begin()
+  host.cancel()
+  gate.open()
+  expect([(await loading).status, made[0]?.seen.cancels]).toEqual(['succeeded', 0])
+
+  const overtaken = change('browser_open', { url: SITE }, true)
+  host.setScope('other')
+  expect((await overtaken).status).toBe('canceled')
+})
+
 test('a command that outlives its limit blocks its profile until it settles, and is never run again', async () => {
   const { host, made, world, read, ids } = start({ timeoutMs: 30 })
   const gate = createGate()

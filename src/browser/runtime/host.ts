@@ -89,7 +89,7 @@ export function createBrowserHost({
     limit: '앱의 명령 기록이 가득 찼어요. 탭 상태를 확인한 뒤 앱을 다시 열어 주세요.',
   })
   const queues = new Map<string, { tail: Promise<void>; blocked: boolean }>()
-  const inFlight = new Set<AbortController>()
+  const inFlight = new Map<AbortController, Run>()
   let scope = LOCAL_SCOPE
   let generation = 0
   let active = true
@@ -206,7 +206,7 @@ export function createBrowserHost({
         if (answered) return
         const { started, tab } = run
         answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
-        // A read that hangs on its page would hold the queue for good.
+        // A read that has timed out may be behind a load that never ends.
         if (started || code === 'command_timeout') tab?.driver?.cancel()
         if (!started) return
         queue.blocked = true
@@ -219,7 +219,7 @@ export function createBrowserHost({
         abort()
       }, timeoutMs)
       controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))
-      inFlight.add(controller)
+      inFlight.set(controller, run)
       if (signal?.aborted) abort()
       signal?.addEventListener('abort', abort)
 
@@ -270,8 +270,13 @@ export function createBrowserHost({
     active = false
     turnStartedAt = Number.POSITIVE_INFINITY
     generation += 1
-    for (const controller of [...inFlight]) controller.abort()
+    for (const [controller, { user }] of [...inFlight]) if (!user) controller.abort()
     onChange()
+  }
+
+  function cancelAll() {
+    cancel()
+    for (const controller of [...inFlight.keys()]) controller.abort()
   }
 
   async function sweep() {
@@ -293,7 +298,7 @@ export function createBrowserHost({
     /** The tabs of other scopes stay, out of everybody's reach. */
     setScope(next: string | null) {
       if ((next || LOCAL_SCOPE) === scope) return
-      cancel()
+      cancelAll()
       scope = next || LOCAL_SCOPE
     },
     begin() {
@@ -303,7 +308,7 @@ export function createBrowserHost({
       turnScope = scope
       onChange()
     },
-    /** Ends the agent's turn and aborts every command in flight. Tabs and logins stay. */
+    /** Ends the agent's turn and aborts its commands. The user's commands go on; tabs and logins stay. */
     cancel,
     list,
     getTab,
@@ -315,7 +320,7 @@ export function createBrowserHost({
       await tabs.remove(tab)
     },
     async dispose() {
-      cancel()
+      cancelAll()
       disposed = true
       clearInterval(sweepTimer)
       ledger.clear()

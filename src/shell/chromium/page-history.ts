@@ -87,7 +87,9 @@ export function createPageHistory(
   for (const event of ['did-navigate', 'dom-ready', 'did-navigate-in-page', 'page-title-updated']) {
     events.on(event, () => void read().catch(() => {}))
   }
-  function go(step: number) {
+  async function go(step: number) {
+    // A step right after a navigation would be counted from the entry before it.
+    await read().catch(() => {})
     target = history.currentIndex + step
     const entry = history.entries[target]
     if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
@@ -96,8 +98,8 @@ export function createPageHistory(
   const navigationHistory: ShellWebContents['navigationHistory'] = {
     canGoBack: () => history.currentIndex > 0,
     canGoForward: () => history.currentIndex < history.entries.length - 1,
-    goBack: () => go(-1),
-    goForward: () => go(1),
+    goBack: () => void go(-1),
+    goForward: () => void go(1),
     getAllEntries: () => history.entries.map(({ url, title }) => ({ url, title, pageState: states.get(url) ?? '' })),
     getActiveIndex: () => history.currentIndex,
     async restore({ entries, index = entries.length - 1 }) {

@@ -4,6 +4,8 @@ import type { OpenedTarget } from './browser-targets.js'
 /** A window that a page has opened. It waits, and has asked the network for nothing yet. */
 export interface Popup extends OpenedTarget {
   openerId?: string
+  /** Set when it has its first document already: the empty one, which its opener may write into. */
+  firstUrl?: string
 }
 export interface Opener {
   askWindow: WindowOpenHandler
@@ -52,7 +54,7 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
     const answer = opener?.askWindow({ url, referrer: { url: referrer } })
     if (!opener || answer?.action !== 'allow') return null
     stop()
-    const adopted = opener.adopt(popup)
+    const adopted = opener.adopt(url === BLANK ? { ...popup, firstUrl: BLANK } : popup)
     answer.createWindow({ webContents: adopted.contents })
     return adopted
   }

@@ -214,6 +214,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     reload: () => page.tell('Page.reload'),
     stop: () => page.tell('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
+    isLoadingMainFrame: () => navigation.isLoadingMainFrame,
     focus: () => parts.focus(id),
     isFocused: () => parts.isFocused(id),
     send: (channel, ...values) => messages?.send(channel, ...values),
@@ -250,7 +251,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
     get url() {
-      return navigation.url
+      return navigation.url || (popup?.firstUrl ?? '')
     },
     /** The preferences that its pop-ups get. */
     inherited: { focusOnNavigation },

@@ -45,7 +45,7 @@ async function pressOn(action: Action, ref: string, key: string) {
     return reportReaction(command, error, 'press', { inputMode: 'keyboard' })
   }
   const result = await report(command)
-  const isSame = command.page.generation === generation && result.url === url
+  const isSame = command.page.generation === generation && result.url === url && !command.page.isLeaving()
   return isSame ? result : { ...result, documentChanged: true as const }
 }
 

@@ -25,7 +25,12 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     // A cancelled command's detachment counts as a change of the document, and must not fall into this one.
     await page.settled()
     const command = createCommand(page, context, { guarded })
-    return work(command).finally(command.dispose)
+    // A page that never answers would keep the command, and every one behind it, waiting for good.
+    context.signal.addEventListener('abort', page.release)
+    return work(command).finally(() => {
+      context.signal.removeEventListener('abort', page.release)
+      command.dispose()
+    })
   }
 
   return {

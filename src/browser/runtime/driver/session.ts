@@ -10,8 +10,8 @@ import { refusal } from './refusals.js'
 export const MAIN_SESSION = ''
 const DOMAINS = ['Page', 'DOM', 'Accessibility', 'Runtime']
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
-/** A command that has been pending this long when it is given up may be behind an endless script. */
-const STUCK_MS = 500
+/** A page that takes this long to answer after its command was given up is held by an endless script. */
+const STUCK_MS = 1_000
 
 type Events = ProtocolMapping.Events
 
@@ -24,11 +24,13 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   const children = new Map<string, Promise<void>>()
   /** Each frame's default script context. */
   const contexts = new Map<string, { contextId: number; sessionId: string }>()
-  const pending = new Set<{ sessionId?: string; since: number; reject(error: Error): void }>()
+  const pending = new Set<{ sessionId?: string; reject(error: Error): void }>()
+  let mainFrameId = ''
   let generation = 0
   let isSetUp = false
   let hasCrashed = false
-  let detaching: Promise<void> | undefined
+  let isLeaving = false
+  let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
   let started: Pick<ActResult, 'popup' | 'download'> = {}
 
@@ -40,7 +42,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   /** Settles as the work does, or at once when the page can no longer finish it. */
   function interruptible<Result>(work: Promise<Result>, sessionId?: string) {
     return new Promise<Result>((resolve, reject) => {
-      const entry = { sessionId, since: Date.now(), reject }
+      const entry = { sessionId, reject }
       pending.add(entry)
       work.then(resolve, reject).finally(() => pending.delete(entry))
     })
@@ -82,6 +84,28 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
   }
 
+  /** Fails everything that is pending, and returns the sessions that owe an answer. */
+  function giveUp() {
+    const sessions = new Set([...pending].flatMap(({ sessionId }) => sessionId ?? []))
+    interrupt(refusal('execution_canceled'))
+    return [...sessions]
+  }
+
+  /** Asks first: a page that is merely waiting would lose its next script instead. */
+  async function endStuckScript(sessionId: string) {
+    const isAnswered = (method: string, params: object) =>
+      withTimeout(
+        post(method, params, sessionId).catch(() => {}),
+        STUCK_MS,
+        'no answer',
+      ).then(
+        () => true,
+        () => false,
+      )
+    if (await isAnswered('Runtime.evaluate', { expression: '0' })) return
+    if (!dialog) await isAnswered('Runtime.terminateExecution', {})
+  }
+
   on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     if (targetInfo.type !== 'iframe') return
     const ready = enable(sessionId).catch(() => {})
@@ -94,6 +118,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   })
   on('Page.frameNavigated', ({ frame: { id, parentId } }, sessionId) => {
     if (!sessionId && !parentId) {
+      mainFrameId = id
       // Refs that were read while the next document was still on its way belong to the old one.
       if (refs.size > 0) invalidate()
       return
@@ -114,6 +139,9 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     interrupt(refusal('dialog_open'))
   })
   on('Page.javascriptDialogClosed', () => setDialog())
+  on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+    if (frameId === mainFrameId && disposition === 'currentTab') isLeaving = true
+  })
   on('Page.windowOpen', ({ url = '', windowName = '' }) => {
     started.popup = { url, windowName }
   })
@@ -174,9 +202,12 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     started: () => started,
     forgetStarted() {
       started = {}
+      isLeaving = false
     },
+    /** The page has asked for another document since `forgetStarted`. The browser's own notice of it comes later. */
+    isLeaving: () => isLeaving,
 
-    settled: () => detaching,
+    settled: () => recovering,
 
     /** Attaches and sets up at first use, so that a tab which only its user looks at carries no debugger. */
     async connect() {
@@ -188,7 +219,9 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
         throw refusal('debugger_unavailable')
       }
       if (isSetUp) return
-      await interruptible(enable(MAIN_SESSION), MAIN_SESSION)
+      const setUp = Promise.all([post('Page.getFrameTree', {}, MAIN_SESSION), enable(MAIN_SESSION)])
+      const [tree] = await interruptible(setUp, MAIN_SESSION)
+      mainFrameId = (tree as Protocol.Page.GetFrameTreeResponse).frameTree.frame.id
       isSetUp = true
     },
 
@@ -214,18 +247,22 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       }
     },
 
+    /** For a command that is aborted before it has changed anything. A load goes on, and the refs stay. */
+    release() {
+      const sessions = giveUp()
+      // While the next document is on its way, a healthy page doesn't answer either.
+      if (sessions.length === 0 || webContents.isDestroyed() || webContents.isLoadingMainFrame()) return
+      recovering = Promise.all(sessions.map(endStuckScript))
+    },
+
     cancel() {
-      const stuck = [...pending].flatMap(({ sessionId, since }) =>
-        sessionId !== undefined && Date.now() - since >= STUCK_MS ? [sessionId] : [],
-      )
-      interrupt(refusal('execution_canceled'))
+      const sessions = giveUp()
       if (webContents.isDestroyed()) return
       webContents.stop()
       // A new attachment would not be told of the open dialog, and nothing could answer it.
       if (dialog) return
-      if (stuck.length === 0) return detach()
-      const ended = [...new Set(stuck)].map((sessionId) => post('Runtime.terminateExecution', {}, sessionId))
-      detaching = withTimeout(Promise.all(ended), 1_000, 'the script did not end').then(detach, detach)
+      if (sessions.length === 0) return detach()
+      recovering = Promise.all(sessions.map(endStuckScript)).then(() => dialog || detach())
     },
 
     dispose() {

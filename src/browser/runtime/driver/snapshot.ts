@@ -1,4 +1,4 @@
-import { type AxNode, axRole, compactAxTree } from '../../../tools/ax-tree.js'
+import { type AxNode, axRole, compactAxTree, inTreeOrder } from '../../../tools/ax-tree.js'
 import { createSnapshotStore } from '../snapshot-diff.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
 import type { Command } from './command.js'
@@ -13,41 +13,28 @@ export function roleOf(node: AxNode) {
   return axRole(node) === 'generic' && has('editable') && has('focusable') ? 'textbox' : axRole(node)
 }
 
-/** Node ids are unique only within a frame, so they get its position as a prefix. */
+/** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
 async function readFrame(command: Command, { frameId, sessionId }: FrameEntry, position: number): Promise<AxNode[]> {
-  const { nodes } = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
-  return nodes.map((node) => ({
-    ...node,
-    role: { value: roleOf(node) },
-    nodeId: `${position}:${node.nodeId}`,
-    parentId: node.parentId && `${position}:${node.parentId}`,
-    childIds: node.childIds?.map((id) => `${position}:${id}`),
-    frame: String(position),
-  }))
-}
-
-/** The protocol lists a tree level by level; a page is read from top to bottom. */
-function inReadingOrder(nodes: AxNode[]) {
-  const left = new Map(nodes.map((node) => [node.nodeId, node]))
-  const ordered: AxNode[] = []
-  const stack = nodes.map(({ nodeId }) => nodeId).reverse()
-  for (let id = stack.pop(); id !== undefined; id = stack.pop()) {
-    const node = left.get(id)
-    if (!node) continue
-    left.delete(id)
-    ordered.push(node)
-    for (const child of node.childIds?.toReversed() ?? []) stack.push(child)
+  const read = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
+  // Changed in place: a long table has tens of thousands of them.
+  const nodes = inTreeOrder<AxNode>(read.nodes)
+  for (const node of nodes) {
+    node.frame = String(position)
+    if (node.role) node.role.value = roleOf(node)
+    if (position === 0) continue
+    node.nodeId = `${position}:${node.nodeId}`
+    node.parentId &&= `${position}:${node.parentId}`
   }
-  return ordered
+  return nodes
 }
 
 /** Every frame's nodes stand right after its iframe element. */
 async function readPage(command: Command, frames: FrameEntry[]) {
-  let nodes = inReadingOrder(await readFrame(command, frames[0]!, 0))
+  let nodes = await readFrame(command, frames[0]!, 0)
   for (const [position, frame] of frames.entries()) {
     const [owner] = frame.owners
     if (!owner) continue
-    const inner = inReadingOrder((await readFrame(command, frame, position).catch(unlessEnded)) ?? [])
+    const inner = (await readFrame(command, frame, position).catch(unlessEnded)) ?? []
     const ownerFrame = String(frames.findIndex(({ frameId }) => frameId === owner.frameId))
     const slot = nodes.findIndex((node) => node.frame === ownerFrame && node.backendDOMNodeId === owner.backendNodeId)
     const at = slot < 0 ? nodes.length : slot + 1
@@ -71,7 +58,7 @@ async function readScope(command: Command, frames: FrameEntry[], options: Snapsh
   const nodes = (scope && (await readFrame(command, scope.frame, scope.position).catch(unlessEnded))) ?? []
   const root = nodes.find((node) => node.backendDOMNodeId === scope?.backendNodeId)
   if (!root) throw refusal(options.ref ? 'stale_ref' : 'selector_not_found')
-  return { nodes: inReadingOrder(nodes), rootNodeId: root.nodeId }
+  return { nodes, rootNodeId: root.nodeId }
 }
 
 function render(items: BrowserSnapshotItem[]) {
