@@ -48,6 +48,10 @@ function start(options: Partial<BrowserPanelOptions> = {}, effects?: Parameters<
   }
   return { panel, window, world, agent, screen, open }
 }
+function closeItself(page?: FakePage | null) {
+  page?.close()
+  page?.emit('destroyed')
+}
 const onTab = (url: string) => ['toolbar 52', `${url} 648`]
 const FOLDED = ['shop 700']
 
@@ -144,7 +148,7 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
     [false, true, false],
     2,
   ])
-  popup?.close()
+  closeItself(popup)
   expect(screen()).toEqual(onTab(A))
   panel.selectTab(sleeper)
   await vi.waitFor(() => expect(screen()).toEqual(onTab(B)))
@@ -160,10 +164,10 @@ test('a tab goes with a page that closes itself, also in a profile that is not s
   const { panel, window, screen, open } = start()
   for (const url of [B, A, B]) await open(url)
   const [first, , last] = window.views.map(({ webContents }) => webContents)
-  last?.close()
+  closeItself(last)
   expect(screen()).toEqual(onTab(A))
   panel.setScope('another member')
-  first?.close()
+  closeItself(first)
   panel.setScope(null)
   expect(panel.state().tabs).toMatchObject([{ url: A }])
 })

@@ -153,9 +153,12 @@ export function createScreenMcpServer({
     const closed = new Promise((resolve) => response.once('close', resolve))
     openResponses.add(closed)
     closed.then(() => openResponses.delete(closed))
+    const streams = wantsEventStream(request)
+    // Claude Code gives up on a request whose headers take a minute, and a script may run for two.
+    if (streams) response.writeHead(200, SSE_HEADERS).flushHeaders()
     const { status, body } = await handleRpc({ id, method, params }, { signal: clientGone.signal })
-    if (!wantsEventStream(request)) return sendJson(response, status, body)
-    response.writeHead(status, SSE_HEADERS).end(`event: message\ndata: ${JSON.stringify(body)}\n\n`)
+    if (!streams) return sendJson(response, status, body)
+    response.end(`event: message\ndata: ${JSON.stringify(body)}\n\n`)
   }
 
   async function onRequest(request: IncomingMessage, response: ServerResponse) {
