@@ -1,4 +1,4 @@
-// Types, lint and the import table, side by side.
+// Types, lint, unused code and the import table, side by side.
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -23,6 +23,7 @@ const results = await Promise.all([
   run('types (main)', 'typescript/bin/tsc', ['-p', 'tsconfig.main.json']),
   run('types (pages)', 'typescript/bin/tsc', ['-p', 'tsconfig.pages.json']),
   run('lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+  run('unused code', 'knip/bin/knip.js', ['--no-progress', '--no-config-hints']),
   checkImports(root),
 ])
 for (const { name, ok, output } of results) {

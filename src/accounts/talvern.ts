@@ -270,5 +270,3 @@ export function createTalvern({
     },
   }
 }
-
-export type Talvern = ReturnType<typeof createTalvern>

@@ -125,5 +125,3 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
     },
   }
 }
-
-export type BrowserPanel = ReturnType<typeof createBrowserPanel>

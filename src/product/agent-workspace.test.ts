@@ -35,12 +35,7 @@ it('teaches charts that the chat draws', () => {
   expect(examples).toEqual([expect.stringContaining('<figure class="chart">')])
 })
 
-it('speaks only of tools that the agent can have', () => {
-  const features = {
-    screenTools: false,
-    computerTools: false,
-  }
-  expect(instructions({ features })).not.toMatch(/screen_|form_\*|computer_/)
+it('gives the creative command as JSON, so that a Windows path survives', () => {
   expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
     '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
   )

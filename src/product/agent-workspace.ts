@@ -2,19 +2,6 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { buildInstructions, type InstructionOptions } from './instructions/instruction-text.js'
-import type { AgentFeatures } from './instructions/section.js'
-
-export { computerGuide, externalSiteGuide } from './instructions/screens.js'
-
-export interface WorkspaceOptions extends Partial<Omit<InstructionOptions, 'features'>> {
-  /** What isn't named is there. */
-  features?: Partial<AgentFeatures>
-}
-
-const EVERYTHING: AgentFeatures = {
-  screenTools: true,
-  computerTools: true,
-}
 
 export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent-workspace')
 
@@ -24,12 +11,12 @@ export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent
  */
 export function prepareWorkspace(
   userDataDir: string,
-  { creativeCommand = [], davev = 'absent', features }: WorkspaceOptions = {},
+  { creativeCommand = [], davev = 'absent' }: Partial<InstructionOptions> = {},
 ): string {
   const folder = workspaceFolder(userDataDir)
   // Agents also keep drafts and customers' data here.
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const text = buildInstructions({ creativeCommand, davev, features: { ...EVERYTHING, ...features } })
+  const text = buildInstructions({ creativeCommand, davev })
   const files = {
     'CLAUDE.md': text,
     'AGENTS.md': text,

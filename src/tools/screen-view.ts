@@ -125,5 +125,3 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     },
   }
 }
-
-export type ScreenView = ReturnType<typeof createScreenView>

@@ -8,7 +8,7 @@ import type { OpencodeAccountsState } from '../../shared/accounts.js'
 import { fieldsOf } from '../../shared/is-record.js'
 
 /** Every version of OpenCode reads its key from here. */
-export const ENV_KEY = 'OPENCODE_API_KEY'
+const ENV_KEY = 'OPENCODE_API_KEY'
 const ACCOUNT_STATUSES = ['expired', 'auth', 'model'] as const
 const UNREADABLE = 'OpenCode 설정 파일을 읽지 못했어요. 파일을 지우면 계정을 다시 등록할 수 있어요.'
 
@@ -177,8 +177,6 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
     clearKeys: () => persist({ ...get(), accounts: [], activeId: null }),
   }
 }
-
-export type OpencodeConfig = ReturnType<typeof makeOpencodeConfig>
 
 /** A file that can't be opened counts as a damaged one. */
 function readBytes(path: string): Buffer {

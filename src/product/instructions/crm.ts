@@ -1,4 +1,4 @@
-import { type AgentFeatures, section } from './section.js'
+import { section } from './section.js'
 
 export const crmWork = section(`## CRM 실행 원칙
 - CRM 기획부터 소재 업로드, 캠페인 입력까지 이어지는 요청은 15분 안에 마치는 것을 목표로 한다.
@@ -29,9 +29,7 @@ export const crmWork = section(`## CRM 실행 원칙
 
 const COUPONS = '## CRM 쿠폰 생성 — MCP 우선'
 
-export const coupons = ({ screenTools }: AgentFeatures) =>
-  section(
-    `${COUPONS}
+export const coupons = section(`${COUPONS}
 - 쿠폰의 조회, 생성, 검증은 렌필드 MCP 도구로만 한다.
   get_crm_coupon_creation_options, check_crm_coupon_name, create_crm_coupon, validate_crm_coupon, list_crm_coupons,
   sync_crm_coupons 순서로 쓴다.
@@ -44,29 +42,20 @@ export const coupons = ({ screenTools }: AgentFeatures) =>
 - create_crm_coupon을 호출할 때는 explicit_user_request에 true, user_request_quote에 사용자의 지시 원문, request_key에
   매번 새로운 값을 넣는다.
   쿠폰에 위험 요소가 있으면 설명하고, 사용자가 동의한 뒤에만 acknowledge_risks를 채운다.
-- create_crm_coupon의 응답을 받지 못했으면 다시 호출하기 전에 list_crm_coupons로 쿠폰이 이미 만들어졌는지 확인한다.`,
-    screenTools &&
-      `- 렌필드 "/crm/coupons" 화면의 "쿠폰 만들기"와 "쿠폰 발급" 버튼은 screen_*나 form_*로 누르지 않는다.
-  사람이 누르는 버튼이며, 에이전트는 MCP로 쿠폰을 만든다.`,
-  )
+- create_crm_coupon의 응답을 받지 못했으면 다시 호출하기 전에 list_crm_coupons로 쿠폰이 이미 만들어졌는지 확인한다.
+- 렌필드 "/crm/coupons" 화면의 "쿠폰 만들기"와 "쿠폰 발급" 버튼은 screen_*나 form_*로 누르지 않는다.
+  사람이 누르는 버튼이며, 에이전트는 MCP로 쿠폰을 만든다.`)
 
-export const navigation = ({ screenTools }: AgentFeatures) =>
-  section(
-    `## 길찾기
+export const navigation = section(`## 길찾기
 - 기능, 화면, 설정이 어디 있는지 모르면 get_wrenfield_guide에 먼저 묻는다.
-  지금 화면에 대해 물을 때는 path에 그 화면의 경로를 넣는다.`,
-    screenTools
-      ? `- 값을 바꿀 때는 "렌필드 MCP 도구 → form_*(폼 브리지) → screen_*(화면 조작) → 사람 안내" 순서에서 그 일을 할 수 있는
+  지금 화면에 대해 물을 때는 path에 그 화면의 경로를 넣는다.
+- 값을 바꿀 때는 "렌필드 MCP 도구 → form_*(폼 브리지) → screen_*(화면 조작) → 사람 안내" 순서에서 그 일을 할 수 있는
   첫 번째 방법을 쓴다.
   화면이 열려 있다는 것은 form_*나 screen_*를 고를 이유가 아니다.
-  사용자가 "이 화면에서 채워 줘"처럼 지금 화면에서 하라고 했을 때만 form_*를 먼저 쓴다.`
-      : '- 값은 렌필드 MCP 도구로 바꾼다. 맞는 도구가 없으면 어느 화면에서 어떻게 바꾸는지 사용자에게 안내한다.',
-    `- CRM(캠페인, 세그먼트, 쿠폰, 알림톡)과 메타 광고(캠페인, 광고 세트, 광고, 크리에이티브)는
+  사용자가 "이 화면에서 채워 줘"처럼 지금 화면에서 하라고 했을 때만 form_*를 먼저 쓴다.
+- CRM(캠페인, 세그먼트, 쿠폰, 알림톡)과 메타 광고(캠페인, 광고 세트, 광고, 크리에이티브)는
   create_crm_*, update_crm_*, create_meta_*, update_meta_* 같은 렌필드 MCP 도구로 설정한다.
   도구 목록에 이름만 있거나 아예 보이지 않는 도구는 먼저 도구 검색으로 불러온다.
-  불러와 보지도 않고 ${screenTools ? '화면 조작으로 넘어가지' : '할 수 없다고 하지'} 않는다.`,
-    screenTools
-      ? `- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 작업 브라우저나 카페24 관리자 화면을 쓰지 않는다.
-- 다른 화면으로 옮길 때는 get_wrenfield_guide가 알려 준 경로로 screen_navigate를 호출한다.`
-      : `- CRM 쿠폰에는 "${COUPONS}" 절을 따른다.`,
-  )
+  불러와 보지도 않고 화면 조작으로 넘어가지 않는다.
+- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 작업 브라우저나 카페24 관리자 화면을 쓰지 않는다.
+- 다른 화면으로 옮길 때는 get_wrenfield_guide가 알려 준 경로로 screen_navigate를 호출한다.`)

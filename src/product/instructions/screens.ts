@@ -17,7 +17,7 @@ export const externalSiteGuide = (davev: DavevStatus) =>
   연동이 없다고 결론짓고 멈추지 않는다.
 - CRM 쿠폰의 생성, 조회, 검증은 외부 사이트 작업이 아니다.
   렌필드 MCP 도구로만 하고, 이 절의 화면 조작으로 이어 가지 않는다.`,
-    ZIZAD[davev] ?? false,
+    ZIZAD[davev],
     `- 앱의 작업 탭은 browser_tabs와 browser_snapshot으로 시작한다.
   사이트 로그인, 2단계 인증, CAPTCHA는 사용자에게 맡긴다. 무엇을 해야 하는지 알리고 끝날 때까지 기다린다.
 - 127.0.0.1에 있는 Zizad 로컬 서비스나 사이트의 내부 API를 직접 호출하지 않고, 사이트의 인증 방식을 역분석하지 않는다.

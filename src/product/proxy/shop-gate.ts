@@ -2,7 +2,7 @@ import type { ShopPin } from '../shop-pin.js'
 import { localToolError, type ToolResult } from './tool-result.js'
 
 /** Agents were taught to set this when the user had agreed to another shop. It no longer opens anything. */
-export const SHOP_CONFIRM_FLAG = 'shop_confirmed_by_user'
+const SHOP_CONFIRM_FLAG = 'shop_confirmed_by_user'
 
 /** One of the shop's tools as its server lists it; members that aren't named here pass unchanged. */
 export interface CatalogTool {

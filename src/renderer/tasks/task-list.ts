@@ -96,7 +96,6 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
     rowOf: (id: string) => container.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`),
   }
 }
-export type TaskList = ReturnType<typeof createTaskList>
 
 function emptyState() {
   const element = el('div', 'empty')

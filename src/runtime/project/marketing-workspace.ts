@@ -2,11 +2,6 @@ import { prepareWorkspace } from '../../product/agent-workspace.js'
 import { davevStatus } from '../../sessions/davev-mcp.js'
 import type { Services } from '../services.js'
 
-/** What this version offers its agents so far. */
-const FEATURES = {
-  computerTools: true,
-}
-
 /**
  * Writes the agents' instructions for the tools that the next session gets, and answers the folder in which agents work
  * when their task has no project.
@@ -16,6 +11,5 @@ export function prepareMarketingWorkspace({ shell: { app }, userDataDir }: Pick<
   return prepareWorkspace(userDataDir, {
     creativeCommand: [...program, '--crm-creative'],
     davev: davevStatus(),
-    features: FEATURES,
   })
 }

@@ -54,5 +54,3 @@ export function createShopKnowledge(
     dispose: hub.dispose,
   }
 }
-
-export type ShopKnowledge = ReturnType<typeof createShopKnowledge>

@@ -110,5 +110,3 @@ export function createPageMessages(
     },
   }
 }
-
-export type PageMessages = ReturnType<typeof createPageMessages>

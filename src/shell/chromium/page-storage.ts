@@ -128,5 +128,3 @@ export function createPageStorage(
     },
   }
 }
-
-export type PageStorage = ReturnType<typeof createPageStorage>

@@ -91,5 +91,3 @@ export function createPages(
     },
   }
 }
-
-export type Pages = ReturnType<typeof createPages>

@@ -106,6 +106,4 @@ export function createAttachments(
   }
 }
 
-export type Attachments = ReturnType<typeof createAttachments>
-
 export const screenReadLabel = ({ browserContext }: AttachmentState) => (browserContext ? '페이지 읽기' : '화면 읽기')

@@ -180,5 +180,3 @@ export function createSendQueue(
     },
   }
 }
-
-export type SendQueue = ReturnType<typeof createSendQueue>

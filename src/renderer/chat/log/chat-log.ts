@@ -183,5 +183,3 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     answer: (item: AskItem, text: string) => views.get(item)?.answer?.(text),
   }
 }
-
-export type ChatLog = ReturnType<typeof createChatLog>

@@ -169,5 +169,3 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
     },
   }
 }
-
-export type Windows = ReturnType<typeof createWindows>
