@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { listenOnLoopback } from '../base/loopback.js'
 
 const WAIT_MS = 5 * 60_000
 const ORIGIN = 'http://127.0.0.1'
@@ -40,7 +40,7 @@ export async function openCallback(state: string, signal?: AbortSignal) {
     if (problem) settle.reject(new Error(problem))
     else settle.resolve(given!)
   })
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(0, '127.0.0.1', listening))
+  const port = await listenOnLoopback(server)
 
   const timer = setTimeout(
     () => settle.reject(new Error('연결 창이 5분 안에 완료되지 않았어요. 다시 시도해 주세요.')),
@@ -51,7 +51,7 @@ export async function openCallback(state: string, signal?: AbortSignal) {
   signal?.addEventListener('abort', onAbort)
 
   return {
-    redirectUri: `${ORIGIN}:${(server.address() as AddressInfo).port}/callback`,
+    redirectUri: `${ORIGIN}:${port}/callback`,
     code,
     close() {
       clearTimeout(timer)

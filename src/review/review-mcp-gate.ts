@@ -1,9 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream/promises'
+import { closeAtOnce, listenOnLoopback } from '../base/loopback.js'
 import type { HttpServerEntry } from '../sessions/session-servers.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import { isRequestItem, type Message, screenMessages } from './gate-messages.js'
@@ -133,8 +132,7 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
       else sendJson(response, 502, { error: '위쪽 MCP 서버에 연결하지 못했어요.' })
     })
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
+  const port = await listenOnLoopback(server)
   const entry: HttpServerEntry = {
     name: upstream.name,
     type: 'http',
@@ -144,11 +142,10 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
 
   return {
     entry,
-    close: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve()).closeAllConnections()
-        agent.destroy()
-      }),
+    async close() {
+      agent.destroy()
+      await closeAtOnce(server)
+    },
   }
 }
 

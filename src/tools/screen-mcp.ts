@@ -1,6 +1,6 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { isSameSecret, listenOnLoopback } from '../base/loopback.js'
 import { fieldsOf } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
 import type { McpServerEntry } from '../shared/sessions.js'
@@ -37,7 +37,6 @@ export interface RpcRequest {
 }
 
 const newSecret = () => randomBytes(24).toString('hex')
-const digest = (text: string) => createHash('sha256').update(text).digest()
 const rpcError = (id: unknown, code: number, message: string) => ({
   jsonrpc: '2.0',
   id: id ?? null,
@@ -83,7 +82,7 @@ export function createScreenMcpServer({
 
   function hasSecret({ headers }: IncomingMessage) {
     const given = /^Bearer\s+(.+)$/i.exec(headers.authorization ?? '')?.[1] ?? ''
-    return timingSafeEqual(digest(given.trim()), digest(secret))
+    return isSameSecret(given.trim(), secret)
   }
 
   function callTool(params: unknown, signal?: AbortSignal) {
@@ -189,8 +188,7 @@ export function createScreenMcpServer({
 
   return {
     async listen() {
-      await new Promise<void>((listening, failed) => server.once('error', failed).listen(0, '127.0.0.1', listening))
-      url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+      url = `http://127.0.0.1:${await listenOnLoopback(server)}/mcp`
       return { url, secret }
     },
     close: () => (closing ??= shutDown()),

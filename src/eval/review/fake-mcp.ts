@@ -1,7 +1,6 @@
-import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
 import { fieldsOf } from '../../shared/is-record.js'
 
 export const FAKE_SERVER_NAME = 'probe-fake'
@@ -77,14 +76,13 @@ export async function startFakeMcp() {
     const json = JSON.stringify(Array.isArray(payload) ? answers : answers[0])
     return response.writeHead(200, { ...SESSION, 'content-type': 'application/json' }).end(json)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  const url = `http://127.0.0.1:${await listenOnLoopback(server)}/mcp`
 
   return {
     entry: { name: FAKE_SERVER_NAME, type: 'http' as const, url, headers: [] },
     calls,
     methods,
     requests,
-    close: () => new Promise<void>((resolve) => server.close(() => resolve()).closeAllConnections()),
+    close: () => closeAtOnce(server),
   }
 }

@@ -1,6 +1,5 @@
-import { createHash, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { isSameSecret, listenOnLoopback } from '../../base/loopback.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
@@ -11,8 +10,6 @@ const JSON_TYPE = { 'content-type': 'application/json' }
 function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
   return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
 }
-
-const digest = (text: string) => createHash('sha256').update(text).digest()
 
 /** Null: it is too long to be a call. */
 const readBody = (request: IncomingMessage) =>
@@ -30,11 +27,9 @@ const readBody = (request: IncomingMessage) =>
 
 /** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
 export async function serveHttp(proxy: McpProxy, { port, secret }: { port: number; secret: string | null }) {
-  const expected = secret === null ? null : digest(`Bearer ${secret}`)
-
   async function answer(request: IncomingMessage): Promise<[status: number, headers?: object, body?: string]> {
     if (isForeign(request)) return [403]
-    if (expected && !timingSafeEqual(digest(request.headers.authorization ?? ''), expected)) return [401]
+    if (secret !== null && !isSameSecret(request.headers.authorization ?? '', `Bearer ${secret}`)) return [401]
     if (request.method !== 'POST') return [405, { allow: 'POST' }]
     const body = await readBody(request)
     if (body === null) return [413, { connection: 'close' }]
@@ -64,6 +59,5 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
       () => response.destroy(),
     )
   })
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(port, '127.0.0.1', listening))
-  return (server.address() as AddressInfo).port
+  return listenOnLoopback(server, port)
 }

@@ -1,13 +1,13 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { childProcesses } from '../../../base/child-processes.js'
+import { isSameSecret, listenOnLoopback } from '../../../base/loopback.js'
 
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -47,13 +47,11 @@ export async function createWindowServer(
   /** The path behind the key; null for everyone else. */
   const allowedPath = (request: IncomingMessage): string | null => {
     const { host, origin } = request.headers
-    const { port } = server.address() as AddressInfo
     if (host !== `127.0.0.1:${port}` && host !== `localhost:${port}`) return null
     if (origin !== undefined && origin !== `http://${host}`) return null
     if (!URL.canParse(request.url ?? '/', 'http://127.0.0.1')) return null
     const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
-    const given = Buffer.from(pathname.split('/')[1] ?? '')
-    if (given.length !== key.length || !timingSafeEqual(given, Buffer.from(key))) return null
+    if (!isSameSecret(pathname.split('/')[1] ?? '', key)) return null
     return pathname.slice(key.length + 2)
   }
 
@@ -113,14 +111,11 @@ export async function createWindowServer(
 
   const placeholder = join(uploads.path, '파일')
   await pipeline([''], createWriteStream(placeholder))
-  await new Promise<void>((done, fail) => {
-    server.once('error', fail)
-    server.listen(0, '127.0.0.1', done)
-  })
+  const port = await listenOnLoopback(server)
 
   let closed: Promise<void> | undefined
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/${key}/`,
+    url: `http://127.0.0.1:${port}/${key}/`,
     placeholder,
     close() {
       closed ??= (async () => {
