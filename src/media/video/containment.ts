@@ -28,17 +28,30 @@ const ELEMENTS = words(`mlt profile producer chain link playlist entry blank tra
 /** Shown or stored as they are, never opened. */
 const TEXT_PROPERTY = /^(argument|text|title|description|meta\..*)$/
 const SERVICE_PROPERTY = /(^|\.)(mlt_service|filter|transition|factory)$/
-/** They move the project's folder, or let a clip refer to other files. */
-const FORBIDDEN_PROPERTY = /(^|\.)(root|enable_drefs|use_absolute_path)$/
+/** They move the project's folder, load further properties from a file, or let a clip open other files. */
+const FORBIDDEN_PROPERTY = /(^|\.)(root|properties|filtergraph|enable_drefs|use_absolute_path)$/
 const ABSOLUTE = /(^|[:=|,;?&'"+\s])[\\/]/
-const PARENT = /(^|[^\p{L}\p{N}._-])\.\.($|[\\/"'])/u
-/** Projects, playlists and drawings, which name further files. */
+const PARENT = /(^|[^\p{L}\p{N}._-])\.\.(?![\p{L}\p{N}.])/u
+/** A picture's name is a printf format, which can spell any path. Percentages, numbering and built-in wipes cannot. */
+const FORMAT = /%(?!luma\d|[-\d ]*[dx])[-+ #'*$.\d]*[a-z]/i
+/** Inline markup, or options behind a question mark for the library that opens the file. */
+const EMBEDDED = /<|\?.*[=:]/s
+/** Projects, playlists, scripts and drawings, which name further files. */
 const DOCUMENT =
-  /\.(mlt|xml|westley|kdenlive(title)?|melt|inigo|graphics|jfx|jef|kino|story|json|lottie|rawr|tgs|svgz?|html?|qml|m3u8?|mpd|ffconcat|sdp)($|[?"'])/i
-const DOCUMENT_START = /^(\ufeff)?\s*(<|#EXTM3U|ffconcat|v=0)/
+  /\.(mlt|xml|westley|kdenlive(title)?|melt|inigo|graphics|jfx|jef|kino|story|json|lottie|rawr|tgs|svgz?|html?|qml|m3u8?|mpd|ffconcat|sdp|avs|vpy)($|[?"'\s])/i
+/** Also a compressed drawing, and a head so blank that it shows nothing. */
+const DOCUMENT_START = /^(<|#EXTM3U|ffconcat|v=0|%!|%PDF|\s+$)/
+const GZIP = Buffer.from([0x1f, 0x8b])
 
-/** Whether a file, by its name or its first bytes, would send the engine on to other files. */
-export const refersToOtherFiles = (name: string, head: string) => DOCUMENT.test(name) || DOCUMENT_START.test(head)
+/** Whether a file would send the engine on to other files. The engine goes by both its name and its first bytes. */
+export function refersToOtherFiles(name: string, head: Buffer) {
+  if (DOCUMENT.test(name) || head.subarray(0, 2).equals(GZIP)) return true
+  // An MP4 begins with a length, which may look like any character.
+  if (head[0] === 0 && head.toString('latin1', 4, 8) === 'ftyp') return false
+  // Without its byte order mark and zero bytes, text reads the same in every Unicode encoding.
+  const text = head.toString('latin1').replaceAll('\0', '')
+  return DOCUMENT_START.test(text.replace(/^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?(\s+(?=\S))?/, ''))
+}
 
 const isService = (name: string) => SERVICES.has(name) || /^frei0r\.\w+$/.test(name)
 
@@ -48,8 +61,7 @@ function faultOfValue(value: string): Fault {
   if (ABSOLUTE.test(value)) return 'absolute'
   const prefixes = value.split(':').slice(0, -1)
   const hasUnknownPrefix = prefixes.some((prefix) => /^["'\s]*[a-z]/i.test(prefix) && !isService(prefix))
-  // Options behind a question mark go to the library that opens the file.
-  return hasUnknownPrefix || PARENT.test(value) || DOCUMENT.test(value) || /<|\?.*=/s.test(value) ? 'outside' : null
+  return hasUnknownPrefix || [PARENT, FORMAT, DOCUMENT, EMBEDDED].some((rule) => rule.test(value)) ? 'outside' : null
 }
 
 const faultOfService = (value: string): Fault =>
@@ -88,19 +100,28 @@ export function checkComposeArgs(args: unknown): string[] {
 }
 
 const DECLARATION = /^\ufeff?\s*<\?xml\s+version=.1\.0.(\s+encoding=.utf-8.)?(\s+standalone=.(yes|no).)?\s*\?>/i
-/** A comment, an end tag, or a start tag with its name, its attributes, its closing slash and the text behind it. */
-const MARKUP = /\s*(?:<!--.*?-->|<\/\w+\s*>|<(\w+)((?:\s+[\w:.-]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*)\s*(\/?)>([^<]*))/sy
+/** A comment, an end tag's name, or a start tag's name, attributes and closing slash with the text behind it. */
+const MARKUP =
+  /\s*(?:<!--(?:-?[^-])*-->|<\/(\w+)\s*>|<(\w+)((?:\s+[\w:.-]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*)\s*(\/?)>([^<]*))/sy
 const ATTRIBUTE = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 /** What the engine writes as the resource of something that has no file. */
 const NO_FILE = /^<(producer|playlist|tractor|multitrack)>$/
 
+interface Property {
+  name: string
+  value: string
+  /** Where in the text the filter begins that it belongs to. */
+  filter?: number
+}
+
 /** Every attribute and property of a project file. Whatever could hide one, such as a document type, is refused. */
-function* propertiesOf(xml: string): Generator<[name: string, value: string]> {
+function* propertiesOf(xml: string): Generator<Property> {
+  const openFilters: number[] = []
   const text = xml.replace(DECLARATION, '').trimEnd()
   const markup = new RegExp(MARKUP)
   while (markup.lastIndex < text.length) {
     const found = markup.exec(text)
-    const [, element, attributeText = '', selfClosing, content = ''] = found ?? []
+    const [, closed, element, attributeText = '', selfClosing, content = ''] = found ?? []
     const hasValue = element === 'property' && !selfClosing
     const isPlain = found && (!hasValue || text.startsWith('</property', markup.lastIndex))
     if (!isPlain || (element && !ELEMENTS.has(element))) throw new McpInputError('MLT XML 이 아니에요.')
@@ -108,20 +129,31 @@ function* propertiesOf(xml: string): Generator<[name: string, value: string]> {
       name,
       decodeEntities(double ?? single ?? ''),
     ])
-    if (element !== 'property') yield* attributes
+    if (element === 'filter') openFilters.push(markup.lastIndex)
+    const [filter] = openFilters
+    if (element !== 'property') yield* attributes.map(([name, value]) => ({ name, value, filter }))
     else {
       const { name = '', value = '' } = Object.fromEntries(attributes)
-      yield [name, value]
-      yield [name, decodeEntities(content)]
+      // The engine appends a property's text to its value attribute.
+      yield { name, value: value + (selfClosing ? '' : decodeEntities(content)), filter }
     }
+    if (closed === 'filter' || (element === 'filter' && selfClosing)) openFilters.pop()
   }
 }
 
 /** Throws unless all that a normalised project file names lies in its folder. */
 export function checkProjectXml(xml: string, dir: string) {
-  for (const [name, value] of propertiesOf(xml)) {
+  const properties = [...propertiesOf(xml)]
+  const captions = new Set(
+    properties
+      .filter(({ name, value }) => SERVICE_PROPERTY.test(name) && /^qtext/.test(value))
+      .map(({ filter }) => filter),
+  )
+  for (const { name, value, filter } of properties) {
+    // A caption reads any file as HTML, whose pictures may lie anywhere.
+    const isHtmlFile = filter !== undefined && captions.has(filter) && /(^|\.)resource$/.test(name) && value !== ''
     const folder = [dir + sep, `${dir.replaceAll(sep, '/')}/`].find((start) => value.startsWith(start)) ?? ''
-    if (!NO_FILE.test(value) && faultOfProperty(name, value.slice(folder.length))) {
+    if (isHtmlFile || (!NO_FILE.test(value) && faultOfProperty(name, value.slice(folder.length)))) {
       throw new McpInputError(`프로젝트 폴더 밖 파일은 쓸 수 없어요: ${value}. assets/ 상대 경로를 쓰세요.`)
     }
   }

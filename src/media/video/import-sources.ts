@@ -11,6 +11,8 @@ import { safeName, uniquePath } from './file-names.js'
 import { describeProbe, probe } from './probe.js'
 
 const MAX_IMPORT_BYTES = 500 * 1024 * 1024
+const HEAD_BYTES = 4096
+const ID3_HEADER_BYTES = 10
 
 interface Transfer {
   fetchImpl: typeof fetch
@@ -50,10 +52,22 @@ async function fetchSource(source: string, path: string, transfer: Transfer) {
   return safeName(source)
 }
 
+/** The first bytes by which the engine tells a file's format: it skips an ID3 tag, whatever follows. */
 async function headOf(path: string) {
   const handle = await open(path)
-  const { buffer, bytesRead } = await handle.read(Buffer.alloc(512), 0, 512, 0).finally(() => handle.close())
-  return buffer.toString('utf8', 0, bytesRead)
+  async function readAt(position: number) {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, position)
+    return buffer.subarray(0, bytesRead)
+  }
+  try {
+    const head = await readAt(0)
+    if (head.length < ID3_HEADER_BYTES || head.toString('latin1', 0, 3) !== 'ID3') return head
+    const tagBytes = head.subarray(6, ID3_HEADER_BYTES).reduce((size, byte) => size * 128 + (byte & 0x7f), 0)
+    const hasFooter = (head.readUInt8(5) & 0x10) !== 0
+    return await readAt(tagBytes + ID3_HEADER_BYTES * (hasFooter ? 2 : 1))
+  } finally {
+    await handle.close()
+  }
 }
 
 /** A file appears among the assets only when it is whole and the engine may open it. */

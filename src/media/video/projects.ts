@@ -68,9 +68,9 @@ async function listRenders(dir: string): Promise<VideoProjectSummary['renders']>
   return (await Promise.all(renders)).sort(newestFirst)
 }
 
-/** Puts a temporary project file in the place of the real one, unless it leads outside or the engine cannot open it. */
-async function saveXml(melt: string, dir: string, tmpFile: string) {
-  const xml = normalizeProjectXml(await readFile(tmpFile, 'utf8'))
+/** Replaces the project file by way of a temporary one, unless it leads outside or the engine cannot open it. */
+async function saveXml(melt: string, dir: string, tmpFile: string, text: string) {
+  const xml = normalizeProjectXml(text)
   checkProjectXml(xml, dir)
   await writeFile(tmpFile, xml)
   // Without the last property melt waits for ever at the end of a good file.
@@ -160,7 +160,7 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
       return inTurn(dir, async (tmpFile) => {
         const all = ['-profile', join(dir, 'profile'), ...args, '-consumer', `xml:${tmpFile}`]
         await runOnProject(melt, all, { cwd: dir, timeout: 60_000 })
-        const info = await saveXml(melt, dir, tmpFile)
+        const info = await saveXml(melt, dir, tmpFile, await readFile(tmpFile, 'utf8'))
         writeFileAtomically(join(dir, 'recipe.json'), JSON.stringify({ args, savedAt: now().toISOString() }, null, 2))
         return info
       })
@@ -171,8 +171,7 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
       const dir = projectDir(id)
       if (typeof xml !== 'string' || !/<mlt\b/.test(xml)) throw new McpInputError('MLT XML 이 아니에요.')
       return inTurn(dir, async (tmpFile) => {
-        await writeFile(tmpFile, xml)
-        const info = await saveXml(melt, dir, tmpFile)
+        const info = await saveXml(melt, dir, tmpFile, xml)
         await rm(join(dir, 'recipe.json'), { force: true })
         return info
       })

@@ -130,12 +130,15 @@ describe.skipIf(process.platform !== 'linux')('with the installed melt and ffmpe
     const xml = await call('project_read')
     const missingClip = '<mlt><producer id="a"><property name="resource">assets/gone.mp4</property></producer></mlt>'
     writeFileSync(join(home, 'list.mp4'), '#EXTM3U\nfile:///etc/x.mp4')
+    writeFileSync(join(home, 'tagged.mp3'), 'ID3\x03\0\0\0\0\0\x04note#EXTM3U\nfile:///etc/x.mp4')
     for (const [tool, values, reason] of [
       ['compose', { args: ['assets/gone.mp4'] }, /^실패: melt 실패: .*failed to load/i],
       ['project_write', { xml: missingClip }, /^실패: melt 실패/],
       ['project_write', { xml: xml.replace('</mlt>', '') }, /^실패: melt 실패/],
       ['project_write', { xml: xml.replace('>red<', '>/etc/x.png<') }, /-32602.*폴더 밖/],
       ['import', { sources: [join(home, 'list.mp4')] }, /가져올 수 없어요/],
+      ['import', { sources: [join(home, 'tagged.mp3')] }, /가져올 수 없어요/],
+      ['compose', { args: words('color:red out=9 -filter qtext resource=profile') }, /폴더 밖/],
       ['import', { sources: ['http://files.example/a.png'] }, /https 주소만/],
       ['import', { sources: ['https://files.example/gone.png'] }, /가져오기 실패: HTTP 404/],
       ['inspect', { target: '../../list.mp4' }, /폴더 밖/],
