@@ -84,7 +84,7 @@ test('without a setting, models come from the hub that the library names', async
   )
 })
 
-test('speaks and transcribes in one process, and recovers from its death and from a damaged model', async () => {
+test('speaks and transcribes in one process, and recovers from its death, a hang and a damaged model', async () => {
   const { voice, file, start } = await setUp()
   expect(await checkVoice(voice, '매출을 보여줘', () => {})).toBe(true)
   expect(await checkVoice(voice, '쿠폰을 만들어 줘', () => {})).toBe(false)
@@ -105,6 +105,13 @@ test('speaks and transcribes in one process, and recovers from its death and fro
   const interrupted = voice.transcribe(tone(300, 54))
   start.mock.results[0]!.value.kill('SIGKILL')
   await expect(interrupted).rejects.toThrow('음성 처리가 중간에 멈췄어요.')
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const unanswered = voice.transcribe(tone(300, 1))
+  vi.advanceTimersByTime(180_000)
+  vi.useRealTimers()
+  await expect(unanswered).rejects.toThrow('음성 처리가 중간에 멈췄어요.')
+  await expect.poll(() => start.mock.results[1]!.value.signalCode).not.toBeNull()
 
   writeFileSync(file('stt', 'onnx/encoder_model_quantized.onnx'), 'damaged')
   await expect(voice.transcribe(tone(300, 1))).rejects.toThrow('삭제한 뒤 다시 내려받아 주세요.')

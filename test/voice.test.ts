@@ -12,6 +12,12 @@ const UNTIL_WAVE_RISES = `new Promise(function look(resolve) {
   else requestAnimationFrame(() => look(resolve))
 })`
 
+const NOTE_PLAYBACKS = `{
+  globalThis.playbacks = 0
+  AudioBufferSourceNode.prototype.start = () => playbacks++
+  undefined
+}`
+
 /** A Chromium whose microphone hears these samples each time it is opened. Its permissions stay the app's own. */
 function chromiumWithMicrophone(samples: Float32Array) {
   const { folder, remove } = makeTestFolder('microphone')
@@ -106,6 +112,22 @@ test.skipIf(process.platform === 'win32')(
     await stopReading.waitFor()
     await stopReading.click()
     await stopReading.waitFor({ state: 'hidden' })
+
+    // A stopped answer is not read. Its speech would have come before the one asked for here.
+    await chat.evaluate(NOTE_PLAYBACKS)
+    await input.fill('쓰다가 멈춰')
+    await mic.click()
+    await chat.getByRole('log').getByText('여기까지 쓰고 멈췄어요.').waitFor()
+    await chat.getByRole('button', { name: '중지' }).click()
+    await notices.getByText('요청이 중지됐어요.').waitFor()
+    await chat.evaluate("voice.status().then(() => voice.speak('여기까지 쓰고 멈췄어요. 그 뒤의 문장이에요.'))")
+    expect(await chat.evaluate('playbacks')).toBe(0)
+
+    // Another task: the microphone closes, and the words wait in the box.
+    await chat.evaluate('voice.setSettings({ pauseBeforeSend: 0 })')
+    await speak()
+    await (await app.view('tasks')).getByRole('button', { name: '새 작업 시작' }).click()
+    await expect.poll(() => input.inputValue(), { timeout: 60_000 }).toBe('매출을 보여 줘.')
 
     await recognition.getByRole('button', { name: '삭제' }).click()
     await recognition.getByRole('button', { name: '다운로드' }).waitFor()

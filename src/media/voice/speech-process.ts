@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import { childProcesses } from '../../base/child-processes.js'
-import type { SpeechAudio } from '../../shared/voice.js'
+import { RECORDING_RATE, type SpeechAudio } from '../../shared/voice.js'
 import type { SynthesisOptions } from './supertonic.js'
 
 export interface SpeechOperations {
@@ -10,7 +10,7 @@ export interface SpeechOperations {
   synthesize(text: string, options: SynthesisOptions): Promise<SpeechAudio>
 }
 
-/** The libraries didn't load; a model didn't load or run; the process ended before its reply. */
+/** The libraries didn't load; a model didn't load or run; the process ended or hung before its reply. */
 export type SpeechFailure = 'runtime' | 'model' | 'exited'
 export type SpeechRequest = { id: number; name: keyof SpeechOperations; values: unknown[] }
 export type SpeechReply = { id: number } & ({ value: unknown } | { failure: SpeechFailure; message: string })
@@ -36,6 +36,13 @@ export function isSpeechSupported(platform: string = process.platform, arch: str
 
 const INHERITED = ['PATH', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'WINDIR']
 
+/** Generous for a slow computer: the time to load a model, and more for each second heard or letter spoken. */
+function timeLimitMs([input]: unknown[]) {
+  const seconds = input instanceof Float32Array ? input.length / RECORDING_RATE : 0
+  const letters = typeof input === 'string' ? input.length : 0
+  return 120_000 + seconds * 5_000 + letters * 100
+}
+
 function startWorker(workerPath: string, modelsFolder: string) {
   const child = childProcesses.start(process.execPath, [workerPath, modelsFolder], {
     env: {
@@ -47,9 +54,10 @@ function startWorker(workerPath: string, modelsFolder: string) {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
   })
-  const pending = new Map<number, PromiseSettlers>()
+  const pending = new Map<number, PendingRequest>()
   let lastId = 0
   let isRetired = false
+  let watchdog: NodeJS.Timeout | undefined
 
   function retire() {
     isRetired = true
@@ -60,21 +68,32 @@ function startWorker(workerPath: string, modelsFolder: string) {
     isRetired = true
     for (const { reject } of pending.values()) reject(new SpeechError('exited', message))
     pending.clear()
+    clearTimeout(watchdog)
+  }
+
+  function giveUp(message: string) {
+    failAll(message)
+    retire()
+  }
+
+  /** Requests share the process's one thread, so the next reply may take as long as all of them together. */
+  function watch() {
+    clearTimeout(watchdog)
+    const limitMs = [...pending.values()].reduce((sum, request) => sum + request.limitMs, 0)
+    if (limitMs > 0) watchdog = setTimeout(giveUp, limitMs, 'the speech process stopped answering')
   }
 
   child.on('message', (reply: SpeechReply) => {
     const request = pending.get(reply.id)
     pending.delete(reply.id)
+    watch()
     if ('failure' in reply) request?.reject(new SpeechError(reply.failure, reply.message))
     else request?.resolve(reply.value)
     // The libraries cache what they failed to load; only a new process tries again from the start.
     if (isRetired || 'failure' in reply) retire()
   })
   child.on('exit', (code, signal) => failAll(`the speech process ended with ${signal ?? code}`))
-  child.on('error', (error) => {
-    failAll(error.message)
-    retire()
-  })
+  child.on('error', (error) => giveUp(error.message))
 
   return {
     isRetired: () => isRetired,
@@ -82,13 +101,15 @@ function startWorker(workerPath: string, modelsFolder: string) {
     ask: (name: SpeechRequest['name'], values: unknown[]) =>
       new Promise((resolve, reject) => {
         const request: SpeechRequest = { id: ++lastId, name, values }
-        pending.set(request.id, { resolve, reject })
+        pending.set(request.id, { resolve, reject, limitMs: timeLimitMs(values) })
+        watch()
         child.send(request)
       }),
   }
 }
 
-interface PromiseSettlers {
+interface PendingRequest {
+  limitMs: number
   resolve(value: unknown): void
   reject(error: Error): void
 }

@@ -22,7 +22,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const restoreListeners = createListeners()
   const emptyListeners = createListeners()
   const turnStartListeners = createListeners()
-  const turnEndListeners = createListeners()
+  const turnEndListeners = createListeners<[{ wasStopped: boolean }]>()
   let transcript = createTranscript()
   let isBusy = false
 
@@ -176,13 +176,13 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       turnStartListeners.emit()
     },
 
-    endTurn() {
+    endTurn({ wasStopped = false } = {}) {
       isBusy = false
       element.ariaBusy = 'false'
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
       scheduler.flushNow()
-      turnEndListeners.emit()
+      turnEndListeners.emit({ wasStopped })
     },
 
     /** Answers the waiting card with a text from the message box; tells whether there was one. */

@@ -63,11 +63,11 @@ export function createSendQueue(
     conversation.changed(item)
   }
 
-  function endTurn() {
+  function endTurn(wasStopped = false) {
     suppressCancelNotice = false
     isFollowing = false
     turnBrowserContext = null
-    conversation.endTurn()
+    conversation.endTurn({ wasStopped })
     drainQueue()
   }
 
@@ -81,19 +81,21 @@ export function createSendQueue(
     const { payload, screen, browser, card } = content
     turnBrowserContext = browser
     conversation.startTurn()
+    let wasStopped = false
     try {
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
+      wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       if (answer.error !== undefined) {
         // A session that is gone for good has a card of its own.
         if (!answer.closed) notice(answer.error, true)
-      } else if (answer.stopReason === 'cancelled' && !suppressCancelNotice) {
+      } else if (wasStopped && !suppressCancelNotice) {
         notice('요청이 중지됐어요. 다시 보내 주세요.')
       }
     } catch (error) {
       notice((error as Error).message || '요청을 보내지 못했어요.', true)
     }
-    endTurn()
+    endTurn(wasStopped)
   }
 
   function drainQueue() {

@@ -45,10 +45,10 @@ export function createReadAloud({ conversation, composer, notice }: ChatPage, is
     const item = conversation.transcript.items.at(-1)
     if (item?.kind === 'user') dictated.push(item)
   })
-  conversation.onTurnEnd(() => {
+  conversation.onTurnEnd(({ wasStopped }) => {
     if (dictated.every(({ tag }) => tag === WAITING)) return
     dictated = dictated.filter(({ tag }) => tag === WAITING)
-    void readLastAnswer()
+    if (!wasStopped) void readLastAnswer()
   })
   stopButton.addEventListener('click', stopReading)
   document.addEventListener('keydown', (event) => {

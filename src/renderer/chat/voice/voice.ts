@@ -19,6 +19,8 @@ export function addVoice(page: ChatPage) {
   let micState: VoiceState = 'idle'
   let recording: Recording | null = null
   let isCancelled = false
+  /** The chat went out of sight during this dictation. */
+  let wasLeft = false
   /** What went wrong with the last dictation; the next one takes it away. */
   let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
@@ -50,6 +52,7 @@ export function addVoice(page: ChatPage) {
       throw new Error(error.name === 'NotAllowedError' ? NO_PERMISSION : NO_MICROPHONE)
     })
     isCancelled = false
+    if (wasLeft) finishDictation(true)
     setMic('rec')
     showVoiceBar(
       'rec',
@@ -76,10 +79,11 @@ export function addVoice(page: ChatPage) {
     const heard = await voice.transcribe(samples)
     if (!heard.ok) notice(heard.error, true)
     else if (!heard.value) notice('말소리를 알아듣지 못했어요. 다시 말해 주세요.')
-    else composer.dictate(heard.value, { sends: settings.pauseBeforeSend > 0 })
+    else composer.dictate(heard.value, { sends: settings.pauseBeforeSend > 0 && !wasLeft })
   }
 
   async function startDictation() {
+    wasLeft = false
     stopReading()
     lastNotice?.remove()
     setMic('busy')
@@ -104,6 +108,12 @@ export function addVoice(page: ChatPage) {
     },
     { capture: true },
   )
+  // No microphone stays open out of sight. What was said so far waits in the message box.
+  agent.onTaskCardVisibilityChanged((isVisible) => {
+    if (isVisible) return
+    wasLeft = true
+    finishDictation(false)
+  })
   page.onState(() => setMic(micState))
   setMic('idle')
 }
