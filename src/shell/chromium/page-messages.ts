@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import { deliverByFile } from './deliver-by-file.js'
 import type { GivenFile } from './given-files.js'
 import type { PageTarget } from './page-target.js'
 import { preloadScript, RELAY_LINE, RELAY_WORLD, relayScript } from './preload/page-scripts.js'
 import { valueCodec } from './preload/value-codec.js'
+
+/** From this length on, a file is the faster way into a page. */
+const LONG_BATCH = 256 * 1024
 
 interface ExecutionContext {
   id: number
@@ -21,6 +25,8 @@ export function createPageMessages(
 ) {
   const secret = randomUUID()
   let context: number | null = null
+  /** Counted, because a new process numbers its contexts from the start. */
+  let documents = 0
   let waiting: string[] = []
   let sending = false
   let known = ''
@@ -29,6 +35,7 @@ export function createPageMessages(
   page.on<{ context: ExecutionContext }>('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
     if (name !== RELAY_WORLD || auxData?.frameId !== page.mainFrameId) return
     context = id
+    documents += 1
     // What waits was meant for the document before this one.
     waiting = known ? [known] : []
     void flush()
@@ -45,6 +52,20 @@ export function createPageMessages(
     for (const message of valueCodec.decode(event.payload) as unknown[][]) receive(message)
   })
 
+  async function deliver(executionContextId: number, batch: string) {
+    const addressee = documents
+    if (batch.length >= LONG_BATCH) {
+      const hasArrived = await deliverByFile(page, executionContextId, batch).catch(() => false)
+      if (hasArrived || addressee !== documents || context === null) return
+    }
+    await page.call('Runtime.callFunctionOn', {
+      executionContextId,
+      functionDeclaration: '(text) => deliver(text)',
+      arguments: [{ value: batch }],
+      silent: true,
+    })
+  }
+
   async function flush() {
     if (sending) return
     sending = true
@@ -53,15 +74,8 @@ export function createPageMessages(
       refresh()
       const batch = `[${waiting.join()}]`
       waiting = []
-      await page
-        .call('Runtime.callFunctionOn', {
-          executionContextId: context,
-          functionDeclaration: '(text) => deliver(text)',
-          arguments: [{ value: batch }],
-          silent: true,
-        })
-        // The document has gone, and whoever waited for this with it.
-        .catch(() => {})
+      // A failure means that the document has gone, and whoever waited for this with it.
+      await deliver(context, batch).catch(() => {})
     }
     sending = false
   }
