@@ -1,12 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { WRENFIELD_URL } from '../../src/shared/settings.js'
+import { LOCAL_SHOP_ALIAS } from '../../src/shared/media-rules.js'
 
 const SCENES = ['scene-1.png', 'scene-2.png', 'scene-3.png']
 const VIDEO = 'cream.mp4'
 
-/** The app fetches the product's addresses from a shop that runs on this computer. */
-const addressOf = (name: string) => `${WRENFIELD_URL}/files/${name}`
+const addressOf = (name: string) => `${LOCAL_SHOP_ALIAS}/files/${name}`
 export const SCENE_URLS = SCENES.map(addressOf)
 export const VIDEO_URL = addressOf(VIDEO)
 

@@ -2,8 +2,7 @@ import { lookup as lookupName } from 'node:dns'
 import type { IncomingMessage, RequestOptions } from 'node:http'
 import type { LookupFunction } from 'node:net'
 import { openRequest } from '../base/system-network.js'
-import { isPrivateHost } from '../shared/media-rules.js'
-import { WRENFIELD_URL } from '../shared/settings.js'
+import { isPrivateHost, LOCAL_SHOP_ALIAS } from '../shared/media-rules.js'
 import { LOCAL_NETWORK, refusal } from './refusal.js'
 
 const MAX_REDIRECTS = 4
@@ -23,9 +22,8 @@ async function request(url: URL, options: RequestOptions) {
   return new Promise<IncomingMessage>((resolve, reject) => sent.on('response', resolve).on('error', reject).end())
 }
 
-/** Cards take only https addresses, so a shop in the local network names its files by the product's address. */
 function placeOf(url: URL, shopOrigin?: string) {
-  const isLocal = shopOrigin && url.origin === WRENFIELD_URL && isPrivateHost(new URL(shopOrigin).hostname)
+  const isLocal = shopOrigin && url.origin === LOCAL_SHOP_ALIAS && isPrivateHost(new URL(shopOrigin).hostname)
   return isLocal ? new URL(shopOrigin + url.pathname + url.search) : url
 }
 

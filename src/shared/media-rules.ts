@@ -1,6 +1,11 @@
 /** Which pictures, videos and sounds the chat may show, and how they are addressed. */
 
 export const MEDIA_SCHEME = 'wfmedia'
+/**
+ * Video cards take only https addresses, and a shop in the local network has no certificate: it names its files by this
+ * origin, which no real server can have.
+ */
+export const LOCAL_SHOP_ALIAS = 'https://local-shop.invalid'
 export const MAX_IMAGE_BYTES = 20 * 1024 * 1024
 /** Also for sounds. */
 export const MAX_MEDIA_BYTES = 200 * 1024 * 1024
