@@ -160,10 +160,13 @@ describe('the work browser', { timeout: 120_000 }, () => {
     expect(after?.data?.value).toBe('오늘 주문 - 쇼핑몰 관리자,택배 접수')
   })
 
-  it('uploads a product photo', async () => {
+  it('uploads a product photo without asking the user for a file', async () => {
     const photo = join(folder, 'cream.png')
     writeFileSync(photo, 'picture')
     expect(await ask(chat, `상품 사진 올려줘 ${photo}`)).toContain('cream.png 파일을 올렸어요.')
     expect(shop.workSite.photos).toEqual([{ name: 'cream.png', bytes: 7 }])
+    const window = await app.openWindow()
+    await window.locator('canvas').first().waitFor({ state: 'attached' })
+    expect(await window.locator('dialog[open]').count()).toBe(0)
   })
 })

@@ -145,3 +145,19 @@ test('a client that goes away aborts its call', async () => {
   await expect(post('wait', client.signal)).rejects.toThrow()
   await aborted.fired
 })
+
+test('a long call has its headers at once, and reports progress until it ends', async () => {
+  const finish = signal()
+  const { url, headers } = await serve({ slow: () => finish.fired.then(() => textResult('끝')) })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const params = { name: 'slow', _meta: { progressToken: 7 } }
+  const response = await fetch(url, {
+    method: 'POST',
+    headers: { ...headers, accept: 'text/event-stream' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+  })
+  vi.advanceTimersByTime(20_000)
+  finish.fire()
+  expect(await response.text()).toMatch(/notifications\/progress.*"progressToken":7.*끝/s)
+})

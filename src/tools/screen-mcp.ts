@@ -13,6 +13,7 @@ const MAX_BODY_BYTES = 1024 * 1024
 /** Longer than the slowest ordinary call: a form action of 25 seconds and the wait for its requests. */
 const DEFAULT_TOOL_TIMEOUT_MS = 40_000
 const MAX_SEEN_METHODS = 200
+const PROGRESS_MS = 15_000
 const SSE_HEADERS = {
   'content-type': 'text/event-stream; charset=utf-8',
   'cache-control': 'no-cache',
@@ -48,6 +49,24 @@ const wantsEventStream = ({ headers }: IncomingMessage) =>
 
 function sendJson(response: ServerResponse, status: number, body: object) {
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+}
+
+const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message)}\n\n`
+
+/**
+ * Keeps the agent waiting for a call that takes more than a minute: Claude Code gives up without headers, OpenCode
+ * without progress. Returns the way to stop.
+ */
+function openStream(response: ServerResponse, params: unknown) {
+  response.writeHead(200, SSE_HEADERS).flushHeaders()
+  const { progressToken } = fieldsOf(fieldsOf(params)._meta)
+  if (progressToken === undefined) return () => {}
+  let progress = 0
+  const timer = setInterval(() => {
+    const params = { progressToken, progress: ++progress }
+    response.write(streamEvent({ jsonrpc: '2.0', method: 'notifications/progress', params }))
+  }, PROGRESS_MS).unref()
+  return () => clearInterval(timer)
 }
 
 /** Reads a request's text. What exceeds the limit is discarded, so that the refusal can still be sent. */
@@ -152,12 +171,11 @@ export function createScreenMcpServer({
     const closed = new Promise((resolve) => response.once('close', resolve))
     openResponses.add(closed)
     closed.then(() => openResponses.delete(closed))
-    const streams = wantsEventStream(request)
-    // Claude Code gives up on a request whose headers take a minute, and a script may run for two.
-    if (streams) response.writeHead(200, SSE_HEADERS).flushHeaders()
+    const stopProgress = wantsEventStream(request) ? openStream(response, params) : null
     const { status, body } = await handleRpc({ id, method, params }, { signal: clientGone.signal })
-    if (!streams) return sendJson(response, status, body)
-    response.end(`event: message\ndata: ${JSON.stringify(body)}\n\n`)
+    if (!stopProgress) return sendJson(response, status, body)
+    stopProgress()
+    response.end(streamEvent(body))
   }
 
   async function onRequest(request: IncomingMessage, response: ServerResponse) {

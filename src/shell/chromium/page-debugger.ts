@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { fieldsOf } from '../../shared/is-record.js'
 import type { ShellDebugger } from '../shell.js'
 import type { BrowserTargets } from './browser-targets.js'
 import type { DevToolsSession } from './devtools-connection.js'
@@ -6,21 +7,19 @@ import type { PageTarget } from './page-target.js'
 import { shellEvent } from './shell-event.js'
 
 /** A DevTools line to a page for the app's tools, apart from the one by which the view itself is run. */
-export function createPageDebugger(
-  page: PageTarget,
-  targets: BrowserTargets,
-  settled: () => Promise<void>,
-): ShellDebugger {
+export function createPageDebugger(page: PageTarget, targets: BrowserTargets, settled: () => Promise<void>) {
   const events = new EventEmitter().setMaxListeners(0)
   let line: Promise<DevToolsSession> | null = null
+  let choosesFiles = false
 
   function ended(which: Promise<DevToolsSession>) {
     if (line !== which) return
     line = null
+    choosesFiles = false
     events.emit('detach', shellEvent(), 'target closed')
   }
 
-  return {
+  const pageDebugger = {
     attach() {
       if (line) throw new Error('Debugger is already attached to the target')
       if (page.ended) throw new Error('No target available')
@@ -50,9 +49,12 @@ export function createPageDebugger(
       await settled()
       if (line !== attached) throw new Error('target closed while handling command')
       if (sessionId) return targets.child(sessionId).call(method, parameters as object)
-      return session.call(method, page.scaled(method, parameters as object))
+      const result = await session.call(method, page.scaled(method, parameters as object))
+      if (method === 'Page.setInterceptFileChooserDialog') choosesFiles = fieldsOf(parameters).enabled === true
+      return result
     },
     on: events.on.bind(events),
     removeListener: events.removeListener.bind(events),
   } as ShellDebugger
+  return { pageDebugger, choosesFiles: () => choosesFiles }
 }

@@ -20,6 +20,8 @@ export interface DrawnView extends PageLine {
   readonly zoom?: number
   /** Nothing has been loaded yet. */
   readonly isBlank?: boolean
+  /** One of the app's tools answers the page's file choosers for now; the user is not asked. */
+  readonly toolChoosesFiles?: boolean
 }
 
 /** A window of the app. The first one fills the live window page; its children stand in it as sheets. */

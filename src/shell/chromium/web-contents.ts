@@ -72,6 +72,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   }
 
   const visibility = createPageVisibility(page, targets.windows, backgroundThrottling)
+  const { pageDebugger, choosesFiles } = createPageDebugger(page, targets, visibility.settled)
   const storage = partition.follow(page)
   const messages =
     preload === undefined
@@ -197,7 +198,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     id,
     session: partition.session,
     mainFrame,
-    debugger: createPageDebugger(page, targets, visibility.settled),
+    debugger: pageDebugger,
     isDestroyed: () => destroyed,
     close() {
       destroy()
@@ -257,6 +258,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     inherited: { focusOnNavigation },
     beforeDocument,
     setShown: visibility.setShown,
+    choosesFiles,
     partition,
     askWindow: (details: WindowRequest) => askWindow(details),
   }

@@ -83,6 +83,9 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       get isBlank() {
         return page.url === ''
       },
+      get toolChoosesFiles() {
+        return page.choosesFiles()
+      },
       call: page.call,
       on: page.page.on,
     }

@@ -13,7 +13,7 @@ export interface Point {
 export const isVisible = async (command: Command, sessionId = MAIN_SESSION) =>
   (await command.read<{ visible: boolean } | undefined>(ACTIVITY, { sessionId }))?.visible ?? true
 
-/** A hidden page draws no frames, and mouse input and pictures wait for one. It is woken for the length of the work. */
+/** A hidden page draws no frames, and mouse input waits for one. It is woken for the length of the work. */
 export async function whileDrawn<Result>(command: Command, work: () => Promise<Result>) {
   if (await isVisible(command)) return work()
   try {

@@ -28,8 +28,6 @@ const MESSAGES: Record<string, string> = {
   dialog_open: '페이지에 대화창이 열려 있어요. dialog 동작으로 먼저 답해 주세요.',
   navigation_failed: '페이지를 불러오지 못했어요.',
   tab_crashed: '페이지가 멈췄어요. reload로 다시 불러와 주세요.',
-  capture_unavailable:
-    '창이 가려졌거나 화면이 아직 그려지지 않아 찍지 못했어요. snapshot으로 확인하거나 잠시 뒤 다시 시도해 주세요.',
 }
 
 export const messageFor = (code: string) => MESSAGES[code] ?? '브라우저 연결을 확인해 주세요.'

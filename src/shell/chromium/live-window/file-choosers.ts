@@ -1,5 +1,5 @@
 import type { FileFilter, OpenDialogOptions } from '../../shell.js'
-import type { PageLine } from '../surface.js'
+import type { DrawnView, PageLine } from '../surface.js'
 
 const KINDS: Record<string, string[]> = {
   'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic'],
@@ -23,7 +23,7 @@ export function fileTypes(accept: string): FileFilter[] {
 
 /** Answers a page that asks for files with the window's own dialog. */
 export function answerFileChoosers(
-  page: PageLine,
+  page: PageLine & Pick<DrawnView, 'toolChoosesFiles'>,
   choose: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
   { log = console.warn } = {},
 ): () => void {
@@ -44,6 +44,6 @@ export function answerFileChoosers(
   const failed = (error: Error) => log(`[live-window] ${error.message}`)
   page.call('Page.setInterceptFileChooserDialog', { enabled: true }).catch(failed)
   return page.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
-    if (backendNodeId !== undefined) answer(mode, backendNodeId).catch(failed)
+    if (backendNodeId !== undefined && !page.toolChoosesFiles) answer(mode, backendNodeId).catch(failed)
   })
 }
