@@ -184,3 +184,11 @@ test('a click that opens a dialog returns with it, and the next call answers it'
   expect(await read('document.title')).toBe('true')
   await expect(act({ action: 'dialog', accept: true })).rejects.toEqual(refused('dialog_missing'))
 })
+
+test('a new tab has nothing to go back to, and may close itself', async () => {
+  const { act, read, page } = await openTab()
+  await expect.poll(() => page.navigationHistory.canGoBack()).toBe(false)
+  await act({ action: 'evaluate', code: 'void setTimeout(close, 500)' }).catch(() => {})
+  await expect.poll(() => page.isDestroyed()).toBe(true)
+  await expect(read('1')).rejects.toEqual(refused('tab_closed'))
+})

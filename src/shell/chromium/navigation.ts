@@ -64,6 +64,7 @@ export function createNavigation(
   let url = ''
   let nextStops = false
   let isRestored = false
+  let remembersEmptyPage = false
 
   const isMain = (frameId: string) => frameId === page.mainFrameId
 
@@ -82,6 +83,18 @@ export function createNavigation(
 
   const fail = (failure: LoadFailure, to: string, isMainFrame: boolean) =>
     events.emit('did-fail-load', shellEvent(), failure.code, failure.description, to, isMainFrame)
+
+  /** The empty page that every view begins with is no place to go back to, and would keep a page from closing itself. */
+  function forgetEmptyPage() {
+    if (!remembersEmptyPage) return
+    page.call('Page.resetNavigationHistory').then(
+      () => {
+        remembersEmptyPage = false
+      },
+      // Right after a document has arrived the browser may refuse. It is asked again when that is parsed.
+      () => {},
+    )
+  }
 
   function settle(failure: LoadFailure | null) {
     const load = pending
@@ -120,10 +133,9 @@ export function createNavigation(
     failures.clear()
     committed = { loaderId: frame.loaderId, finished: false, failedUrl: frame.unreachableUrl }
     if (frame.unreachableUrl !== undefined) return
-    const isFirst = url === '' && !isRestored
+    remembersEmptyPage ||= url === '' && !isRestored
     url = frame.url + (frame.urlFragment ?? '')
-    // The empty page that every view begins with is no place to go back to.
-    if (isFirst) page.tell('Page.resetNavigationHistory')
+    forgetEmptyPage()
     events.emit('did-navigate', shellEvent(), url)
   })
   page.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url: to }) => {
@@ -135,7 +147,10 @@ export function createNavigation(
   })
   page.on('Page.domContentEventFired', () => {
     if (committed.failedUrl !== undefined) void replaceErrorPage(committed.failedUrl)
-    else if (committed.loaderId) events.emit('dom-ready')
+    else if (committed.loaderId) {
+      forgetEmptyPage()
+      events.emit('dom-ready')
+    }
   })
   page.on('Page.loadEventFired', () => {
     if (committed.failedUrl !== undefined || !committed.loaderId) return
