@@ -12,6 +12,25 @@ const NATIVE =
   /^node_modules\/(@[^/]+\/[^/]+-(?:darwin|linux|linuxmusl|win32)-[^/]+|onnxruntime-node\/bin(?:\/[^/]+){3})\//
 const IMPORT = /(?:^(?:import|export|\}) [^"\n]*?from |^\} from |^import |\bimport\()"([^"]+)"/gm
 const DRIVER_LIBRARIES = { 'Tavoni(무료 모델)': '@agentclientprotocol/sdk', Claude: '@anthropic-ai/claude-agent-sdk' }
+/** Below dist/: what the app opens or starts by its path, so that no import names it. */
+const OPENED_BY_PATH = [
+  'browser/runtime/repl-worker.js',
+  'fonts/LICENSE.txt',
+  'fonts/Pretendard-Bold.otf',
+  'fonts/Pretendard-Regular.otf',
+  'media/voice/speech-worker.js',
+  'renderer/chat/terminal/xterm.js',
+  'renderer/theme/pretendard/pretendard.css',
+  'renderer/tray-icon.png',
+  'tasks/task-cards-default.json',
+  'tools/computer/accessibility-script.js',
+]
+/** Below the prebuilds of the terminal's package. */
+const TERMINAL_PROGRAMS: Record<string, string[]> = {
+  darwin: ['pty.node', 'spawn-helper'],
+  linux: ['pty.node'],
+  win32: ['conpty.node', 'conpty_console_list.node'],
+}
 
 interface Target {
   platform: string
@@ -37,6 +56,18 @@ async function checkPrograms(app: string, { platform, arch }: Target) {
   for (const name of wanted) ensure(packed.has(name), `${arch} 실행 파일이 앱 패키지에 없어요(${advice}): ${name}`)
 }
 
+function checkFiles(app: string, { platform, arch }: Target) {
+  const system = `${platform}-${arch}`
+  const files = [
+    ...OPENED_BY_PATH.map((name) => `dist/${name}`),
+    'node_modules/@lydell/node-pty/package.json',
+    ...TERMINAL_PROGRAMS[platform]!.map(
+      (name) => `node_modules/@lydell/node-pty-${system}/prebuilds/${system}/${name}`,
+    ),
+  ]
+  for (const file of files) ensure(existsSync(join(app, file)), `앱 패키지에 포함되지 않았어요: ${file}`)
+}
+
 /** Most of the app loads on first use, so a start alone would not show what a file rule has cut off. */
 function checkImports(app: string) {
   const programs = filesIn(join(app, 'dist')).filter(
@@ -60,6 +91,7 @@ async function checkPackagedApp(folder: string, target: Target) {
   // Resolution climbs out of the package, and the build folder lies in the checkout.
   ensure(isInside(app, resolve('ajv')), '입력 검증 모듈이 앱 패키지에 포함되지 않았어요.')
   await checkPrograms(app, target)
+  checkFiles(app, target)
 
   // The signing secrets stay out of it.
   const env = { PATH: process.env.PATH, WRENFIELD_TEST_APP_DIR: app }

@@ -31,6 +31,8 @@ function filesFor(platform: Platform) {
     '!node_modules/{marked,dompurify,pretendard,@xterm/*}/**',
     // Speech runs on the native runtime.
     '!node_modules/{onnxruntime-web,@img/sharp-wasm32}/**',
+    // A second copy of libonnxruntime.1.dylib, the name that the binding links.
+    '!node_modules/onnxruntime-node/bin/**/libonnxruntime.1.30.0.dylib',
     '!node_modules/@huggingface/transformers/{src,types}/**',
     '!node_modules/@huggingface/transformers/dist/!(transformers.node.mjs|transformers.node.cjs)',
     `!node_modules/{${PER_PLATFORM}}-{${others}}-*/**`,
@@ -64,6 +66,8 @@ export function packagerConfig(
     files: filesFor(platform),
     afterPack: HOOKS,
     ...(platform === 'darwin' && ENGINE),
+    // A version with a tag would get a feed of another name, which no release publishes.
+    detectUpdateChannel: false,
     publish: downloadBase ? { provider: 'generic', url: downloadBase } : null,
     electronFuses: {
       // The guardian, the proxy and the workers are the app's own program run as Node.
@@ -81,6 +85,8 @@ export function packagerConfig(
       extendInfo: {
         NSMicrophoneUsageDescription:
           '음성으로 메시지를 입력할 때 마이크를 써요. 녹음은 이 컴퓨터 안에서만 글로 바뀌어요.',
+        // Without it macOS refuses the computer tools' requests to System Events, and never asks the user.
+        NSAppleEventsUsageDescription: '컴퓨터 도구를 켜면 에이전트가 다른 앱의 화면을 읽고 조작할 때 써요.',
       },
       binaries: ['Contents/Resources/quorlix-engine/opencode-engine'],
       // macOS binds the accessibility and screen-recording permissions to the signature.

@@ -63,10 +63,26 @@ describe.skipIf(process.platform !== 'linux')('the packed app', () => {
     expect(printed).toMatch(/미로그인 안내 확인.*claude 패키지 세션 초기화 통과.*검증 완료/s)
   })
 
+  test('runs its terminal and loads the speech libraries, which no start touches', async () => {
+    const script = `
+      const { spawnPseudoTerminal } = await import('./dist/ade/pseudo-terminal.js')
+      const terminal = spawnPseudoTerminal('sh', ['-c', 'tty; read line'], { cwd: '.', cols: 80, rows: 24 })
+      console.log(await new Promise(terminal.onData))
+      const { createSpeechProcess } = await import('./dist/media/voice/speech-process.js')
+      const speech = createSpeechProcess('dist/media/voice/speech-worker.js', 'no-models')
+      console.log(await speech.ask('hubUrl'))
+      console.log(await speech.ask('synthesize', '', {}).catch((error) => error.failure))
+      process.exit()`
+    const printed = await createRun({ cwd: app })(process.execPath, ['--input-type=module', '-e', script])
+    // The runtime has loaded when only the model is missing.
+    expect(printed).toMatch(/^\/dev\/pts\/\d+\s+https:\S+\s+model$/)
+  })
+
   test.each([
     [`node_modules/@openai/codex-linux-${process.arch}`, `codex ${process.arch} 실행 파일이 앱 패키지에 없어요`],
     [`node_modules/@lydell/node-pty-linux-${process.arch}`, '실행 파일이 앱 패키지에 없어요'],
     ['dist/product/proxy/result-store.js', '패키지의 프록시가 시작하지 못했어요'],
+    ['dist/media/voice/speech-worker.js', '앱 패키지에 포함되지 않았어요: dist/media/voice/speech-worker.js'],
     ['node_modules/fzstd', '앱 패키지에 포함되지 않았어요: fzstd'],
   ])('fails its checks without %s', async (name, message) => {
     renameSync(join(app, name), join(output, 'aside'))
