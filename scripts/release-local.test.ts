@@ -65,11 +65,14 @@ describe.skipIf(process.platform === 'win32')('the release procedure', () => {
     rig.expectSecretsGone()
   })
 
-  test('a stop at the page, the feed or the history is finished by recovery, which verifies first', async () => {
+  test('a stop at the tag, the page, the feed or the history is finished by recovery, which verifies first', async () => {
     const rig = await start()
-    expect(await rig.release({ FAIL: 'gh release create*' })).toContain('refused')
+    expect(await rig.release({ MEANWHILE: 'git remote set-url origin ../gone' })).toContain('git push')
+    const [push, createPage] = rig.output.filter((line) => /^ +(git|gh) /.test(line))
+    rig.shell(`git remote set-url origin ../origin && ${push}`)
     expect(await rig.release(RESUME)).toContain('기존 배포 산출물 검증 실패 < gh release')
-    rig.put('page', 'made by hand')
+    rig.shell(createPage!)
+    expect(rig.read('page')).toContain('- Fewer questions.\n')
     expect(await rig.release({ ...RESUME, FAIL: '*cp *latest-mac.yml*' })).toContain('refused')
     expect(rig.published()).toEqual(OLD)
     expect(await rig.release({ ...RESUME, FAIL: '*cp *releases.json*' })).toContain('refused')
@@ -102,6 +105,7 @@ describe.skipIf(process.platform === 'win32')('the release procedure', () => {
     ],
     ['an upload fails', { FAIL: '*cp *x64.zip *' }, 'refused'],
     ['the push fails', { MEANWHILE: 'git remote set-url origin ../gone' }, 'git push'],
+    ['the page is refused', { FAIL: 'gh release create*' }, 'refused'],
     ['somebody publishes meanwhile', { MEANWHILE: 'echo "# theirs" >> ../bucket/latest-mac.yml' }, 'precondition'],
   ])('when %s, the feed stays and no secret does', async (_, env, refusal) => {
     const rig = await start()

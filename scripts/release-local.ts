@@ -166,16 +166,18 @@ async function buildOne(release: Release, { env, mask }: Signing, { arch, label 
   const logFile = built(release, `build-${arch}.log`)
   const notes = `-c.releaseInfo.releaseNotesFile=${join(release.temporary, APP_NOTES)}`
   const output = openSync(logFile, 'w', 0o600)
+  // The log outlasts the run, also one that is interrupted.
+  const maskLog = () => writeFileSync(logFile, mask(readFileSync(logFile, 'utf8')))
+  process.once('exit', maskLog)
   const status = await runToEnd('npm', ['run', 'dist:mac', '--', `--${arch}`, notes], {
     cwd: release.root,
     env,
     stdio: ['ignore', output, output],
   })
   closeSync(output)
-  // The log outlasts the run.
-  const printed = mask(readFileSync(logFile, 'utf8'))
-  writeFileSync(logFile, printed)
-  if (status !== 0) release.warn(printed.trimEnd().split('\n').slice(-40).join('\n'))
+  process.off('exit', maskLog)
+  maskLog()
+  if (status !== 0) release.warn(readFileSync(logFile, 'utf8').trimEnd().split('\n').slice(-40).join('\n'))
   ensure(status === 0, `${label} 빌드 실패`)
   copyFileSync(built(release, FEED), built(release, `latest-mac-${arch}.yml`))
   for (const kind of ['dmg', 'zip']) {
@@ -232,6 +234,27 @@ async function testAndBuild(release: Release) {
   await checkBuilds(release)
 }
 
+/** Recovery demands the tag and its page. So a stop here says what is left to do, and the page's text outlasts it. */
+async function publishTag(release: Release, tag: string) {
+  const notes = `${BUILD_FOLDER}/${GITHUB_NOTES}`
+  copyFileSync(join(release.temporary, GITHUB_NOTES), built(release, GITHUB_NOTES))
+  const steps: [command: string, ...values: string[]][] = [
+    ['git', 'tag', '--no-sign', tag],
+    ['git', 'push', 'origin', `refs/tags/${tag}`],
+    ['gh', 'release', 'create', tag, '--verify-tag', '--title', tag, '--notes-file', notes],
+  ]
+  for (const [index, [command, ...values]] of steps.entries()) {
+    try {
+      await release.run(command, values)
+    } catch (error) {
+      release.warn('산출물은 모두 올라갔습니다. 원인을 고친 뒤 아래 명령으로 마치세요:')
+      for (const step of steps.slice(index)) release.warn(`   ${step.join(' ')}`)
+      release.warn(`   WRENFIELD_RELEASE_RESUME=1 npm run release -- ${release.version}`)
+      throw error
+    }
+  }
+}
+
 /** In this order, so that a stop at any point leaves no feed that names a missing file. */
 async function publish(release: Release, generations: { feed: string; history: string }) {
   const { version, mode, temporary, settings, run, log } = release
@@ -244,18 +267,7 @@ async function publish(release: Release, generations: { feed: string; history: s
     for (const name of uploadOrder(version)) {
       await upload(release, built(release, name), name, '0', '--cache-control=public,max-age=31536000,immutable')
     }
-    await run('git', ['tag', '--no-sign', tag])
-    await run('git', ['push', 'origin', `refs/tags/${tag}`])
-    await run('gh', [
-      'release',
-      'create',
-      tag,
-      '--verify-tag',
-      '--title',
-      tag,
-      '--notes-file',
-      join(temporary, GITHUB_NOTES),
-    ])
+    await publishTag(release, tag)
   }
   const uncached = '--cache-control=no-cache,max-age=0'
   await upload(release, built(release, FEED), FEED, generations.feed, uncached)

@@ -34,6 +34,7 @@ function useSampleHome(agentEnv) {
     'DBUS_SESSION_BUS_ADDRESS',
     'TERM',
     'WRENFIELD_CHROMIUM',
+    'DESKTOP_UPDATE_URL',
     'SYSTEMROOT',
     'COMSPEC',
     'PATHEXT',
