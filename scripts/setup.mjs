@@ -136,11 +136,14 @@ function ensureElectron() {
   return null
 }
 
-/** With `electron`, returns Electron's program where it can be had. Otherwise it sees to a Chromium and returns null. */
-export function setUp({ electron = false } = {}) {
+/**
+ * With `electron`, returns Electron's program where it can be had. Otherwise it returns null, and sees to a Chromium
+ * unless `browser` is off.
+ */
+export function setUp({ electron = false, browser = true } = {}) {
   if (!isNodeAtLeast(20, 19)) giveUp(`Node 20.19 이상이 필요해요. 지금은 ${process.versions.node}이에요.`)
   ensurePackages()
   const program = electron ? ensureElectron() : null
-  if (!program) ensureBrowser()
+  if (!program && browser) ensureBrowser()
   return program
 }

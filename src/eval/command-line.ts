@@ -8,6 +8,8 @@ export function readOptions<Name extends string>(values: readonly string[], name
   for (let index = 0; index < values.length; index += 2) {
     const name = names.find((known) => `--${known}` === values[index])
     if (!name) throw new Error(`알 수 없는 인자: ${values[index]}`)
+    // The default would take its place, and run another agent than was meant.
+    if (index + 1 === values.length) throw new Error(`--${name} 뒤에 값이 없어요.`)
     options[name] = values[index + 1]
   }
   return options

@@ -114,7 +114,11 @@ async function runCase(question: EvalQuestion, context: CaseContext) {
       cancel()
     }
   }
-  session?.dispose()
+  try {
+    session?.dispose()
+  } catch {
+    // Its process may be gone already, and the run goes on.
+  }
   if (cleanupDir) await rm(cleanupDir, { recursive: true, force: true }).catch(() => {})
 
   const errors = failure === null ? observer.judge(question) : [failure]

@@ -48,7 +48,7 @@ const QUOTE = { user_request_quote: { type: 'string', description: '고객이 �
 export const VIDEO_TOOLS: ShopTool[] = [
   {
     category,
-    scope: 'shop:read',
+    scope: 'shop:write',
     name: 'define_video_style',
     title: '영상 스타일 뽑기',
     description: '참고 영상에서 영상 스타일과 그 기준을 뽑습니다.',
