@@ -45,6 +45,7 @@ test("a worktree starts at the remote's head, without the checkout's own files o
   expect(read(projectPath, 'a.txt')).toBe('unsaved\n')
 
   commitFiles(made.worktreePath, { 'b.txt': '' })
+  git(projectPath, 'tag', made.branch)
   expect(await open().resolve(task)).toEqual(made)
   await expect(manager.create(task)).rejects.toThrow('이미 이 작업의 격리 공간이 있어요.')
   expect(await manager.create({ ...task, taskId: 't2', baseRef: made.baseRef })).toMatchObject({ baseCommit })

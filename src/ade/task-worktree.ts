@@ -5,8 +5,10 @@ import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath }
 import { createWorktreeGit } from './worktree-git.js'
 import {
   createWorktreeStorage,
+  ID_RE,
   isReadyRecord,
   LOCK_NAME,
+  lockMessage,
   readMetadata,
   requireTaskId,
   SCHEMA_VERSION,
@@ -39,6 +41,8 @@ const KEEP_AND_REPAIR = '기존 작업 공간을 보존하고 복구해 주세�
 const DAMAGED = `작업 격리 정보가 손상되었어요. ${KEEP_AND_REPAIR}`
 const SYSTEM_FILES = ['.DS_Store', 'Thumbs.db']
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code
+const interruptedMessage = ({ worktreePath, branch }: TaskPaths) =>
+  `중단된 작업 공간 준비 기록이 있어요. 워크트리 경로: ${worktreePath}, 예상 브랜치: ${branch}. 기존 작업을 확인한 뒤 복구해 주세요.`
 
 function makeTaskFolder(folder: string) {
   try {
@@ -151,12 +155,24 @@ export function createTaskWorktrees({
       if (!isPlainFolder(paths.folder)) throw new Error('작업 격리 폴더 경로가 올바르지 않아요.')
       const record = orFail(`작업 격리 정보가 없거나 손상되었어요. ${KEEP_AND_REPAIR}`, () => readMetadata(paths))
       if (!isRecord(record)) throw new Error(DAMAGED)
-      if (record.status !== 'ready') {
-        throw new Error(
-          `중단된 작업 공간 준비 기록이 있어요. 워크트리 경로: ${paths.worktreePath}, 예상 브랜치: ${paths.branch}. 기존 작업을 확인한 뒤 복구해 주세요.`,
-        )
-      }
+      if (record.status !== 'ready') throw new Error(interruptedMessage(paths))
       return verifyReady(projectPath, record, paths)
+    },
+
+    /**
+     * What interrupted creations have left, in sentences: the lock, and folders whose task was never stored. Only for
+     * the app's start, when no creation runs.
+     */
+    leftovers(isStored: (taskId: string) => boolean) {
+      const root = storage.findRoot()
+      if (!root) return null
+      const names = readdirSync(root)
+      const folders = names.filter((name) => ID_RE.test(name) && !isStored(name))
+      return {
+        root,
+        lock: names.includes(LOCK_NAME) ? lockMessage(root) : null,
+        folders: folders.map((name) => interruptedMessage(taskPaths(root, name))),
+      }
     },
 
     /** Runs `remove` inside the lock, when no worktree belongs to the project. */

@@ -7,7 +7,8 @@ import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './w
 const MAX_BYTES = 16 * 1024 * 1024
 const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
 const BAD_BASE = '기준 브랜치가 올바르지 않아요.'
-const COMMON_DIR = ['rev-parse', '--path-format=absolute', '--git-common-dir']
+/** Prints the top folder and the common git folder, a line each. */
+const FOLDERS = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-common-dir']
 
 /** An environment file that may hold secrets; examples and templates don't. */
 export function isSensitiveEnv(path: string) {
@@ -38,23 +39,16 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     // Not trimmed: a folder's name may end with a blank.
     return result.stdout.replace(/\r?\n$/, '')
   }
-  const gitFolder = async (folder: string, values: string[], message: string) =>
-    directoryRealPath(await git(folder, values, message), message)
-
-  async function requireTopFolder(projectPath: string) {
-    const top = await git(projectPath, ['rev-parse', '--show-toplevel'], 'Git 프로젝트 폴더가 아니에요.')
-    if (!samePath(directoryRealPath(top, 'Git 프로젝트 경로를 확인하지 못했어요.'), projectPath)) {
-      throw new Error('Git 저장소의 최상위 폴더를 프로젝트로 선택해 주세요.')
-    }
-  }
+  const gitLines = async (folder: string, values: string[], message: string) =>
+    (await git(folder, values, message)).split(/\r?\n/)
 
   async function repository(path: unknown) {
     const projectPath = directoryRealPath(path, '프로젝트 폴더를 찾지 못했어요.')
-    const [, commonDir] = await allInOrder(
-      requireTopFolder(projectPath),
-      gitFolder(projectPath, COMMON_DIR, 'Git 저장소 정보를 확인하지 못했어요.'),
-    )
-    return { projectPath, commonDir }
+    const [top, commonDir] = await gitLines(projectPath, FOLDERS, 'Git 프로젝트 폴더가 아니에요.')
+    if (!samePath(directoryRealPath(top, 'Git 프로젝트 경로를 확인하지 못했어요.'), projectPath)) {
+      throw new Error('Git 저장소의 최상위 폴더를 프로젝트로 선택해 주세요.')
+    }
+    return { projectPath, commonDir: directoryRealPath(commonDir, 'Git 저장소 정보를 확인하지 못했어요.') }
   }
 
   async function defaultBranch(project: string) {
@@ -125,18 +119,14 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths) {
     const { worktreePath } = paths
-    const [top, commonDir, branch] = await allInOrder(
-      gitFolder(worktreePath, ['rev-parse', '--show-toplevel'], '작업 워크트리를 확인하지 못했어요.'),
-      gitFolder(worktreePath, COMMON_DIR, '작업 저장소를 확인하지 못했어요.'),
-      git(
-        worktreePath,
-        ['symbolic-ref', '--quiet', '--short', 'HEAD'],
-        `작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`,
-      ),
-    )
-    if (!samePath(top, worktreePath) || !samePath(commonDir, record.commonDir) || branch !== record.branch) {
-      throw new Error(`작업 워크트리 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
-    }
+    const unknown = '작업 워크트리를 확인하지 못했어요.'
+    const [top, commonDir, head] = await gitLines(worktreePath, [...FOLDERS, '--symbolic-full-name', 'HEAD'], unknown)
+    if (!head?.startsWith('refs/')) throw new Error(`작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`)
+    const isSame =
+      samePath(directoryRealPath(top, unknown), worktreePath) &&
+      samePath(directoryRealPath(commonDir, '작업 저장소를 확인하지 못했어요.'), record.commonDir) &&
+      head === `refs/heads/${record.branch}`
+    if (!isSame) throw new Error(`작업 워크트리 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
   }
 
   async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths) {
@@ -170,7 +160,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     )
   }
 
-  /** Returns the project's real path. Every prompt waits for this, so its git calls run side by side. */
+  /** Returns the project's real path. Every prompt waits for this, so its git calls are few and run side by side. */
   async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths) {
     const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths))
     return realProject

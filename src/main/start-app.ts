@@ -52,6 +52,7 @@ import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 import { startWorkInboxNotices } from './work-inbox-notices.js'
+import { explainWorktreeLeftovers } from './worktree-leftovers.js'
 
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
 export async function startApp(
@@ -159,6 +160,9 @@ export async function startApp(
   frame.loadPages().catch((error) => {
     if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
+  explainWorktreeLeftovers(services, worktrees, opened).catch((error) =>
+    console.warn('[worktrees] 남은 작업 공간을 확인하지 못했어요:', error.message),
+  )
   await opened
   startWorkInboxNotices(services, tasks)
   if (!tasks.closing) skills.start()
