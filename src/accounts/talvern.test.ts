@@ -111,6 +111,12 @@ test('a server that is away is no failure of the login', async () => {
   expect(await client.connect()).toEqual({ state: 'unreachable', shopMatched: false, role: null })
 })
 
+test('a server error leaves a state from which the next try starts', async () => {
+  const { client, pushed } = start({ 'login/desktop': [503] })
+  await expect(client.connect()).rejects.toMatchObject({ code: 503 })
+  expect(pushed.at(-1)?.state).toBe('unreachable')
+})
+
 test('another person who logs in elsewhere is not taken for the one of before', async () => {
   const { client, tokenStore } = start({}, { token: 'old', member: { role: 'staff' } })
   await client.connect()

@@ -142,6 +142,12 @@ export function createTalvern({
     return push({ state: 'password_needed', shopMatched: false, role: null })
   }
 
+  /** "connecting" must not stay: nothing would ever try again. */
+  function giveUp(error: unknown): never {
+    if (status.state === 'connecting') push({ state: 'unreachable' })
+    throw error
+  }
+
   async function run(retried: boolean): Promise<HubStatus> {
     if (disposed) return { ...status }
     const started = generation
@@ -165,7 +171,7 @@ export function createTalvern({
       if (started !== generation) return { ...status }
       const { code } = error as TalvernError
       if (code === 'unreachable') return push({ state: 'unreachable' })
-      if (code !== 401 || retried || !own) throw error
+      if (code !== 401 || retried || !own) return giveUp(error)
       drop(own.token)
       return run(true)
     }
@@ -212,8 +218,11 @@ export function createTalvern({
         throw failure(textOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
       if (started !== generation) return { ...status }
-      if (!reply.token) throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
-      await matchShop(keepLogin(reply))
+      if (!reply.token) {
+        askForPassword()
+        throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
+      }
+      await matchShop(keepLogin(reply)).catch(giveUp)
       return push({ state: 'ready', role: roleOf() })
     },
 

@@ -81,8 +81,24 @@ test('a late answer for the previous shop or account is dropped', async () => {
   expect([await late, filesThere()]).toEqual([null, []])
 })
 
+test("while the server is away a shop keeps its skills, and never gets another shop's", async () => {
+  let isAway = false
+  const skills = open({
+    listSkills: (id) => (isAway ? Promise.reject(new Error('away')) : Promise.resolve({ skills: [skill(id)] })),
+  })
+  await skills.sync('t1')
+  isAway = true
+  await skills.sync('t1')
+  expect(filesThere()).toHaveLength(2)
+  await skills.tenantChanged('t2')
+  expect(filesThere()).toEqual([])
+  isAway = false
+  await skills.tenantChanged('t2')
+  expect(filesThere()).toEqual(['.agents/skills/t2/SKILL.md', '.claude/skills/t2/SKILL.md'])
+})
+
 test('only new, quiet talk outside projects and private conversations is sent, once', async () => {
-  const ids = ['refused', 'project', 'private', 'busy', 'pinned', 'noted', 'mixed']
+  const ids = ['refused', 'project', 'moved', 'private', 'busy', 'pinned', 'noted', 'mixed']
   const sent: string[] = []
   let turns = 1
   let failure: unknown = null
@@ -115,6 +131,7 @@ test('only new, quiet talk outside projects and private conversations is sent, o
   turns = 3
   for (const id of ['pinned', 'noted', 'mixed']) skills.noteTenant(id, 't1')
   skills.noteTenant('mixed', 't2')
+  skills.noteProjectTurn('moved')
   for (failure of ['offline', 429, 500, null, null]) await skills.sweep()
   expect(sent).toEqual(['pinned t9 2/3', 'noted t1 2/3', 'mixed undefined 2/3'])
 

@@ -63,13 +63,25 @@ export function createSkillSync({
   log = () => {},
 }: SkillSyncOptions) {
   const notesFile = join(dirname(stateFile), 'skill-review-tenants.json')
+  const projectsFile = join(dirname(stateFile), 'skill-review-excluded.json')
   let generation = 0
+  /** The shop whose skills the folders hold; empty when that is not known. */
+  let writtenTenant = ''
   let lastTenant: string | null = null
   let isSweeping = false
   let timers: NodeJS.Timeout[] = []
 
   function logFailure(event: string, error: unknown) {
     if (fieldsOf(error).code !== 'offline') log(event, { reason: messageOf(error).slice(0, LONGEST_REASON) })
+  }
+
+  function clear() {
+    try {
+      writeSkills(workspace, [])
+      writtenTenant = ''
+    } catch (error) {
+      logFailure('skills.clear_failed', error)
+    }
   }
 
   /** Null when it failed, or when a newer one or another login has overtaken it. */
@@ -80,12 +92,16 @@ export function createSkillSync({
       const { skills } = await hub.listSkills(tenantId)
       if (started !== generation) return null
       const result = writeSkills(workspace, skills)
+      writtenTenant = tenantId
       const [written, removed] = [result.written.length, result.removed.length]
       if (written + removed > 0) log('skills.sync', { written, removed })
       return result
     } catch (error) {
-      // The folders still hold another shop's skills, perhaps: the next look at this one tries again.
-      if (started === generation) lastTenant = null
+      if (started === generation) {
+        // The next look at this shop tries again. Until then no skills are better than another shop's.
+        lastTenant = null
+        if (tenantId && writtenTenant && tenantId !== writtenTenant) clear()
+      }
       logFailure('skills.sync_failed', error)
       return null
     }
@@ -114,6 +130,7 @@ export function createSkillSync({
       // Conversations are read from the disk at once: the window gets its turn between two of them.
       await breathe()
       if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < idleMs) continue
+      if (read(projectsFile)?.[id]) continue
       const record = conversations.load(id)
       const messages = messagesOf(record?.items)
       const newUserTurns = userTurns(messages) - (Number(reviewed[id]) || 0)
@@ -167,6 +184,12 @@ export function createSkillSync({
       }
     },
 
+    /** A conversation that has worked in a development project is never sent, wherever it is moved afterwards. */
+    noteProjectTurn(conversationId: string) {
+      const noted = read(projectsFile)
+      if (!noted?.[conversationId]) save(projectsFile, { ...noted, [conversationId]: true })
+    },
+
     async tenantChanged(tenantId: string) {
       if (tenantId !== lastTenant) await sync(tenantId)
     },
@@ -176,11 +199,7 @@ export function createSkillSync({
       if (!signedOut) return void (await sync())
       generation += 1
       lastTenant = null
-      try {
-        writeSkills(workspace, [])
-      } catch (error) {
-        logFailure('skills.clear_failed', error)
-      }
+      clear()
     },
 
     start() {

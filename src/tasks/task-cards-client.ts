@@ -31,10 +31,13 @@ interface Options {
   requestMs?: number
 }
 
-/** A card without these could be neither drawn nor used. */
+/** A card that can be drawn and used. */
 function isCard(card: unknown): card is TaskCard {
-  const { id, title, promptTemplate } = fieldsOf(card)
-  return [id, title, promptTemplate].every((field) => typeof field === 'string' && field !== '')
+  const { id, title, promptTemplate, category, emoji, detail, reason } = fieldsOf(card)
+  return (
+    [id, title, promptTemplate].every((field) => typeof field === 'string' && field !== '') &&
+    [category, emoji, detail, reason].every((field) => typeof (field ?? '') === 'string')
+  )
 }
 
 /** Fetches the cards for a task's shop, and tells the server which of them were shown, clicked and sent. */

@@ -37,7 +37,7 @@ export function addHub(
     if (key !== null && previous === undefined) return connect()
     if (key !== null && memberOf(previous) === memberOf(key)) {
       if (hubStatus().state === 'unreachable') return connect()
-      if (hubStatus().state !== 'password_needed') await hub.syncShop()
+      if (hubStatus().state !== 'password_needed') await hub.syncShop().catch(warn)
       return showSkills()
     }
     void skills.identityChanged(true)
@@ -77,7 +77,8 @@ export function addHub(
       if (hubStatus().state === 'password_needed') hub.connect().catch(warn)
     },
     beginTurn() {
-      if (!project.folder()) skills.noteTenant(task.id, shop.current()?.tenantId ?? '')
+      if (project.folder()) skills.noteProjectTurn(task.id)
+      else skills.noteTenant(task.id, shop.current()?.tenantId ?? '')
     },
   }
 }
