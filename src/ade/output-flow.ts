@@ -1,8 +1,9 @@
 /** Pieces that come within this time travel as one message. */
 const BATCH_MS = 4
 /** Characters that the page has not drawn yet. */
-const PAUSE_ABOVE = 256 * 1024
-const RESUME_BELOW = 64 * 1024
+const PAUSE_ABOVE = 1024 * 1024
+/** Early enough for new output to arrive before the page has run dry. */
+const RESUME_BELOW = 768 * 1024
 
 /** Carries a shell's output to the page in few messages, and holds the shell back while the page is behind. */
 export function createOutputFlow({ send, pause, resume }: { send(text: string): void; pause(): void; resume(): void }) {

@@ -69,10 +69,10 @@ test('the shell waits for a page that is far behind, and goes on for a new page'
     pause: () => (paused = true),
     resume: () => (paused = false),
   })
-  for (let count = 0; count < 100; count++) flow.push('x'.repeat(4_000))
+  for (let count = 0; count < 300; count++) flow.push('x'.repeat(4_000))
   flow.flush()
   flow.drawn(4_000)
-  expect([sent, paused]).toEqual([[400_000], true])
+  expect([sent, paused]).toEqual([[1_200_000], true])
   flow.reset()
   expect(paused).toBe(false)
 })
