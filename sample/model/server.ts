@@ -122,8 +122,10 @@ export async function startSampleModel({
         : typeof scenario.steps === 'function'
           ? scenario.steps(asked.turn)
           : scenario.steps
+      const answer = stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
       await play(
-        stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore),
+        // What leads up to a call was said before its tool was looked up.
+        asked.searches > 0 && !asked.aside ? answer.filter((step) => 'call' in step) : answer,
         asked,
         write,
         format,
