@@ -52,7 +52,8 @@ function installBridge({ theme, disk }: { theme: string; disk: Record<string, st
         },
       },
     )
-  for (const object of ['appearance', 'usagePopover', 'agent', 'hub', 'voice', 'setup']) scope[object] = bridge(object)
+  for (const object of ['appearance', 'usagePopover', 'agent', 'hub', 'voice', 'setup', 'browser'])
+    scope[object] = bridge(object)
   scope.sendNews = ([name, payload]: [string, unknown]) => {
     for (const listener of listeners.get(name) ?? []) listener(payload)
   }

@@ -53,14 +53,18 @@ export function drawTask(row: TaskRow): HTMLElement {
   open.role = 'button'
   open.tabIndex = 0
   open.dataset.focus = `task ${row.id}`
-  label(open, row.label)
+  // Its name is the text that it shows; the tooltip is its description.
+  open.title = row.label
   if (row.active) open.ariaCurrent = 'true'
   if (row.canReorder) {
     open.ariaDescription = '끌어서 옮기거나 Alt+위·아래 화살표로 고정 순서를 바꿀 수 있어요.'
   }
   const title = el('span', 'title', row.title)
   title.title = '두 번 눌러 이름 바꾸기'
-  open.append(statusMark(row.status, row.statusText), body(title, row.agent, row.details, row.time))
+  const mark = statusMark(row.status, row.statusText)
+  // The details say the same in words.
+  mark.ariaHidden = 'true'
+  open.append(mark, body(title, row.agent, row.details, row.time))
   if (row.hasNews) open.append(bellMark('확인하지 않은 결과가 있어요'))
   element.append(open)
 

@@ -11,7 +11,7 @@ export interface TaskRow {
   agent: AgentIdentity | null
   details: string
   time: string
-  /** Tooltip and accessible name. */
+  /** Tooltip and accessible description. */
   label: string
   active: boolean
   pinned: boolean

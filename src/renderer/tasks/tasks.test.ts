@@ -134,9 +134,10 @@ test('shows what each task does, and keeps what has not changed', async () => {
   const { page, send } = await open(view)
   expect(await page.locator('#summary').innerText()).toBe('3개 작업 · 1개 프로젝트')
   expect(await page.locator('#activity').innerText()).toBe('1개 실행 중 · 1개 확인 필요')
-  const row = page.getByRole('button', {
-    name: '상품 상세 · Codex · 실행 도구: Codex · 모델: 모델 미확인 · 마케팅 작업공간 · 실행 중',
-  })
+  const row = page.getByRole('button', { name: /^상품 상세 Codex 실행 중/ })
+  expect(await row.getAttribute('title')).toBe(
+    '상품 상세 · Codex · 실행 도구: Codex · 모델: 모델 미확인 · 마케팅 작업공간 · 실행 중',
+  )
   expect(await row.getAttribute('aria-current')).toBe('true')
   expect(await page.locator('.below .title').allInnerTexts()).toEqual(['<b>검토</b>', 'child'])
 

@@ -11,6 +11,7 @@ interface TabActions {
 
 /** Draws the fixed Wrenfield tab and the work browser's tabs, and moves between them by keyboard. */
 export function createTabStrip(strip: HTMLElement, actions: TabActions) {
+  const list = strip.querySelector('[role=tablist]')!
   const tabs = () => [...strip.querySelectorAll<HTMLElement>('[role=tab]')]
 
   function drawTab(tab: Pick<BrowserTabInfo, 'tabId' | 'title' | 'url' | 'sleeping'>, selected: boolean) {
@@ -21,6 +22,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
 
     const button = el('button', null, `${tab.sleeping ? '☾ ' : ''}${tab.title || '불러오는 중'}`)
     button.role = 'tab'
+    button.id = `tab-${tab.tabId}`
     button.dataset.tabId = tab.tabId
     button.ariaSelected = String(selected)
     button.tabIndex = selected ? 0 : -1
@@ -60,7 +62,13 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     draw({ tabs: workTabs, activeTabId }: Pick<BrowserPanelState, 'tabs' | 'activeTabId'>) {
       const focused = document.hasFocus() ? tabs().find((tab) => tab === document.activeElement)?.dataset.tabId : null
       const scroll = strip.scrollLeft
-      strip.replaceChildren(...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId)))
+      strip.replaceChildren(list, ...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId)))
+      list.setAttribute(
+        'aria-owns',
+        tabs()
+          .map(({ id }) => id)
+          .join(' '),
+      )
       if (focused) {
         tabs()
           .find((tab) => tab.dataset.tabId === focused)

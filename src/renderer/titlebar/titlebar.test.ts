@@ -27,7 +27,9 @@ test('the agent button tells what goes on in all tasks', async () => {
   const agent = page.locator('#agent')
   const look = async () => ({
     label: await agent.getAttribute('aria-label'),
-    shown: (await agent.innerText()).split(/\s+/).join(' '),
+    shown: await agent
+      .locator('.name, [data-badge]:visible')
+      .evaluateAll((parts) => parts.map((part) => part.dataset.badge ?? part.textContent).join(' ')),
     dot: await page.locator('#agentDot').isVisible(),
     ring: await page.locator('#ring').isVisible(),
     bell: await page.locator('#bell').isVisible(),

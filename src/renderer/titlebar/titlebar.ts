@@ -51,10 +51,10 @@ function drawAgentButton() {
   byId('agentDot').hidden = running > 0 || attention > 0
   byId('ring').hidden = running === 0
   byId('running').hidden = running === 0
-  byId('running').textContent = `${running}개 실행 중`
+  byId('running').dataset.badge = `${running}개 실행 중`
   byId('bell').hidden = attention === 0
   byId('attention').hidden = attention === 0
-  byId('attention').textContent = String(attention)
+  byId('attention').dataset.badge = String(attention)
   agentButton.classList.toggle('alert', attention > 0)
   setOpen(agentButton, panelOpen)
   label(agentButton, agentButtonTitle(activity, panelOpen, command('J')))
@@ -87,7 +87,7 @@ function applyBrowser(next: BrowserPanelState) {
   setOpen(browserButton, next.opened)
   label(browserButton, `브라우저 탭 ${next.opened ? '접기' : '열기'}`)
   byId('tabCount').hidden = next.tabs.length === 0
-  byId('tabCount').textContent = String(next.tabs.length)
+  byId('tabCount').dataset.badge = String(next.tabs.length)
   strip.draw(next)
 }
 
@@ -109,7 +109,7 @@ async function installUpdate() {
 
 document.documentElement.dataset.platform = { darwin: 'mac', win32: 'win' }[platform] ?? 'other'
 placeIcons()
-byId('shortcut').textContent = command('J')
+byId('shortcut').dataset.badge = command('J')
 label(byId('reload'), `렌필드 화면 새로고침 (${command('R')})`)
 strip.draw({ tabs: [], activeTabId: PRODUCT_TAB })
 drawAgentButton()

@@ -19,8 +19,8 @@ export function createFileList(onSelect: (path: string) => void) {
     button.value = path
     button.tabIndex = -1
     button.ariaLabel = button.title = `${STATUS_LABEL[status] ?? status} · ${path}`
-    const letter = el('b', null, status)
-    letter.dataset.status = status
+    const letter = el('b')
+    letter.dataset.badge = status
     button.append(letter, el('span', null, path))
     button.addEventListener('click', () => onSelect(path))
     return button

@@ -46,6 +46,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
     byId('projectName').textContent = project.name
 
     toolsButton.title = `${summary.connection} · 눌러서 도구 목록 보기`
+    toolsButton.ariaLabel = `렌필드 도구 ${summary.toolCount || ''}`.trim()
     byId('toolCount').textContent = summary.toolCount ? String(summary.toolCount) : ''
     byId('emptySub').textContent = summary.invitation
   })

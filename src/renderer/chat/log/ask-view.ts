@@ -17,7 +17,7 @@ type Send = (response: AskResponse | null) => void
 
 function head(chip: string, text: string | null, position: string | null): HTMLElement {
   const line = el('div', 'ahead')
-  if (chip) line.append(el('span', 'achip', chip))
+  if (chip) line.append(el('span', 'pill brand', chip))
   if (text) line.append(el('span', null, text))
   if (position) line.append(el('span', 'astep', position))
   return line

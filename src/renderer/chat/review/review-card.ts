@@ -13,6 +13,8 @@ import { patchNodes } from '../log/patch-nodes.js'
 
 export type ReviewAction = 'fix' | 'toggle' | 'dismiss'
 
+const VERDICT_PILLS = { done: 'pill ok', not_done: 'pill danger', different: 'pill warn', unverified: 'pill' }
+
 /** The cards whose evidence the reader has opened or closed. Never stored. */
 const reviewOpen = new WeakMap<ReviewItem, boolean>()
 const isOpen = (item: ReviewItem) => reviewOpen.get(item) ?? reviewSortedClaims(item.result).some(isProblem)
@@ -36,7 +38,7 @@ function claimList(claims: readonly ReviewClaim[]) {
   const list = el('div', 'rclaims')
   for (const { claim, verdict, evidence } of claims) {
     const row = el('div', 'rclaim')
-    row.append(el('span', `rverdict ${verdict}`, REVIEW_VERDICT_LABELS[verdict]), el('span', 'rclaim-text', claim))
+    row.append(el('span', VERDICT_PILLS[verdict], REVIEW_VERDICT_LABELS[verdict]), el('span', 'rclaim-text', claim))
     if (verdict !== 'done' && evidence) row.append(el('span', 'revidence', evidence))
     list.append(row)
   }
