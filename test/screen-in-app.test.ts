@@ -6,7 +6,7 @@ import { refIn } from './screen-rig.js'
 vi.setConfig({ testTimeout: 180_000 })
 
 it.each(['claude', 'codex', 'opencode'] as const)(
-  '%s points at a button and fills the campaign form',
+  '%s points at a button, fills the campaign form and reaches every screen tool',
   async (vendor) => {
     const { chat, product } = await startSampleApp({ vendor })
     expect(await ask(chat, '이 화면에서 쿠폰은 어디서 만들어?')).toContain('쿠폰 만들기를 누르면 돼요.')
@@ -16,35 +16,58 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     await product.getByRole('link', { name: '주문', exact: true }).click()
     await product.getByRole('region', { name: '주문 목록' }).waitFor()
     await product.locator('#wfd-agent-callout').waitFor({ state: 'detached' })
-    const [orders, , picture] = await callTools(
-      chat,
-      ['screen_data_read', { item: '/api/orders', max_bytes: 1024 }],
-      ['screen_navigate', { path: '/crm/campaigns/new' }],
-      'screen_screenshot',
-    )
-    expect(orders).toMatch(/"accessToken":"\*\*\*".*"phone":"010-\*{4}-\d{4}","email":"c\*\*\*@/)
-    expect(picture).toContain('스크린샷')
+    const note = { type: 'type', ref: '@textbox 담당자 메모', text: '' }
+    const steps: [tool: string, input: object, answer: RegExp][] = [
+      [
+        'screen_data_read',
+        { item: '/api/orders', max_bytes: 1024 },
+        /"accessToken":"\*\*\*".*"phone":"010-\*{4}-\d{4}","email":"c\*\*\*@/,
+      ],
+      ['screen_navigate', { path: '/orders/alerts' }, /화면: \/orders\/alerts/],
+      ['screen_type', { ref: note.ref, text: '금요일 휴무' }, /"담당자 메모" value="금요일 휴무"/],
+      ['screen_click', { ref: '@button 메모 비우기' }, /heading "메모를 비울까요\?"/],
+      ['screen_click', { ref: '@button 삭제' }, /사람이 직접 눌러야 해요: "삭제"/],
+      ['screen_press', { key: 'Escape' }, /"담당자 메모" value="금요일 휴무"/],
+      ['screen_batch', { actions: [note] }, /배치를 끝냈어요.*"담당자 메모" focused/s],
+      ['screen_scroll', { ref: '@button 저장' }, /스크롤했어요/],
+      ['screen_screenshot', {}, /스크린샷 \d+×\d+px/],
+      ['screen_click_at', { x: 2, y: 2 }, /\(2, 2\)를 눌렀어요/],
+      ['screen_navigate', { path: '/crm/campaigns/new' }, /화면: \/crm\/campaigns\/new/],
+      ['screen_select', { ref: '@combobox 보낼 시각', value: '15:00' }, /"15:00"을 골랐어요/],
+    ]
+    const answers = await callTools(chat, ...steps.map(([tool, input]): [string, object] => [tool, input]))
+    expect(answers).toEqual(steps.map(([, , answer]) => expect.stringMatching(answer)))
 
     expect(await ask(chat, '이 캠페인 폼 채워줘')).toContain('직접 눌러 주세요.')
     expect(await product.getByLabel('캠페인 이름').inputValue()).toBe('주말 감사 캠페인')
     await product.getByText('에이전트가 폼 작업을 마쳤어요').waitFor()
 
-    const [audience, , name, snapshot = ''] = await callTools(
+    const [audience, , name, , pressed, left] = await callTools(
       chat,
       ['form_invoke', { id: 'previewAudience' }],
       ['form_set_field', { field_id: 'name', value: '[봄] 신상' }],
       ['form_read', { field_id: 'name' }],
       'screen_snapshot',
-    )
-    expect([audience, name]).toEqual([expect.stringMatching(/"size": \d+/), expect.stringContaining('[봄] 신상')])
-    const [pressed, left] = await callTools(
-      chat,
-      ['screen_click', { ref: refIn(snapshot, '예약 등록') }],
+      ['screen_click', { ref: '@button 예약 등록' }],
       ['screen_navigate', { path: '/dashboard' }],
     )
+    expect([audience, name]).toEqual([expect.stringMatching(/"size": \d+/), expect.stringContaining('[봄] 신상')])
     expect(pressed).toContain('사람이 직접 눌러야 해요')
     expect(left).toContain('저장하지 않은 내용이 있어')
     await chat.getByText('에이전트가 "예약 등록" 버튼은 누르지 않았어요. 직접 눌러 주세요.').waitFor()
+
+    // The count of the audience waits until the user has pressed the stop button.
+    await product.route('**/api/crm/segments', async (route) => {
+      await product.getByRole('button', { name: '중단' }).click()
+      await route.continue()
+    })
+    const [, refused] = await callTools(
+      chat,
+      ['form_invoke', { id: 'previewAudience' }],
+      ['form_set_field', { field_id: 'name', value: '늦은 글' }],
+    )
+    expect(refused).toContain('이번 요청에서는 폼을 더 만지지 않아요.')
+    expect(await product.getByLabel('캠페인 이름').inputValue()).toBe('[봄] 신상')
   },
 )
 

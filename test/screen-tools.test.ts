@@ -27,6 +27,9 @@ it('leaves human-only controls, passwords, files and foreign links alone, by eve
     ['이름표', 'screen_type', HUMAN],
     ['결제', 'screen_click', HUMAN],
     ['발행', 'screen_click', HUMAN],
+    ['보내기', 'screen_click', HUMAN],
+    ['해지', 'screen_click', HUMAN],
+    ['봄 쿠폰', 'screen_click', `${HUMAN}: "탈퇴"`],
     ['가려진 버튼', 'screen_click', `${HUMAN}: "승인"`],
     ['상태', 'screen_select', HUMAN],
     ['바깥', 'screen_click', '실패: 외부 링크는 열지 않아요.'],
@@ -52,6 +55,8 @@ it('leaves human-only controls, passwords, files and foreign links alone, by eve
 
   const focused = {
     marked: HUMAN,
+    menu: HUMAN,
+    coupon: HUMAN,
     'host.shadowRoot.firstChild': HUMAN,
     'own.contentDocument.body.firstChild': HUMAN,
     foreign: FRAME,
@@ -60,7 +65,11 @@ it('leaves human-only controls, passwords, files and foreign links alone, by eve
     await run(`${element}.focus()`)
     expect(await call('screen_press', { key: 'Enter' }), element).toContain(answer)
   }
-  expect(await run('[pressed, password.value, live.value]')).toEqual([[], '', '끔'])
+  for (const [element, answer] of Object.entries({ live: HUMAN, later: HUMAN, deep: '키를 눌렀어요.' })) {
+    await run(`${element}.focus()`)
+    expect(await call('screen_press', { key: 'ArrowDown' }), element).toContain(answer)
+  }
+  expect(await run('[pressed, password.value, live.value, now.checked]')).toEqual([[], '', '끔', false])
 
   expect(await on('제목', 'screen_type', { text: '봄', submit: true })).toContain(`${HUMAN}: "등록"`)
   expect(gated.at(-1)).toBe('등록')
@@ -107,6 +116,7 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
     expect(stopped).toContain(kept)
   }
 
+  expect(await on('봄 쿠폰', 'screen_click')).toContain(HUMAN)
   await on('다음 단계', 'screen_click', { double: true })
   expect(await run('pressed.at(-1)')).toBe('plain 2')
   await call('screen_scroll', { amount: 300 })

@@ -3,7 +3,7 @@ import type { Scenario, Step, Turn } from './scenario.js'
 const call = (tool: string, input = {}): Step => ({ call: [{ tool, input }] })
 /** Some agents hand a result on as JSON, with its quotes and line breaks escaped. */
 const unescaped = (text = '') => text.replaceAll('\\"', '"').replaceAll('\\n', '\n')
-const refOf = (snapshot: string | undefined, element: string) =>
+export const refOf = (snapshot: string | undefined, element: string) =>
   new RegExp(`(ref_\\d+) ${element}`).exec(unescaped(snapshot))?.[1]
 const problemOf = (result?: string) => /실패: ([^\n]*)/.exec(unescaped(result))?.[1]
 

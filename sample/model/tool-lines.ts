@@ -1,5 +1,6 @@
 import { PREPARING } from './request.js'
 import type { Scenario, Step } from './scenario.js'
+import { refOf } from './screen-scenarios.js'
 
 /** Tools have names in Latin letters, so "도구 목록을 보여 줘" stays an ordinary request. */
 const TOOL_LINE = /^도구\s+([A-Za-z][\w.-]*)(?:\s+([^\s가-힣].*))?$/
@@ -9,6 +10,13 @@ function toolLines(prompt: string) {
   const lines = prompt.split('\n').map((line) => line.trim())
   return lines.slice(lines.findLastIndex((line) => !TOOL_LINE.test(line)) + 1)
 }
+
+/** `"ref":"@button 저장"` stands for that element's reference in the latest of the results that lists it. */
+const withRefs = (line: string, results: string[]) =>
+  line.replace(/"ref": ?"@(\w+) ([^"]+)"/g, (written, role, name) => {
+    const ref = results.map((result) => refOf(result, `${role} "${name}"`)).findLast(Boolean)
+    return ref ? `"ref":"${ref}"` : written
+  })
 
 /** The call that a line asks for, or why it can't be made. */
 function readLine(line: string): Step {
@@ -34,8 +42,8 @@ function codeBlock(text: string) {
 export const TOOL_LINES: Scenario = {
   name: 'tool lines',
   when: TOOL_LINE,
-  steps({ prompt }) {
-    const calls = toolLines(prompt).map(readLine)
+  steps({ prompt, results }) {
+    const calls = toolLines(prompt).map((line, index) => readLine(withRefs(line, results.slice(0, index))))
     const refusal = calls.find((step) => 'say' in step)
     return refusal ? [refusal] : [...calls, { say: ({ results }) => results.map(codeBlock).join('\n\n'), by: 2_000 }]
   },

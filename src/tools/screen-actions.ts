@@ -77,20 +77,11 @@ export function createScreenActions(
     return isStop(outcome) ? outcome : { ...outcome, text: await settleAndSnapshot() }
   }
 
-  async function pressKey(key: KeyName) {
-    const stop = key === 'Enter' ? await guard.checkEnter() : null
-    if (!stop) await page.keyPress(key)
-    return stop
-  }
-
   async function clickTarget({ node, name }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
     const stop = await guard.checkNode(node)
     if (stop) return stop
     const { centre } = await page.nodeBox(node)
-    const covered = await guard.checkPoint(centre, node)
-    if (covered) return covered
-    await page.mouseClick(centre, double ? 2 : 1)
-    return { name }
+    return (await guard.click(centre, { target: node, count: double ? 2 : 1 })) ?? { name }
   }
 
   /** Fills fields of the latest snapshot, and stops at the first problem. What was done stays done. */
@@ -147,7 +138,7 @@ export function createScreenActions(
 
     async type(ref: string, text: string, { clear = true, submit = false } = {}) {
       const outcome = await onTarget(ref, (target) => inputs.type(target, text, clear))
-      const stop = submit && !isStop(outcome) ? await pressKey('Enter') : null
+      const stop = submit && !isStop(outcome) ? await guard.press('Enter') : null
       return finish<Filled>(stop ?? outcome)
     },
 
@@ -157,7 +148,7 @@ export function createScreenActions(
 
     async press(key: KeyName) {
       await prepare()
-      return finish((await pressKey(key)) ?? {})
+      return finish((await guard.press(key)) ?? {})
     },
 
     /** In pixels of this turn's latest screenshot. */
@@ -165,10 +156,7 @@ export function createScreenActions(
       const shot = lastShot()
       if (!shot) throw new Error('먼저 screen_screenshot을 찍으세요. 좌표는 그 그림 기준이에요.')
       await prepare()
-      const point = { x: x * shot.cssPerPixel, y: y * shot.cssPerPixel }
-      const stop = await guard.checkPoint(point)
-      if (!stop) await page.mouseClick(point)
-      return finish(stop ?? {})
+      return finish((await guard.click({ x: x * shot.cssPerPixel, y: y * shot.cssPerPixel })) ?? {})
     },
 
     /** Brings an element into view, or turns the wheel at the viewport's centre. */

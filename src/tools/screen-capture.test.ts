@@ -42,11 +42,22 @@ test.each([
   ['{"accessToken":"s","phone":821012345678}', '{"accessToken":"***","phone":8210-****-5678}'],
   ['\ufeff[{"user_pw":{"a":1},"designSig":1}]', '[{"user_pw":"***","designSig":1}]'],
   ['{"a":"\\uc81501012345678 kim\\u0040mail.test"}', '{"a":"정010-****-5678 k***@mail.test"}'],
+  ['{"next":"/ads?access_token=s&after=2"}', '{"next":"/ads?access_token=***&after=2"}'],
+  ['{"config":"{\\"apiKey\\":\\"s\\"}"}', '{"config":"{\\"apiKey\\":\\"***\\"}"}'],
+  ['{"token":"s"}\n{"token":"t"}', '{"token":"***"}\n{"token":"***"}'],
+  ['"?q=%22010%201234%205678&to=kim%40mail.test"', '"?q=%22010-****-5678&to=k***%40mail.test"'],
   ['+82 10-1234-5678, 1770101234567', '+82 10-****-5678, 1770101234567'],
 ])('masks %s', async (body, masked) => {
   const { capture, request } = await open()
   await request('/api/a')(body)
   expect(capture.get(1, '/')?.body).toBe(masked)
+})
+
+test('neither shows the secrets of an address nor lets them be guessed', async () => {
+  const { capture, request } = await open()
+  await request('/api/a?token=abc&jwt=abc&q=010+1234+5678')('{}')
+  expect(capture.indexLines('/')[0]).toContain(' /api/a?jwt=***&q=010-****-5678 ')
+  expect(['token=a', '1234', '/api/a?'].filter((part) => capture.get(part, '/'))).toEqual(['/api/a?'])
 })
 
 test('cuts at a whole character and pushes out the oldest', async () => {

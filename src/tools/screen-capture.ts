@@ -38,7 +38,6 @@ interface TrackedRequest extends SentRequest {
 
 export interface CapturedResponse extends SentRequest {
   id: string
-  url: string
   /** With its query; secrets are removed only when it is shown. */
   path: string
   capturedAt: number
@@ -124,7 +123,7 @@ export function createScreenCapture(
       : masked
     const content = { body, bytes: Buffer.byteLength(body), truncated, keys: summarizeKeys(masked) }
     entries.delete(key)
-    entries.set(key, { ...request, ...content, id: `d${++lastId}`, url: url.href, path, capturedAt: now() })
+    entries.set(key, { ...request, ...content, id: `d${++lastId}`, path, capturedAt: now() })
 
     let total = [...entries.values()].reduce((sum, { bytes }) => sum + bytes, 0)
     for (const [oldKey, { bytes }] of entries) {
@@ -210,7 +209,9 @@ export function createScreenCapture(
         return (lastIndex.length > 0 ? lastIndex : buildIndex(path))[reference - 1] ?? null
       }
       const all = reference ? newestFirst() : []
-      return all.find(({ id }) => id === reference) ?? all.find(({ url }) => url.includes(reference)) ?? null
+      // As it is shown: hits and misses in the real address would spell out its secrets.
+      const hasPart = (entry: CapturedResponse) => (origin + shownPath(entry.path)).includes(reference)
+      return all.find(({ id }) => id === reference) ?? all.find(hasPart) ?? null
     },
 
     /** Small, fresh bodies of the current screen; none while it loads. */

@@ -2,7 +2,18 @@ import { expect, test } from 'vitest'
 import { findExternalLink, findGate, isApiPath, isGatedName } from './screen-gate.js'
 
 test('gates names by their words', () => {
-  const gated = ['테스트 발송', '등록일', '알림ON', 'Pay now', '메일Send', 'ＯＮ', '발\ufeff송하기']
+  const gated = [
+    '테스트 발송',
+    '등록일',
+    '알림ON',
+    'Pay now',
+    '메일Send',
+    'ＯＮ',
+    '발\ufeff송하기',
+    '발\ufe0f송',
+    '삭\u3164제',
+    'Pay\u200bnow',
+  ]
   const harmless = ['다음 단계', '저장', 'ONBOARDING', 'resend later', 'send_email', 'payload', 'Confirm']
   expect([...gated, ...harmless].filter(isGatedName)).toEqual(gated)
 })

@@ -21,14 +21,13 @@ const NAME_GATED_ROLES = ['button', 'menuitem']
 const GATED_LABEL_RE =
   /발송|전송|보내기|등록|발급|라이브|켜기|확정|승인|결제|삭제|해지|제출|발행|탈퇴|(?<![a-z])on(?![a-z])|\b(?:send|submit|publish|delete|pay|launch|activate)\b/i
 
-/** Full-width letters and invisible characters must not hide a word. */
-const normalizeName = (name: string) =>
-  name
-    .normalize('NFKC')
-    .replace(/\p{Cf}/gu, '')
-    .normalize('NFC')
+const INVISIBLE_RE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu
 
-export const isGatedName = (name: string) => GATED_LABEL_RE.test(normalizeName(name))
+export const withoutInvisible = (name: string) => name.replace(INVISIBLE_RE, '')
+
+/** Full-width letters and invisible characters must not hide a word, whether they split it or join it to the next. */
+export const isGatedName = (name: string) =>
+  [name, withoutInvisible(name)].some((spelling) => GATED_LABEL_RE.test(spelling.normalize('NFKC')))
 
 /** The first control of a chain that only a person may operate. The page's own mark counts first, then the name. */
 export function findGate(chain: Chain): ScreenGateHit | null {

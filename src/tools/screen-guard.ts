@@ -1,3 +1,5 @@
+import { axRole } from './ax-tree.js'
+import type { KeyName } from './keys.js'
 import {
   EXTERNAL_LINK_REFUSAL,
   FILE_INPUT_REFUSAL,
@@ -6,9 +8,10 @@ import {
   isFileInput,
   type ScreenChainNode,
   type ScreenGateHit,
+  withoutInvisible,
 } from './screen-gate.js'
 import type { Point, ScreenPage } from './screen-page.js'
-import { CHAINS_FN, elementAtScript, FOCUSED_SCRIPT } from './screen-page-scripts.js'
+import { CHAIN_FN, elementAtScript, FOCUSED_SCRIPT, REACHED_FN, type Use } from './screen-page-scripts.js'
 
 const ORANGE = { r: 180, g: 83, b: 10 }
 const NOTHING_THERE =
@@ -20,13 +23,24 @@ export type Stop = { refused: string } | { gated: ScreenGateHit }
 
 /** Checks what an input would reach before it is sent. Each check returns null when the input may go ahead. */
 export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
-  /** Throws when the page's script does: an element that cannot be described is not operated. */
-  const describe = (node: number, isEnter = false) => page.callOnNode<ScreenChainNode[][]>(node, CHAINS_FN, isEnter)
+  /** By its markup, and then as a snapshot names it: a tooltip or an icon makes the two differ. */
+  async function chainOf(backendNodeId: number): Promise<ScreenChainNode[]> {
+    const [written, { nodes }] = await Promise.all([
+      page.callOnNode<ScreenChainNode[]>(backendNodeId, CHAIN_FN),
+      page.send('Accessibility.getAXNodeAndAncestors', { backendNodeId }),
+    ])
+    const named = nodes.map((node) => ({
+      role: axRole(node),
+      name: withoutInvisible(String(node.name?.value ?? '')).slice(0, 80),
+    }))
+    return [...written, ...named]
+  }
 
-  async function checkNode(node: number, described?: ScreenChainNode[][]): Promise<Stop | null> {
-    const chains = described ?? (await describe(node))
-    if (chains.some(isFileInput)) return { refused: FILE_INPUT_REFUSAL }
-    if (findExternalLink(chains.flat(), wrenfieldOrigin)) return { refused: EXTERNAL_LINK_REFUSAL }
+  /** Throws when the page's script does: an element that cannot be described is not operated. */
+  const describe = async (node: number, use: Use = 'point') =>
+    Promise.all((await page.nodesFrom(node, REACHED_FN, use)).map(chainOf))
+
+  async function checkGate(node: number, chains: ScreenChainNode[][]): Promise<Stop | null> {
     const gated = findGate(chains.flat())
     if (!gated) return null
     await page.highlightNode(node, ORANGE).catch(() => {})
@@ -34,23 +48,49 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     return { gated }
   }
 
+  async function checkNode(node: number, described?: ScreenChainNode[][]): Promise<Stop | null> {
+    const chains = described ?? (await describe(node))
+    if (chains.some(isFileInput)) return { refused: FILE_INPUT_REFUSAL }
+    if (findExternalLink(chains.flat(), wrenfieldOrigin)) return { refused: EXTERNAL_LINK_REFUSAL }
+    return checkGate(node, chains)
+  }
+
+  /** The element on top gets the click, and may be another one than the checked target. */
+  async function checkPoint({ x, y }: Point, target?: number): Promise<Stop | null> {
+    const node = await page.findNode(elementAtScript(x, y)).catch(() => null)
+    if (node === null) return { refused: NOTHING_THERE }
+    if (node === 'frame') return { refused: FRAME_REFUSAL }
+    return node === target ? null : checkNode(node)
+  }
+
+  async function checkKey(use: Use): Promise<Stop | null> {
+    const node = await page.findNode(FOCUSED_SCRIPT)
+    if (node === null) return null
+    if (node === 'frame') return use === 'enter' ? { refused: FRAME_REFUSAL } : null
+    return (use === 'enter' ? checkNode : checkGate)(node, await describe(node, use))
+  }
+
   return {
     describe,
     checkNode,
+    checkPoint,
 
-    /** The element on top gets the click, and may be another one than the checked target. */
-    async checkPoint({ x, y }: Point, target?: number): Promise<Stop | null> {
-      const node = await page.findNode(elementAtScript(x, y)).catch(() => null)
-      if (node === null) return { refused: NOTHING_THERE }
-      if (node === 'frame') return { refused: FRAME_REFUSAL }
-      return node === target ? null : checkNode(node)
+    /** Clicks unless a check stops it. `target` has been checked already. */
+    async click(point: Point, { target, count = 1 }: { target?: number; count?: number } = {}) {
+      const covered = await checkPoint(point, target)
+      if (covered) return covered
+      await page.mouseMove(point)
+      // A row may show its buttons only under the pointer.
+      const revealed = await checkPoint(point, target)
+      if (!revealed) await page.mouseClick(point, count)
+      return revealed
     },
 
-    /** Enter presses the focused element, or the submit button of its form. */
-    async checkEnter(): Promise<Stop | null> {
-      const node = await page.findNode(FOCUSED_SCRIPT)
-      if (node === 'frame') return { refused: FRAME_REFUSAL }
-      return node === null ? null : checkNode(node, await describe(node, true))
+    /** Presses a key unless it would work a control that is the user's. Leaving one is always allowed. */
+    async press(key: KeyName): Promise<Stop | null> {
+      const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
+      if (!stop) await page.keyPress(key)
+      return stop
     },
   }
 }

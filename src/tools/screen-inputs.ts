@@ -1,6 +1,6 @@
 import { inputType, isPasswordInput } from './screen-gate.js'
 import type { ScreenGuard, Stop } from './screen-guard.js'
-import type { Point, ScreenPage } from './screen-page.js'
+import type { ScreenPage } from './screen-page.js'
 import { FOCUSED_SCRIPT, SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN } from './screen-page-scripts.js'
 import type { ScreenTarget } from './screen-view.js'
 
@@ -25,18 +25,19 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     return error ? { refused: error } : { name, ...kept }
   }
 
-  async function typeByKeyboard(centre: Point, text: string, clear: boolean, beforeMutation?: BeforeMutation) {
-    await page.mouseClick(centre)
+  async function typeByKeyboard(text: string, clear: boolean, beforeMutation?: BeforeMutation) {
     // The text goes where the focus is, and the click may have put that into another field than the target.
     const focused = await page.findNode(FOCUSED_SCRIPT)
     if (typeof focused !== 'number') return { refused: '값을 넣지 못했어요.' }
-    const [chain = []] = await guard.describe(focused)
-    if (isPasswordInput(chain)) return PASSWORD_REFUSAL
+    const chains = await guard.describe(focused)
+    if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
+    const stop = await guard.checkNode(focused, chains)
+    if (stop) return stop
     if (clear) await page.callOnNode(focused, SELECT_ALL_FN)
     if (!text && !clear) return null
     await beforeMutation?.()
     // A lone line break inserted into a one-line field submits its form, past the check of Enter.
-    const isLoneBreak = /^[\r\n]+$/.test(text) && chain[0]?.role !== 'textarea'
+    const isLoneBreak = /^[\r\n]+$/.test(text) && chains[0]?.[0]?.role !== 'textarea'
     if (text) await page.send('Input.insertText', { text: isLoneBreak ? ' ' : text })
     else await page.keyPress('Backspace')
     return null
@@ -55,12 +56,13 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       const stop = await guard.checkNode(node, chains)
       if (stop) return stop
       const { centre } = await page.nodeBox(node)
-      const covered = await guard.checkPoint(centre, node)
-      if (covered) return covered
       await beforeMutation?.()
-      // Without a click: a slider would jump to it.
-      if (VALUE_INPUT_TYPES.includes(inputType(chains[0] ?? []))) return setByScript(target, SET_VALUE_FN, text)
-      return (await typeByKeyboard(centre, text, clear, beforeMutation)) ?? { name }
+      if (VALUE_INPUT_TYPES.includes(inputType(chains[0] ?? []))) {
+        // Without a click: a slider would jump to it.
+        return (await guard.checkPoint(centre, node)) ?? setByScript(target, SET_VALUE_FN, text)
+      }
+      const covered = await guard.click(centre, { target: node })
+      return covered ?? (await typeByKeyboard(text, clear, beforeMutation)) ?? { name }
     },
 
     async select(target: ScreenTarget, value: string, beforeMutation?: BeforeMutation): Promise<Stop | Filled> {

@@ -6,9 +6,15 @@ const SECRET_KEY_RE = new RegExp(`${SECRET_WORDS}|(?<![a-z])(?:pw|sig|pin)$`, 'i
 /** Escapes count too: they can hide a key's name, and a phone number or an address from `redactPii`. */
 const NEEDS_PARSING_RE = new RegExp(`${SECRET_WORDS}|pw|sig|pin|\\\\u`, 'i')
 const SECRET_QUERY_RE = /token|key|secret|password|code|state|sig|otp|session/i
-const MOBILE_RE = /(?<!\d)(01[016-9]|\+?82[-.\s]?1[016-9])[-.\s]?\d{3,4}[-.\s]?(\d{4})(?!\d)/g
+/** In an address the gaps of a number, the at sign and what stands before them are percent-encoded. */
+const GAP = String.raw`(?:[-.\s+]|%2[0d])?`
+const MOBILE_RE = new RegExp(
+  String.raw`(?:(?<!\d)|(?<=%[\da-f]{2}))(01[016-9]|\+?82${GAP}1[016-9])${GAP}\d{3,4}${GAP}(\d{4})(?!\d)`,
+  'gi',
+)
 /** Anchored at the start of a word, which keeps the search linear in long runs of letters. */
-const EMAIL_RE = /(?<![\w.%+-])([\w.%+-])[\w.%+-]*(@[a-z\d.-]+\.[a-z]{2,})/gi
+const EMAIL_RE = /(?<![\w.%+-])([\w.%+-])[\w.%+-]*((?:@|%40)[a-z\d.-]+\.[a-z]{2,})/gi
+const PARAMETER_RE = /(?<=[?&#])([\w.[\]-]+)=[^?&#\s"'<>]+/g
 
 /** Masks Korean mobile numbers and e-mail addresses. */
 export const redactPii = (text: string) => text.replace(MOBILE_RE, '$1-****-$2').replace(EMAIL_RE, '$1***$2')
@@ -22,11 +28,24 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Masks the values of secret-named keys. Call it before `redactPii`, which can break the JSON. */
+/** A link to the next page, or a signed one to a file, carries its secret as a parameter. */
+const maskParameters = (text: string) =>
+  text.replace(PARAMETER_RE, (pair, name) => (SECRET_KEY_RE.test(name) ? `${name}=***` : pair))
+
+/** Undefined when the text is no JSON object or array. A text inside it may be one again. */
+function maskJson(text: string): string | undefined {
+  const value = /^\s*[[{]/.test(text) ? parseJson(text) : undefined
+  return JSON.stringify(value, (key, member) => {
+    if (SECRET_KEY_RE.test(key)) return '***'
+    return typeof member === 'string' ? maskSecretBody(member) : member
+  })
+}
+
+/** Masks the values of secret-named keys and parameters. Call it before `redactPii`, which can break the JSON. */
 export function maskSecretBody(text: string) {
-  const value = NEEDS_PARSING_RE.test(text) ? parseJson(text) : undefined
-  if (typeof value !== 'object' || value === null) return text
-  return JSON.stringify(value, (key, member) => (SECRET_KEY_RE.test(key) ? '***' : member))
+  if (!NEEDS_PARSING_RE.test(text)) return text
+  // A stream has one JSON value to the line.
+  return maskJson(text) ?? text.replace(/.+/g, (line) => maskJson(line) ?? maskParameters(line))
 }
 
 export function stripSecretQuery(pathAndQuery: string) {
@@ -36,7 +55,7 @@ export function stripSecretQuery(pathAndQuery: string) {
 }
 
 /** A captured path as the agent sees it. A search for a customer has the number or address in its query. */
-export const shownPath = (pathAndQuery: string) => redactPii(stripSecretQuery(pathAndQuery).replaceAll('%40', '@'))
+export const shownPath = (pathAndQuery: string) => redactPii(maskParameters(stripSecretQuery(pathAndQuery)))
 
 /** Keys and paths come from the page: a line break in one must not start a line of its own in the index. */
 export const oneLine = (text: string) =>

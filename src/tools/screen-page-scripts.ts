@@ -2,14 +2,39 @@
 
 export const CALLOUT_ID = 'wfd-agent-callout'
 
-/**
- * Describes what using an element would set off, as chains: its own, that of the control which a label stands for, and
- * for Enter that of its form's submit button. A chain follows slots, shadow hosts and same-origin frames to the top.
- */
-export const CHAINS_FN = `function (isEnter) {
-  const parentOf = (node) =>
+const LINE_OF = `const parentOf = (node) =>
     node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? node.parentNode?.defaultView?.frameElement
-  const lineOf = (node) => (node ? [node, ...lineOf(parentOf(node))] : [])
+  const lineOf = (node) => (node ? [node, ...lineOf(parentOf(node))] : [])`
+
+/** How an element is about to be used: with the pointer or a value, with Enter, or with an arrow key or Backspace. */
+export type Use = 'point' | 'enter' | 'edit'
+
+/**
+ * The elements that a use of this one can set off: itself and the control that a label stands for; with Enter also its
+ * form's submit button and a menu's active item. Editing keys work fields only, and arrows choose a neighbouring radio.
+ */
+export const REACHED_FN = `function (use) {
+  ${LINE_OF}
+  const around = (name) => lineOf(this).find((node) => node.localName === name)
+  const root = this.getRootNode()
+  const reached = [this, around('label')?.control]
+  if (use === 'enter') {
+    const form = this.form ?? around('form')
+    const submit = form && [...form.getRootNode().querySelectorAll('button, input')]
+      .find((control) => control.form === form && /^(submit|image)$/.test(control.type))
+    reached.push(submit, root.getElementById(this.getAttribute('aria-activedescendant') ?? ''))
+  } else if (use === 'edit') {
+    const fields = 'input, select, textarea, [role=slider], [role=spinbutton], [role=radio], [role=listbox]'
+    if (!this.matches(fields) && !this.isContentEditable) return []
+    const radios = this.type === 'radio' && this.name ? [...root.querySelectorAll('input[type=radio i]')] : []
+    reached.push(...radios.filter(({ name }) => name === this.name))
+  }
+  return [...new Set(reached.filter(Boolean))]
+}`
+
+/** Describes an element and its ancestors. It follows slots, shadow hosts and same-origin frames to the top. */
+export const CHAIN_FN = `function () {
+  ${LINE_OF}
   const isButton = (element) =>
     element.matches('button, input[type=submit i], input[type=button i], input[type=image i]')
   const textOf = (element) => {
@@ -35,12 +60,7 @@ export const CHAINS_FN = `function (isEnter) {
       attributes: Object.fromEntries(names.map((name) => [name, node.getAttribute(name)])),
     }
   }
-  const line = lineOf(this)
-  const form = isEnter ? (this.form ?? line.find((node) => node.localName === 'form')) : null
-  const submit = form && [...form.getRootNode().querySelectorAll('button, input')]
-    .find((control) => control.form === form && /^(submit|image)$/.test(control.type))
-  const labelled = line.find((node) => node.localName === 'label')?.control
-  return [this, labelled, submit].filter(Boolean).map((node) => lineOf(node).map(describe))
+  return lineOf(this).map(describe)
 }`
 
 /** Goes down through open shadow roots and same-origin frames. Yields "frame" for one that cannot be looked into. */

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../shell/shell.js'
@@ -5,6 +6,7 @@ import { type KeyName, keyEvents } from './keys.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
+const MOVE_WAIT_MS = 40
 
 type Commands = ProtocolMapping.Commands
 
@@ -62,6 +64,12 @@ export function createScreenPage(view: ShellWebContents) {
   /** Otherwise the page could never free the elements that were looked at. */
   const release = (objectId: string) => void send('Runtime.releaseObject', { objectId }).catch(() => {})
 
+  async function callFunction(backendNodeId: number, call: Protocol.Runtime.CallFunctionOnRequest, values: unknown[]) {
+    const { objectId = '' } = (await send('DOM.resolveNode', { backendNodeId })).object
+    const params = { ...call, objectId, arguments: values.map((value) => ({ value })) }
+    return resultOf(await send('Runtime.callFunctionOn', params).finally(() => release(objectId)))
+  }
+
   return {
     send,
     evaluate,
@@ -81,10 +89,17 @@ export function createScreenPage(view: ShellWebContents) {
       await send('Accessibility.disable').catch(() => {})
     },
 
-    async callOnNode<Value>(backendNodeId: number, functionDeclaration: string, ...values: unknown[]): Promise<Value> {
-      const { objectId = '' } = (await send('DOM.resolveNode', { backendNodeId })).object
-      const call = { objectId, functionDeclaration, returnByValue: true, arguments: values.map((value) => ({ value })) }
-      return resultOf(await send('Runtime.callFunctionOn', call).finally(() => release(objectId))).value
+    async callOnNode<Value>(node: number, functionDeclaration: string, ...values: unknown[]): Promise<Value> {
+      return (await callFunction(node, { functionDeclaration, returnByValue: true }, values)).value
+    },
+
+    /** The elements that a function on an element returns as a list. */
+    async nodesFrom(node: number, functionDeclaration: string, ...values: unknown[]) {
+      const serializationOptions = { serialization: 'deep', maxDepth: 1 } as const
+      const list = await callFunction(node, { functionDeclaration, serializationOptions }, values)
+      if (list.objectId) release(list.objectId)
+      const elements: { value: { backendNodeId: number } }[] = list.deepSerializedValue?.value
+      return elements.map(({ value }) => value.backendNodeId)
     },
 
     /** The element that an expression yields, "frame" when it yields that text, else null. */
@@ -106,11 +121,18 @@ export function createScreenPage(view: ShellWebContents) {
       return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
     },
 
-    async mouseClick({ x, y }: Point, clickCount = 1) {
+    /** Resolves once the page has seen the pointer there. */
+    async mouseMove({ x, y }: Point) {
+      const moved = send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }).then(() => true)
+      // A move waits for the next frame, which a hidden page doesn't draw. A key that does nothing pushes it through.
+      while (!(await Promise.race([moved, pause(MOVE_WAIT_MS, false)]))) {
+        await send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Shift', code: 'ShiftLeft' })
+      }
+    },
+
+    async mouseClick({ x, y }: Point, clickCount: number) {
       const pressed = { x, y, button: 'left', clickCount } as const
-      // Sent together: a move alone is acknowledged only with the next frame, which a hidden page doesn't draw.
       await Promise.all([
-        send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }),
         send('Input.dispatchMouseEvent', { type: 'mousePressed', ...pressed }),
         send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...pressed }),
       ])

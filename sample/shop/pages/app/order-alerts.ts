@@ -1,6 +1,6 @@
 import type { OrderAlerts } from '../../data/records.js'
 import { el, icon } from './element.js'
-import { card, field, heading, notify, submit } from './parts.js'
+import { askFirst, card, field, heading, notify, submit } from './parts.js'
 import { read, write } from './requests.js'
 import { guardLeaving, type View } from './router.js'
 
@@ -26,7 +26,10 @@ export const showOrderAlerts: View = async ({ signal }) => {
     onWeekends: onWeekends.checked,
     note: note.textContent,
   })
-  const clearNote = () => note.replaceChildren()
+  async function clearNote() {
+    const question = { title: '메모를 비울까요?', text: '담당자 메모가 모두 사라져요.', yes: '삭제', no: '그대로 두기' }
+    if (await askFirst(question)) note.replaceChildren()
+  }
   form.append(
     el('div', { class: 'ticks' }, tick('새 주문 알림 받기', enabled), tick('주말에도 받기', onWeekends)),
     el('div', { class: 'ticks', role: 'radiogroup', 'aria-label': '받을 방법' }, ...channels),
@@ -45,7 +48,7 @@ export const showOrderAlerts: View = async ({ signal }) => {
     el(
       'div',
       { class: 'form-end' },
-      el('button', { type: 'button', class: 'button', click: clearNote }, '메모 삭제'),
+      el('button', { type: 'button', class: 'button', click: clearNote }, '메모 비우기'),
       el('button', { class: 'button primary' }, '저장'),
     ),
   )

@@ -122,29 +122,37 @@ export function notify(text: string, picture: IconName = 'check') {
 export const attempt = (action: () => Promise<void>) => () =>
   void action().catch((error: Error) => notify(error.message, 'alert'))
 
-/** Asks before unsaved work is given up. */
-export function askToLeave() {
+/** Asks before something is lost. The way back has the focus. */
+export function askFirst(question: { title: string; text: string; yes: string; no: string }) {
   const dialog = el(
     'dialog',
-    { class: 'question', 'aria-labelledby': 'leave-title' },
-    el('h2', { id: 'leave-title' }, '저장하지 않은 내용이 있어요'),
-    el('p', {}, '이 페이지를 나가면 작성 중인 내용이 사라져요.'),
+    { class: 'question', 'aria-labelledby': 'question-title' },
+    el('h2', { id: 'question-title' }, question.title),
+    el('p', {}, question.text),
     el(
       'form',
       { method: 'dialog' },
-      el('button', { class: 'button', value: 'leave' }, '나가기'),
-      el('button', { class: 'button primary', value: 'stay', autofocus: true }, '계속 쓰기'),
+      el('button', { class: 'button', value: 'yes' }, question.yes),
+      el('button', { class: 'button primary', value: 'no', autofocus: true }, question.no),
     ),
   )
   document.body.append(dialog)
   dialog.showModal()
   return new Promise<boolean>((answer) => {
     dialog.addEventListener('close', () => {
-      answer(dialog.returnValue === 'leave')
+      answer(dialog.returnValue === 'yes')
       dialog.remove()
     })
   })
 }
+
+export const askToLeave = () =>
+  askFirst({
+    title: '저장하지 않은 내용이 있어요',
+    text: '이 페이지를 나가면 작성 중인 내용이 사라져요.',
+    yes: '나가기',
+    no: '계속 쓰기',
+  })
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
