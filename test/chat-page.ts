@@ -48,6 +48,15 @@ export async function ask(chat: Page, text: string) {
     ?.replace(/\s*여기까지 검수\s*$/, '')
 }
 
+const SHOW_WAITING_PART = `(() => {
+  const part = document.querySelector('[role=log] .part.waiting')
+  part?.scrollIntoView()
+  return part !== null
+})()`
+
+/** The parts of a long answer are drawn only once they come near the screen. */
+const drawAnswers = (chat: Page) => expect.poll(() => chat.evaluate(SHOW_WAITING_PART)).toBe(false)
+
 type ToolCall = string | [name: string, input: object]
 
 /**
@@ -57,8 +66,10 @@ type ToolCall = string | [name: string, input: object]
 export async function callTools(chat: Page, ...calls: ToolCall[]) {
   const lines = calls.map((call) => `도구 ${typeof call === 'string' ? call : `${call[0]} ${JSON.stringify(call[1])}`}`)
   const blocks = chat.getByRole('log').locator('pre code.language-text')
+  await drawAnswers(chat)
   const before = await blocks.count()
   await runTurn(chat, lines.join('\n'))
+  await drawAnswers(chat)
   const results = (await blocks.allTextContents()).slice(before).map((text) => text.replace(/\n$/, ''))
   if (results.length === calls.length) return results
   const log = await chat.getByRole('log').innerText()

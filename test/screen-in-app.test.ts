@@ -28,7 +28,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
       ['screen_click', { ref: '@button 메모 비우기' }, /heading "메모를 비울까요\?"/],
       ['screen_click', { ref: '@button 삭제' }, /사람이 직접 눌러야 해요: "삭제"/],
       ['screen_press', { key: 'Escape' }, /"담당자 메모" value="금요일 휴무"/],
-      ['screen_batch', { actions: [note] }, /배치를 끝냈어요.*"담당자 메모" focused/s],
+      ['screen_batch', { actions: [note] }, /배치를 끝냈어요.*textbox "담당자 메모" (?!value="금)/s],
       ['screen_scroll', { ref: '@button 저장' }, /스크롤했어요/],
       ['screen_screenshot', {}, /스크린샷 \d+×\d+px/],
       ['screen_click_at', { x: 2, y: 2 }, /\(2, 2\)를 눌렀어요/],
