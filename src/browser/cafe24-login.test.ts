@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { BrowserOutcome, BrowserTabInfo } from '../shared/browser.js'
 import { createCafe24Login, readCafe24Credentials } from './cafe24-login.js'
 
@@ -13,10 +13,14 @@ const form = { url: `${LOGIN}?next=/disp/admin/`, text: '', items }
 const admin = { url: 'https://owner.mall.test/disp/admin/main?token=1', text: '', items: [] }
 
 /** Each read shows the next page, and the last one from then on. */
-function start(pages: { url: string }[], press: BrowserOutcome = { status: 'succeeded' }, onWait = () => {}) {
+function start(
+  pages: (typeof form & Pick<BrowserTabInfo, 'dialog'>)[],
+  press: BrowserOutcome = { status: 'succeeded' },
+  onWait = () => {},
+) {
   const calls: string[] = []
   const left = [...pages]
-  const tabs: Pick<BrowserTabInfo, 'tabId' | 'url'>[] = []
+  const tabs: Pick<BrowserTabInfo, 'tabId' | 'url' | 'dialog'>[] = []
   const login = createCafe24Login({
     loginUrl: LOGIN,
     polls: 3,
@@ -24,12 +28,13 @@ function start(pages: { url: string }[], press: BrowserOutcome = { status: 'succ
     fetchCredentials: async () => ACCOUNT,
     host: {
       list: () => tabs as BrowserTabInfo[],
+      async drain() {},
       async execute(tool, args, actor) {
         expect(actor?.user).toBe(true)
         const { action, ref, text } = args as Record<string, string>
         if (tool === 'browser_snapshot') {
           const page = left.length > 1 ? left.shift()! : left[0]!
-          tabs[0] = { tabId: 't', url: page.url }
+          tabs[0] = { tabId: 't', url: page.url, dialog: page.dialog }
           return { status: 'succeeded', data: page }
         }
         calls.push([action ?? 'open', ref, text].filter(Boolean).join(' '))
@@ -37,11 +42,12 @@ function start(pages: { url: string }[], press: BrowserOutcome = { status: 'succ
       },
     },
   })
-  return { login, calls }
+  return { login, calls, tabs }
 }
 
 const TYPED = ['open', 'fill id owner', 'fill password made-up-password', 'press password']
 const CLICKED = [...TYPED, 'click button']
+const CLEAR = 'fill password'
 const signedIn = { status: 'succeeded', tabId: 't', url: 'https://owner.mall.test/disp/admin/main' }
 const changed = { status: 'failed', code: 'login_form_changed' }
 const blocked = { status: 'blocked', code: 'needs_user' }
@@ -49,12 +55,18 @@ const blocked = { status: 'blocked', code: 'needs_user' }
 test.each([
   { name: 'Enter submits', pages: [form, admin], calls: TYPED, result: signedIn },
   { name: 'Enter does nothing', pages: [form, form, form, admin], calls: CLICKED, result: signedIn },
-  { name: 'Enter fails', pages: [form], press: { status: 'failed' as const }, calls: CLICKED, result: blocked },
+  {
+    name: 'Enter fails',
+    pages: [form],
+    press: { status: 'failed' as const },
+    calls: [...CLICKED, CLEAR],
+    result: blocked,
+  },
   {
     name: 'Enter changes the page',
     pages: [form],
     press: { status: 'succeeded' as const, data: { documentChanged: true } },
-    calls: TYPED,
+    calls: [...TYPED, CLEAR],
     result: blocked,
   },
   { name: 'already signed in', pages: [admin], calls: ['open'], result: signedIn },
@@ -82,10 +94,17 @@ test('one login runs at a time, and the next uses the same tab', async () => {
   expect(calls).toEqual(['open', 'navigate'])
 })
 
-test('nothing is sent after a stop', async () => {
+test("the password is cleared once the page's dialog has been answered", async () => {
+  const { login, calls, tabs } = start([form, { ...form, items: [], dialog: { type: 'alert', message: '틀렸어요' } }])
+  expect([await login(), calls]).toMatchObject([blocked, TYPED])
+  tabs[0]!.dialog = undefined
+  await vi.waitFor(() => expect(calls).toEqual([...TYPED, CLEAR]), { timeout: 30_000 })
+})
+
+test('after a stop the password is cleared, and nothing else is sent', async () => {
   const stop = new AbortController()
   const { login, calls } = start([form], undefined, () => stop.abort())
-  expect([(await login(stop)).status, calls]).toEqual(['canceled', TYPED])
+  expect([(await login(stop)).status, calls]).toEqual(['canceled', [...TYPED, CLEAR]])
 })
 
 test.each([

@@ -9,6 +9,7 @@ import type { BrowserHost } from './runtime/host.js'
 import type { BrowserSnapshotItem } from './runtime/tab-driver.js'
 
 const POLL_MS = 2_000
+const DIALOG_POLL_MS = 50
 const ID_FIELD = ['textbox', '아이디'] as const
 const PASSWORD_FIELD = ['textbox', '비밀번호'] as const
 const LOGIN_BUTTON = ['button', '로그인'] as const
@@ -87,7 +88,7 @@ export function createCafe24Login({
   polls = 12,
   wait = (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
 }: {
-  host: Pick<BrowserHost, 'execute' | 'list'>
+  host: Pick<BrowserHost, 'execute' | 'list' | 'drain'>
   fetchCredentials: FetchCafe24Credentials
   loginUrl?: string
   polls?: number
@@ -96,6 +97,8 @@ export function createCafe24Login({
   /** Used again, so that logins don't pile up tabs. */
   let tabId = ''
   let running = false
+  /** The field that holds the password, until the login has gone through. */
+  let filledRef: string | null = null
 
   const loginTab = () => host.list().find((tab) => tab.tabId === tabId)
   const find = ({ items }: Page, [role, name]: readonly [string, string]) =>
@@ -105,6 +108,19 @@ export function createCafe24Login({
     const ref = find(page, control)?.ref
     if (!ref) throw missing(control[1])
     return ref
+  }
+
+  /** A script of the agent could read a password that is left on the page. So this also follows a stop. */
+  async function clearPassword() {
+    // After an interrupted command the host refuses others until that has settled.
+    if (filledRef) await host.drain()
+    if (!filledRef) return
+    // The page's own word on what went wrong is for the user to read, and holds up every action until then.
+    if (loginTab()?.dialog) return void setTimeout(() => running || clearPassword(), DIALOG_POLL_MS).unref()
+    const args = { tabId, commandId: randomUUID(), action: 'fill', ref: filledRef, text: '' }
+    filledRef = null
+    // Fails where the field has gone with its page.
+    await host.execute('browser_act', args, { user: true })
   }
 
   async function logIn({ cafe24Id, cafe24Pw, mallName }: Cafe24Credentials, signal?: AbortSignal) {
@@ -148,6 +164,7 @@ export function createCafe24Login({
 
     const [id, password, button] = [refOf(page, ID_FIELD), refOf(page, PASSWORD_FIELD), refOf(page, LOGIN_BUTTON)]
     await fill(id, ID_FIELD[1], cafe24Id)
+    filledRef = password
     await fill(password, PASSWORD_FIELD[1], cafe24Pw)
     const submitted = await submit(password, button)
 
@@ -160,6 +177,7 @@ export function createCafe24Login({
       if (isAdmin(page) || needsUser(page)) break
       if (poll === 0 && !submitted && find(page, ID_FIELD)) await act('click', { ref: refOf(page, LOGIN_BUTTON) })
     }
+    if (isAdmin(page)) filledRef = null
     if (isAdmin(page) && !needsUser(page)) return succeeded(`${mall} 카페24 관리자에 로그인했어요.`)
     return { status: 'blocked', message: NEEDS_USER, code: 'needs_user', ...place() } satisfies Cafe24LoginResult
   }
@@ -182,6 +200,7 @@ export function createCafe24Login({
         code: errorCode(error) ?? fallback.code,
       }
     } finally {
+      await clearPassword()
       running = false
     }
   }
