@@ -6,6 +6,7 @@ import { createBrowserDriver } from '../../src/browser/runtime/driver/create-bro
 import { createBrowserHost } from '../../src/browser/runtime/host.js'
 import { buildBrowserTools } from '../../src/browser/runtime/tools.js'
 import { openShell } from '../open-shell.js'
+import { memoryBelow, settle } from './memory.js'
 import { median, type Row, report } from './report.js'
 
 /** What the better of the two common browser tool servers takes for a first look and for a click. */
@@ -25,15 +26,14 @@ const atMost = (what: string, ours: number, most: number, unit: string): Row => 
   met: ours <= most,
 })
 
-test('the work browser on order tables', async () => {
+/** A tab that is signed in to the sample admin, and the agent's tools. */
+async function openAdmin() {
   const site = await startWorkSite()
   const { shell } = await openShell()
-  const views: InstanceType<typeof shell.WebContentsView>[] = []
   const host = createBrowserHost({
     createTab({ partition, onChange }) {
       const view = new shell.WebContentsView({ webPreferences: { partition } })
       view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
-      views.push(view)
       return createBrowserDriver(view.webContents, { onChange, domInputFallback: true })
     },
   })
@@ -56,7 +56,11 @@ test('the work browser on order tables', async () => {
   const act = (args: object) => call('browser_act', { tabId, commandId: randomUUID(), ...args })
   const login = new URLSearchParams({ id: site.account.cafe24Id, password: site.account.cafe24Pw })
   await act({ action: 'evaluate', code: `fetch('', { method: 'POST', body: '${login}' })` })
+  return { site, tabId, call, open, act }
+}
 
+test('the work browser on order tables', async () => {
+  const { site, tabId, call, act } = await openAdmin()
   const lines: Row[] = []
   for (const { rows, lookMs } of TABLES) {
     const rounds = []
@@ -75,9 +79,29 @@ test('the work browser on order tables', async () => {
       atMost(`${rows} rows: second look`, rounds[0]!.second.kB, 2, 'kB'),
     )
   }
-  for (let count = 1; count < 14; count++) await open(`${site.url}/search?q=${count}`)
-  lines.push(
-    atMost('alive of 14 agent tabs', views.filter((view) => !view.webContents.isDestroyed()).length, 8, 'pages'),
-  )
   report('work browser', lines)
 }, 300_000)
+
+test.runIf(process.platform === 'linux')(
+  'the memory of 14 agent tabs',
+  async () => {
+    const { site, tabId: loginTab, call, open } = await openAdmin()
+    await call('browser_close', { tabId: loginTab, commandId: randomUUID() })
+    let opened = 0
+    async function memoryAt(tabs: number) {
+      for (; opened < tabs; opened++) {
+        const { tabId } = (await open(`${site.url}${PATHS.orders}?rows=200`)).data
+        await call('browser_snapshot', { tabId })
+      }
+      await settle()
+      return memoryBelow(process.pid, (command) => /chrom/.test(command))
+    }
+    const beside = await memoryAt(8)
+    const ours = await memoryAt(14)
+    const aim = 'at most a tenth more'
+    report('work browser', [
+      { what: 'Chromium after 14 agent tabs / after 8', ours, beside, unit: 'MiB', aim, met: ours <= beside * 1.1 },
+    ])
+  },
+  300_000,
+)

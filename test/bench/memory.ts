@@ -1,0 +1,31 @@
+import { readdirSync, readFileSync } from 'node:fs'
+
+/** Chromium and agents give memory back some seconds after they have become quiet. */
+const SETTLE_MS = 15_000
+
+/** Memory of a process and all below it, in MiB. What several share counts by halves. */
+export function memoryBelow(root: number, counts = (_command: string) => true) {
+  const parents = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        const [, parent] = /\) \S (\d+)/.exec(readFileSync(`/proc/${id}/stat`, 'utf8')) ?? []
+        return [[Number(id), Number(parent)] as const]
+      } catch {
+        return []
+      }
+    })
+  const family = [root]
+  for (const id of family) family.push(...parents.filter(([, parent]) => parent === id).map(([child]) => child))
+  const sizes = family.map((id) => {
+    try {
+      if (!counts(readFileSync(`/proc/${id}/cmdline`, 'utf8'))) return 0
+      return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1] ?? 0)
+    } catch {
+      return 0
+    }
+  })
+  return sizes.reduce((sum, size) => sum + size, 0) / 1_024
+}
+
+export const settle = () => new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
