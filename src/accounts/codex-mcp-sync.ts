@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, statSync, symlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, symlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { renameFile } from '../base/rename-file.js'
 import { waitForChildExit } from '../base/wait-for-child-exit.js'
 import { withTimeout } from '../base/with-timeout.js'
 import { spawnCodexRpc } from '../drivers/codex/codex-rpc.js'
@@ -75,7 +76,7 @@ function shareLockFolder(appHome: string, personalHome: string) {
   const [own, personal] = [join(appHome, LOCK_FOLDER), join(personalHome, LOCK_FOLDER)]
   mkdirSync(personal, { recursive: true, mode: 0o700 })
   if (isSameFolder(own, personal)) return
-  if (lstatSync(own, { throwIfNoEntry: false })) renameSync(own, `${own}.before-auto-${randomUUID()}`)
+  if (lstatSync(own, { throwIfNoEntry: false })) renameFile(own, `${own}.before-auto-${randomUUID()}`)
   symlinkSync(personal, own, 'dir')
 }
 

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
 import { Transform } from 'node:stream'
 import { DownloadError, downloadFile, fetchOk } from '../base/download.js'
+import { renameFile } from '../base/rename-file.js'
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv } from '../sessions/child-environment.js'
 import { compareSemver, parseSemver } from '../sessions/versions.js'
@@ -70,7 +71,7 @@ async function install(
       throw new Error(`받은 실행 파일이 ${version} 을 알리지 않아요`)
     }
     await remove(join(dir, version))
-    await rename(folder, join(dir, version))
+    renameFile(folder, join(dir, version))
     // A running session calls files beside its executable again.
     const kept = [version, currentVersion, ...(keep?.() ?? [])]
     const old = (await readdir(dir)).filter((name) => !kept.includes(name) && !name.startsWith('.skip-'))

@@ -1,10 +1,10 @@
 import { createWriteStream, mkdirSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { createGzip, gzipSync } from 'node:zlib'
 import { writeFileAtomically } from '../../base/atomic-file.js'
+import { renameFile } from '../../base/rename-file.js'
 
 export const DEFAULT_MAX_BATCH_BYTES = 25 * 1024 * 1024
 export const BATCH_SUFFIX = '.json.gz'
@@ -68,7 +68,7 @@ export function createBatchQueue(folder: string) {
     for (const piece of await split(batch, DEFAULT_MAX_BATCH_BYTES)) {
       const temporary = `${pathOf(piece)}.tmp`
       await pipeline(textOf(piece), createGzip(), createWriteStream(temporary, { mode: 0o600 }))
-      await rename(temporary, pathOf(piece))
+      renameFile(temporary, pathOf(piece))
     }
   }
 
