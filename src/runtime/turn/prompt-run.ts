@@ -132,6 +132,8 @@ export function createPromptRun(
         devMode: project.folder() !== null,
       })
       const prompt = await buildPrompt(session, request, { resumeContext, knowledge })
+      // The waits above can last seconds.
+      await task.features().ade.checkWorktree()
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
         conversation.giveBack(resumeContext)
