@@ -84,6 +84,7 @@ export function addConnectCard(page: ChatPage) {
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
+  let connectFailed = false
   const login = createChatLogin(page, { show, hide, redraw })
 
   function show(title: string, body: string) {
@@ -114,12 +115,21 @@ export function addConnectCard(page: ChatPage) {
   }
   button.addEventListener('click', async () => {
     if (action === 'login') return login.startChatLogin()
-    const { run, failed } = requests[action]
+    const asked = action
+    const { run, failed } = requests[asked]
     button.disabled = true
     const answer = await run().catch((error: Error) => ({ ok: false as const, error: error.message }))
     button.disabled = false
-    if (!answer?.ok) notice(failed(answer?.error), true)
+    if (answer?.ok) return
+    notice(failed(answer?.error), true)
+    connectFailed ||= asked === 'connect'
   })
 
   page.onState(redraw)
+  page.onState(({ wrenfield }) => {
+    // The failure would stay on the screen, though a sign-in on the shop's page has made it good.
+    if (!connectFailed || wrenfield?.status !== 'connected') return
+    connectFailed = false
+    notice('렌필드가 연결됐어요.')
+  })
 }

@@ -68,3 +68,15 @@ test('the Figma card recovers from a refusal and a failure, and ignores a login 
   await send('agent.onFigmaLoginProgress', { loginId, phase: 'done' })
   expect([await card.isVisible(), await page.locator('#notices').innerText()]).toEqual([false, ''])
 })
+
+test('a failed connection is no longer reported once the shop is connected another way', async () => {
+  const { page, send } = await bench.open('chat', {
+    answers: { 'agent.connect': () => ({ ok: false, error: '취소' }) },
+  })
+  const ready = { ...lapsed, onboardingCompleted: true, agent: { status: 'ready', mcpConnected: false, error: null } }
+  await send('agent.onState', { ...ready, wrenfield: { status: 'disconnected' } })
+  await page.locator('#connectBtn').click()
+  await page.getByText('연결 실패: 취소').waitFor()
+  await send('agent.onState', { ...ready, wrenfield: { status: 'connected' } })
+  expect(await page.locator('#notices').innerText()).toBe('렌필드가 연결됐어요.')
+})
