@@ -122,6 +122,11 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await call('click', { ref: 'c1' })).toContain('실패: 클릭이 적용됐는지 확인할 수 없어요.')
     expect(await call('type', { ref: 'c2', text: '' })).toContain('실패: 값이 적용됐는지 확인할 수 없어요.')
     expect(await call('scroll', { direction: 'left' })).toContain('실패: 스크롤이 적용됐는지 확인할 수 없어요.')
+    // Told that it didn't run, an agent would send the message or pay once more.
+    expect(await call('press', { key: 'Enter' })).toContain('실패: 키 입력이 적용됐는지 확인할 수 없어요.')
+    expect(await call('click', { ref: 'c1', double: true })).toContain('실패: 클릭이 적용됐는지 확인할 수 없어요.')
+    await call('screenshot')
+    expect(await call('click_at', { x: 1, y: 1 })).toContain('실패: 클릭이 적용됐는지 확인할 수 없어요.')
     change((desktop) => {
       desktop.losesReplies = false
       desktop.apps[0]!.windows[0]!.children![2]!.refuses = true
@@ -129,7 +134,16 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await call('click', { ref: 'c1' })).toBe(
       '"저장"을 눌렀어요(press). 스냅샷 갱신에 실패했어요. 동작을 반복하지 말고 computer_snapshot으로 화면을 다시 읽어 주세요.',
     )
-    expect(actions().map(([kind]) => kind)).toEqual(['press', 'set', 'scroll', 'press'])
+    expect(actions().map(([kind]) => kind)).toEqual([
+      'press',
+      'set',
+      'scroll',
+      'key',
+      'click',
+      'click',
+      'click',
+      'press',
+    ])
   })
 
   test('a read that is too large to send is refused, not cut', async () => {

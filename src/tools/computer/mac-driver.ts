@@ -28,6 +28,10 @@ const MAX_DEPTH = 12
 const DEFAULT_BUDGET = 1_500
 const MAX_BUDGET = 3_000
 const MAX_SCROLL_LINES = 100
+const BEFORE_ACTION: RefusalReason[] = ['access', 'frontApp', 'window', 'ambiguousWindow', 'element']
+const CLICK_UNCONFIRMED = '클릭이 적용됐는지 확인할 수 없어요. 화면을 확인해 주세요.'
+const KEY_UNCONFIRMED = '키 입력이 적용됐는지 확인할 수 없어요. 화면을 확인해 주세요.'
+const SCROLL_UNCONFIRMED = '스크롤이 적용됐는지 확인할 수 없어요. 화면을 확인해 주세요.'
 export const SCROLL_DIRECTIONS = ['up', 'down', 'left', 'right']
 
 export interface FrontApp {
@@ -103,7 +107,7 @@ export function createMacComputerDriver({
   const frontmostApp = () => run<FrontApp>('front')
 
   /** After any failure but the given refusals the action may have happened, and the message says so. */
-  async function runConfirmed(op: string, values: object, unconfirmed: string, passedOn: RefusalReason[]) {
+  async function runConfirmed(op: string, values: object, unconfirmed: string, passedOn = BEFORE_ACTION) {
     try {
       if ((await run(op, values)) === true) return
     } catch (error) {
@@ -195,12 +199,11 @@ export function createMacComputerDriver({
       const { item, identification } = entryOf(ref)
       if (double) {
         const { x, y, w, h } = item.bounds
-        await run('clickElementAt', { ...identification, x: x + w / 2, y: y + h / 2, double })
+        const values = { ...identification, x: x + w / 2, y: y + h / 2, double }
+        await runConfirmed('clickElementAt', values, CLICK_UNCONFIRMED)
         return { ok: true, method: 'click-at' }
       }
-      const unconfirmed = '클릭이 적용됐는지 확인할 수 없어요. 화면을 확인해 주세요.'
-      const passedOn: RefusalReason[] = ['access', 'frontApp', 'window', 'ambiguousWindow', 'element']
-      await runConfirmed('pressElement', identification, unconfirmed, passedOn)
+      await runConfirmed('pressElement', identification, CLICK_UNCONFIRMED)
       return { ok: true, method: 'press' }
     },
 
@@ -218,18 +221,18 @@ export function createMacComputerDriver({
           '클립보드 내용을 보존하려고 200자 이하의 인쇄 가능한 ASCII 문자만 직접 입력할 수 있어요. 값을 직접 설정할 수 있는 입력란의 참조를 사용하거나 직접 입력해 주세요.',
         )
       }
-      if (text) await run('type', { text, expectPid })
+      if (text) await runConfirmed('type', { text, expectPid }, KEY_UNCONFIRMED)
       return { ok: true, method: 'keystroke', clipboardRestored: true }
     },
 
     async press(chord: string, { expectPid = null }: Expectation = {}) {
-      await run('key', { ...keyChord(chord), expectPid })
+      await runConfirmed('key', { ...keyChord(chord), expectPid }, KEY_UNCONFIRMED)
       return { ok: true }
     },
 
     async clickAt(x: number, y: number, { double = false, expectPid = null }: Expectation & { double?: boolean } = {}) {
       checkPoint(x, y)
-      await run('clickAt', { x, y, double, expectPid })
+      await runConfirmed('clickAt', { x, y, double, expectPid }, CLICK_UNCONFIRMED)
       return { ok: true }
     },
 
@@ -239,8 +242,7 @@ export function createMacComputerDriver({
         throw new Error('스크롤 방향이나 횟수가 올바르지 않아요.')
       const vertical = { up: amount, down: -amount }[direction] ?? 0
       const horizontal = { left: amount, right: -amount }[direction] ?? 0
-      const unconfirmed = '스크롤이 적용됐는지 확인할 수 없어요. 화면을 확인해 주세요.'
-      await runConfirmed('scroll', { vertical, horizontal, expectPid }, unconfirmed, ['access', 'frontApp'])
+      await runConfirmed('scroll', { vertical, horizontal, expectPid }, SCROLL_UNCONFIRMED)
       return { ok: true }
     },
 
