@@ -21,6 +21,13 @@ it.each([
       renameSync(`${file}.tmp`, file)
     },
   ],
+  [
+    'written after the link was deleted',
+    (file: string) => {
+      rmSync(file)
+      writeFileSync(file, 'new')
+    },
+  ],
 ])('a login that was %s stays when the home goes', (_how, refresh) => {
   const { login, path } = setUp()
   const home = makeReviewCodexHome(path, login)

@@ -1,5 +1,6 @@
-import { copyFileSync, linkSync, lstatSync, statSync, symlinkSync } from 'node:fs'
+import { linkSync, lstatSync, readFileSync, realpathSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { writeFileAtomically } from '../base/atomic-file.js'
 import { childProcesses } from '../base/child-processes.js'
 import { messageOf } from '../shared/message-of.js'
 
@@ -34,13 +35,14 @@ export function makeReviewCodexHome(path: string, login: string) {
     folder.remove()
     throw error
   }
-  const { ino } = lstatSync(link)
 
   /** Should Codex put a new file in the place of the link, that one holds the only valid tokens. */
   function rescueLogin() {
     const entry = lstatSync(link, { throwIfNoEntry: false })
     const own = statSync(login, { throwIfNoEntry: false })
-    if (entry?.isFile() && entry.ino !== ino && own && entry.mtimeMs >= own.mtimeMs) copyFileSync(link, login)
+    if (!entry?.isFile() || !own || entry.ino === own.ino || entry.mtimeMs < own.mtimeMs) return
+    // Another Codex may be reading it.
+    writeFileAtomically(realpathSync(login), readFileSync(link))
   }
 
   return {
