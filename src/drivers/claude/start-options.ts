@@ -77,7 +77,8 @@ export async function buildQueryOptions(
     includePartialMessages: true,
     permissionMode: 'default',
     // While it plans, Claude Code would otherwise have a model of its own decide on tools, and never ask the app.
-    settings: { disableAutoMode: 'disable' },
+    // The user's and the project's hooks are shell commands, which a review must not set off.
+    settings: { disableAutoMode: 'disable', ...(strictMcp && { disableAllHooks: true }) },
     // The user's own Claude Code may be too old for the other way.
     settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,

@@ -34,7 +34,7 @@ it('lays the servers of the task over further settings, and trusts the folder', 
 
 it('never trusts the folder of a review, whatever the settings say', () => {
   const { config } = buildThreadConfig({ ...input, extra, sandbox: 'read-only', asksUser: false })
-  expect(Object.keys(config)).toEqual(['project_doc_max_bytes', 'skills', 'sandbox_mode', 'mcp_servers', 'tools'])
+  expect(config).not.toHaveProperty('projects')
 })
 
 it.each([undefined, '{broken', 'null', '[1]', '"text"'])('takes %s for no further settings', (text) => {

@@ -31,6 +31,12 @@ const withDefault = (table: unknown, name: string, value: unknown) => ({
 /** Codex cuts a folder's instructions off at 32 KiB, without a word; those of the marketing workspace are longer. */
 const INSTRUCTION_BYTES = 128 * 1024
 
+/** The sandbox holds none of these back: subagents, goals that start further turns, and the account's own apps. */
+const REVIEW_SWITCHES = {
+  agents: { enabled: false },
+  features: { multi_agent: false, goals: false, apps: false, plugins: false, image_generation: false },
+}
+
 /**
  * The settings of one thread. They stand in no file and end with the thread. A session with a sandbox of its own, as
  * reviews have, never trusts its folder.
@@ -65,7 +71,7 @@ export function buildThreadConfig({
     // Codex leaves both out of an ordinary turn unless it is told otherwise: the to-do list, and questions to the user.
     tools: withDefault(extra.tools, 'update_plan', { enabled: true }),
     ...(asksUser && { features: withDefault(extra.features, 'default_mode_request_user_input', true) }),
-    ...(!sandbox && { projects: trusted }),
+    ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
       mcp_servers: { ...(isRecord(extra.mcp_servers) ? extra.mcp_servers : {}), ...Object.fromEntries(servers) },
     }),
