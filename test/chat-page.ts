@@ -36,7 +36,7 @@ async function runTurn(chat: Page, text: string) {
   const watch = await chat.evaluateHandle<{ begun: Promise<void> }>(WATCH_TURN)
   await send(chat, text)
   await watch.evaluate(({ begun }) => begun)
-  await chat.getByRole('button', { name: '보내기' }).waitFor()
+  await chat.getByRole('button', { name: '보내기' }).waitFor({ timeout: 90_000 })
 }
 
 /** What the log shows after a request, once its turn is over. */

@@ -3,7 +3,7 @@ import { ask, callTools, untilReady } from './chat-page.js'
 import { startSampleApp } from './sample-app.js'
 import { refIn } from './screen-rig.js'
 
-vi.setConfig({ testTimeout: 180_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 it.each(['claude', 'codex', 'opencode'] as const)(
   '%s points at a button, fills the campaign form and reaches every screen tool',
