@@ -74,7 +74,12 @@ const CLAIMS = ['done', 'not_done', 'different', 'unverified'].map((verdict) => 
   evidence: '아직 예약돼 있어요.',
 }))
 const ITEMS = [
-  { kind: 'user', text: '이번 주 어땠어?', files: [{ name: '주문.csv', source: null }] },
+  {
+    kind: 'user',
+    text: '이번 주 어땠어?',
+    files: [{ name: '주문.csv', source: null }],
+    browser: { tabId: 'old', title: '오늘 주문', hostname: 'admin.example' },
+  },
   { kind: 'thought', text: '쿠폰부터 살펴봐요.' },
   { kind: 'tools', calls: ['completed', 'failed'].map((status) => ({ id: status, title: '쿠폰 목록', status })) },
   { kind: 'plan', entries: ['completed', 'pending'].map((status) => ({ content: '문구 쓰기', status })) },
@@ -95,6 +100,7 @@ const chat: Tour = async (bench, look) => {
       'agent.getTaskCards': () => ({ version: 'v', shop: 's', shopName: '가게', cards: [card] }),
       'agent.figmaStatus': () => ({ status: 'needs-auth' }),
       'agent.listConversations': () => [{ id: 'old', title: '지난 쿠폰', vendor: 'claude', updatedAt: 0, count: 4 }],
+      'agent.pickFiles': () => [{ name: '재고.xlsx', path: '/files/재고.xlsx' }],
       'hub.status': () => ({ state: 'password_needed' }),
       'agent.adeStatus': () => ({
         ...{ ok: true, isRepo: true, branch: 'main' },
@@ -112,11 +118,15 @@ const chat: Tour = async (bench, look) => {
   await send('agent.onState', STATE)
   await send('agent.onTaskRail', { open: false })
   await page.getByText('매출 정리').waitFor()
+  await send('agent.onBrowserContext', { ...TABS.tabs[1], scopeRevision: 1 })
+  await press('파일 추가')
+  await page.getByText('재고.xlsx').waitFor()
   await look(page, 'welcome')
 
   for (const menu of ['project', 'model', 'history']) {
     await page.click(`#${menu}Btn`)
     await page.locator(`#${menu}Menu .row`).first().waitFor()
+    if (menu === 'model') await press(/^추론 강도/)
     await look(page, `${menu} menu`)
   }
   await press('지난 쿠폰 삭제')
@@ -146,12 +156,14 @@ const chat: Tour = async (bench, look) => {
   await press('도구판 닫기')
 
   // Colours are measured only where they are in view.
-  await page.setViewportSize({ width: 400, height: 3400 })
+  await page.setViewportSize({ width: 400, height: 3700 })
   await send('agent.onState', STATE)
   await send('agent.onRestoreConversation', { id: STATE.conversationId, items: ITEMS })
   await send('agent.onAsk', { askId: 'a', request: { kind: 'question', questions: [QUESTION] } })
   await send('agent.onAsk', { askId: 'b', request: { kind: 'plan', plan: '1. 대상 고르기' } })
   for (const summary of await page.locator('#log summary').all()) await summary.click()
+  await send('agent.onFigmaRequired', { vendor: 'claude', vendorLabel: 'Claude' })
+  await page.locator('#figmaCard').waitFor()
   await page.locator('.vc-marks').waitFor()
   await look(page, 'conversation')
 }
@@ -159,7 +171,8 @@ const chat: Tour = async (bench, look) => {
 const rail: Tour = async (bench, look) => {
   const statuses = { running: '실행 중', waiting: '확인 필요', completed: '완료', error: '오류' }
   const tasks = Object.entries(statuses).map(([status, statusText], index) => ({
-    ...{ id: status, title: `쿠폰 정리 ${index + 1}`, status, statusText, updatedAt: Date.now(), subagents: [] },
+    ...{ id: status, title: `쿠폰 정리 ${index + 1}`, status, statusText, updatedAt: Date.now() },
+    subagents: index ? [] : [{ id: 'helper', name: '리뷰 조사', status: 'running' }],
     ...{ vendor: index % 2 ? 'codex' : 'claude', model: 'sample', projectId: 'p', active: index === 0 },
   }))
   const view = {

@@ -81,7 +81,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
     )
     await untilFront(/오늘의 할 일/)
     expect(await titleBar.getByRole('tab').count()).toBe(2)
-    await chat.getByRole('button', { name: /이 페이지 보기: 오늘의 할 일/ }).waitFor()
+    await chat.getByRole('button', { name: /참조 중: 오늘의 할 일/ }).waitFor()
   })
 
   it("gives a tab no bridge, no permission, no file and no cookie of the shop's", async () => {

@@ -1,7 +1,7 @@
 import type { BrowserContext } from '../../../shared/browser.js'
 import { browserReference } from '../../../shared/transcript/browser-reference.js'
 import type { BrowserReference } from '../../../shared/transcript.js'
-import { el, label } from '../../shared/elements.js'
+import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 
 /** Names the page of the work browser that the next message speaks of; a click shows it. */
@@ -19,7 +19,7 @@ export function createPageReference(
     chip.hidden = !reference
     if (reference) {
       const { title, hostname } = reference
-      label(chip, `이 페이지 보기: ${title} · ${hostname}`)
+      chip.title = `이 페이지 보기: ${title} · ${hostname}`
       const words = el('span', 'reference-words')
       words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname || '주소 입력 대기'))
       chip.replaceChildren(icon('eye'), words)
