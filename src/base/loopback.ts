@@ -3,6 +3,12 @@ import { once } from 'node:events'
 import type { Server as HttpServer } from 'node:http'
 import type { AddressInfo, Server } from 'node:net'
 
+/**
+ * Leaves it to the client to close an idle connection. After a busy moment the server's own timer could close one on
+ * which a request has just been sent.
+ */
+export const KEEP_CONNECTIONS = { keepAliveTimeout: 0 }
+
 /** Listens for this computer only, and resolves with the port. */
 export async function listenOnLoopback(server: Server, port = 0) {
   await once(server.listen(port, '127.0.0.1'), 'listening')

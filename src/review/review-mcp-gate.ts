@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import { pipeline } from 'node:stream/promises'
-import { closeAtOnce, listenOnLoopback } from '../base/loopback.js'
+import { closeAtOnce, KEEP_CONNECTIONS, listenOnLoopback } from '../base/loopback.js'
 import type { HttpServerEntry } from '../sessions/session-servers.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import { isRequestItem, type Message, screenMessages } from './gate-messages.js'
@@ -126,7 +126,7 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
     refuseRequest(response, -32600, '올바른 JSON-RPC 요청이 아니에요.')
   }
 
-  const server = http.createServer((request, response) => {
+  const server = http.createServer(KEEP_CONNECTIONS, (request, response) => {
     handle(request, response).catch(() => {
       if (response.headersSent || response.destroyed) response.end()
       else sendJson(response, 502, { error: '위쪽 MCP 서버에 연결하지 못했어요.' })

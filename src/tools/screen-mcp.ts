@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { isSameSecret, listenOnLoopback } from '../base/loopback.js'
+import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback } from '../base/loopback.js'
 import { fieldsOf } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
 import type { McpServerEntry } from '../shared/sessions.js'
@@ -188,7 +188,7 @@ export function createScreenMcpServer({
     response.writeHead(200, SSE_HEADERS).end(': wrenfield-screen stream opened\n\n')
   }
 
-  const server = createServer((request, response) => {
+  const server = createServer(KEEP_CONNECTIONS, (request, response) => {
     onRequest(request, response).catch((error) => {
       if (response.headersSent) response.destroy()
       else sendJson(response, 500, rpcError(null, -32000, messageOf(error) || '서버 오류'))

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage } from 'node:http'
-import { isSameSecret, listenOnLoopback } from '../../base/loopback.js'
+import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback } from '../../base/loopback.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
@@ -50,7 +50,7 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
     return [200, JSON_TYPE, JSON.stringify(Array.isArray(message) ? replies : replies[0])]
   }
 
-  const server = createServer((request, response) => {
+  const server = createServer(KEEP_CONNECTIONS, (request, response) => {
     answer(request).then(
       ([status, headers = {}, body = '']) => {
         response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body)
