@@ -2,12 +2,14 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { AppState } from '../src/shared/app-state.js'
 
+export const stateOf = (chat: Page) => chat.evaluate<AppState>('agent.getState()')
+
 /** The agent can be asked, and has the shop's tools or not. */
 export const untilReady = (chat: Page, status: 'connected' | 'disconnected') =>
   expect
     .poll(
       async () => {
-        const { agent, wrenfield } = (await chat.evaluate('agent.getState()')) as AppState
+        const { agent, wrenfield } = await stateOf(chat)
         return agent.status === 'ready' && wrenfield?.status === status
       },
       { timeout: 60_000 },

@@ -3,9 +3,11 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ask, untilReady } from './chat-page.js'
 import { startSampleApp } from './sample-app.js'
+import { finishOnboarding } from './user-steps.js'
 
 test('from an empty data folder through onboarding to a first answer about the shop', async () => {
-  const { app, chat, product, shop, folder } = await startSampleApp({ signIn: false, firstStart: true })
+  const sample = await startSampleApp({ signIn: false, firstStart: true })
+  const { app, chat, folder } = sample
   const setup = await app.view('setup')
   // The check of an agent may take as long as its own limits allow.
   setup.setDefaultTimeout(60_000)
@@ -27,22 +29,7 @@ test('from an empty data folder through onboarding to a first answer about the s
   }
 
   await setup.getByRole('button', { name: '뒤로' }).click()
-  await setup.getByRole('radio', { name: /Claude/ }).check()
-  await setup.getByRole('button', { name: '다음' }).click()
-  // The real program has told its version and login and opened a session, so the next step comes by itself.
-  await setup.getByRole('heading', { name: '렌필드 연결' }).waitFor()
-  await setup.getByRole('button', { name: '렌필드 로그인' }).click()
-  const loginView = () => app.views(`${shop.url}/login`).find((page) => page !== product)
-  await expect.poll(loginView, { timeout: 30_000 }).toBeDefined()
-  await loginView()!
-    .getByRole('button', { name: /김서연/ })
-    .click()
-  await product.waitForURL('**/dashboard')
-
-  await setup.getByText(/렌필드 · 도구 \d+개/).waitFor()
-  const closed = setup.waitForEvent('close')
-  await setup.getByRole('button', { name: '지난달 대비 매출 변화 알려줘' }).click({ noWaitAfter: true })
-  await closed
+  await finishOnboarding(sample, /Claude/)
   await untilReady(chat, 'connected')
   const question = await chat.getByRole('textbox', { name: '메시지' }).inputValue()
   expect(question).toBe('지난달 대비 매출 변화 알려줘')

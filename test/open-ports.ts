@@ -65,18 +65,25 @@ const statusOf = (port: number, attempt: (typeof ATTEMPTS)[number]) =>
       .end(attempt.method === 'POST' ? INITIALIZE : undefined)
   })
 
-/** Tries every port of the app and its children as another local program would. Linux only. */
-export async function expectPortsRefuseStrangers(app: RunningApp) {
+/**
+ * Tries every port of the app and its children as another local program would. Linux only. `gates`: how many servers
+ * of a running review there are; their secret is their path, so they refuse by knowing no other.
+ */
+export async function expectPortsRefuseStrangers(app: RunningApp, { gates = 0 } = {}) {
   if (process.platform !== 'linux') return
   // The test itself has asked for this one.
   const debugPort = Number(new URL(app.output.find((line) => line.startsWith('devtools '))!.slice(9)).port)
   const listeners = listenersOf(app.process.pid!).filter(({ port }) => port !== debugPort)
   // The window, the screen tools, and the proxy, which is a child.
   expect(listeners.length).toBeGreaterThanOrEqual(3)
+  const pathless: number[] = []
   for (const { address, port } of listeners) {
     expect(address, `port ${port}`).toBe(LOOPBACK)
     const statuses = await Promise.all(ATTEMPTS.map((attempt) => statusOf(port, attempt)))
-    // A server that only knows none of the paths has not shown that it refuses anybody.
-    expect(statuses.filter((status) => status !== 404).join(), `port ${port}`).toMatch(/^40[13](,40[13])*$/)
+    const known = statuses.filter((status) => status !== 404)
+    if (known.length === 0) pathless.push(port)
+    else expect(known.join(), `port ${port}`).toMatch(/^40[13](,40[13])*$/)
   }
+  // Any other server that only knows none of the paths has not shown that it refuses anybody.
+  expect(pathless).toHaveLength(gates)
 }

@@ -29,6 +29,8 @@ export type Step =
   | { think: string; every?: number }
   | { call: ToolUse[] | ((turn: Turn) => ToolUse[]) }
   | { wait: number }
+  /** The answer is held back until a test lets it go. */
+  | { until: Promise<void> }
   | { fail: 'usage-limit' | 'authentication' | 'overloaded' | 'rejected' }
   /** The line goes dead in the middle. */
   | { drop: true }

@@ -69,6 +69,7 @@ async function play(
       const uses = typeof step.call === 'function' ? step.call(request.turn) : step.call
       writer().call(uses.map((use) => wireCall(use, request)))
     } else if ('wait' in step) await pause(step.wait, undefined, { signal })
+    else if ('until' in step) await step.until
     else if ('fail' in step) {
       format.fail(response, step.fail, new Date(Date.now() + limitMs))
       return
