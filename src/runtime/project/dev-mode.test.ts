@@ -24,6 +24,9 @@ test.each([
   ['git -C ../other push', PUSH],
   ['git -c push.default=simple push', PUSH],
   ['(git push)', PUSH],
+  ['git push&', PUSH],
+  ['git push>log 2>&1', PUSH],
+  ['git \\\n  push', PUSH],
   ['rm -rf build', REMOVE],
   ['rm -r --force build', REMOVE],
   ['rm -Rf build', REMOVE],
@@ -31,6 +34,7 @@ test.each([
   ['git reset --hard HEAD~1', 'git reset --hard 명령이에요.'],
   ['git clean -fd', 'git clean -f 명령이에요.'],
   ['git branch -D old', '브랜치 강제 삭제 명령이에요.'],
+  ['git branch -df old', '브랜치 강제 삭제 명령이에요.'],
   ['gh pr merge 12 --merge', 'PR 병합 명령이에요.'],
   ['sudo rm x', 'sudo 명령이에요.'],
 ])('%s: %s', (command, risk) => expect(riskOfCommand(command)).toBe(risk))

@@ -21,7 +21,7 @@ const hasFlag = (tokens: string[], letters: RegExp, word: string) =>
 /** Splits loosely: rather one question too many than a command hidden in a quoted script. */
 const segmentsOf = (command: string): string[][] =>
   command
-    .replace(/["'`]/g, ' ')
+    .replace(/\\\r?\n|["'`<>]|(?<!&)&(?!&)/g, ' ')
     .split(/;|&&|\|\|?|[\r\n()]/)
     .map((segment) => segment.trim().split(/\s+/).filter(Boolean))
     .map((tokens) =>
@@ -44,7 +44,8 @@ function riskOfGit(tokens: string[]): string | null {
     case 'clean':
       return hasFlag(values, /f/, '--force') ? 'git clean -f 명령이에요.' : null
     case 'branch': {
-      const isForced = values.includes('-D') || (values.includes('--delete') && values.includes('--force'))
+      const deletes = hasFlag(values, /d/, '--delete')
+      const isForced = hasFlag(values, /D/, '-D') || (deletes && hasFlag(values, /f/, '--force'))
       return isForced ? '브랜치 강제 삭제 명령이에요.' : null
     }
     default:
