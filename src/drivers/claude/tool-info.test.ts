@@ -4,6 +4,8 @@ import { type ToolInfo, toolInfo, toolResultContent } from './tool-info.js'
 it.each<[string, Record<string, unknown>, string, ToolInfo['kind'], string?]>([
   ['Bash', { command: 'ls -la\ncat a' }, 'ls -la\ncat a', 'execute'],
   ['Bash', {}, 'Terminal', 'execute'],
+  ['PowerShell', { command: 'git push' }, 'git push', 'execute'],
+  ['NotebookEdit', { notebook_path: '/a.ipynb' }, 'Edit /a.ipynb', 'edit', '/a.ipynb'],
   ['Write', { file_path: '/tmp/a.png' }, 'Write /tmp/a.png', 'edit', '/tmp/a.png'],
   ['MultiEdit', { file_path: '/a.md' }, 'Edit /a.md', 'edit', '/a.md'],
   ['Read', { file_path: 7 }, 'Read', 'read'],

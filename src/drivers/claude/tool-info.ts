@@ -17,12 +17,13 @@ const at = (path: string | null) => (path ? [{ path }] : [])
  * changed files, the permission policies, the chat's own titles.
  */
 export function toolInfo(name: string, input: Fields = {}): ToolInfo {
-  const file = textOf(input.file_path)
+  const file = textOf(input.file_path) ?? textOf(input.notebook_path)
   switch (name) {
     case 'Task':
     case 'Agent':
       return { title: textOf(input.description) ?? name, kind: 'think', locations: [] }
     case 'Bash':
+    case 'PowerShell':
       return { title: textOf(input.command) ?? 'Terminal', kind: 'execute', locations: [] }
     case 'Read':
       return { title: titled('Read', file), kind: 'read', locations: at(file) }
@@ -30,6 +31,7 @@ export function toolInfo(name: string, input: Fields = {}): ToolInfo {
       return { title: titled('Write', file), kind: 'edit', locations: at(file) }
     case 'Edit':
     case 'MultiEdit':
+    case 'NotebookEdit':
       return { title: titled('Edit', file), kind: 'edit', locations: at(file) }
     case 'Glob':
     case 'Grep':
