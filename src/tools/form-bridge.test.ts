@@ -1,6 +1,6 @@
 import { createContext, runInContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
-import { ABORTED, BUSY, createFormBridge, END_SUMMARY } from './form-bridge.js'
+import { ABORTED, BUSY, createFormBridge, END_SUMMARY, NO_BRIDGE } from './form-bridge.js'
 
 const write = (fieldId: string) => ({ kind: 'set_field', fieldId, value: 1 }) as const
 
@@ -57,6 +57,7 @@ test('an action that outlives its limit keeps the next away until it ends', asyn
 
 test.each<[string, (rig: ReturnType<typeof open>) => unknown]>([
   ['another form object', ({ window, form }) => (window.__WF_POSSESSION__ = { ...form })],
+  ['the form has gone', ({ window }) => Object.assign(window, { __WF_POSSESSION__: undefined })],
   ['another document', ({ page }) => (page.performance.timeOrigin = 2)],
   ['another address', ({ page }) => (page.location.href = '/other')],
   ['a stop', ({ state }) => Object.assign(state, { phase: 'error', abortRequested: true })],
@@ -64,5 +65,6 @@ test.each<[string, (rig: ReturnType<typeof open>) => unknown]>([
   const rig = open(() => void change(rig))
   const result = await rig.bridge.setFields([write('a'), write('b')], async () => {})
   expect(result).toMatchObject({ ok: false, completed: [{ fieldId: 'a' }], failure: { index: 1, fieldId: 'b' } })
+  expect(result.failure?.error).not.toBe(NO_BRIDGE)
   expect(rig.seen).toEqual(['a'])
 })

@@ -11,6 +11,7 @@ export const BUSY = '앞선 폼 작업이 아직 끝나지 않았어요. 이번 
 export const NOT_DONE = '실행하지 못했어요.'
 export const NOT_READ = '현재 값을 읽지 못했어요.'
 const BINDING_CHANGED = '매니페스트 뒤 문서·URL 또는 폼이 바뀌었어요. form_manifest를 다시 부르세요.'
+const BATCH_UNBOUND = '폼 문서·URL 또는 대상이 바뀌었거나 배치 시간이 끝났어요.'
 const BATCH_TIMEOUT_MS = 30_000
 
 export type FormAction =
@@ -76,7 +77,7 @@ const EXECUTE_FN = `(form, { action, batch }) => {
     location.href === batch.binding.url &&
     Date.now() < batch.deadline
   )
-  return isBound ? form.execute(action) : { ok: false, error: '폼 문서·URL 또는 대상이 바뀌었거나 배치 시간이 끝났어요.' }
+  return isBound ? form.execute(action) : { ok: false, error: '${BATCH_UNBOUND}' }
 }`
 const END_FN = `(form, summary) => {
   if (form.state().phase === 'driving') form.end(summary)
@@ -122,7 +123,8 @@ export function createFormBridge(
     const call = start<FormActionResult>(EXECUTE_FN, { action: { ...action, actionId: `a${++lastAction}` }, batch })
     const result = await limited(call.finally(() => (isPageBusy = false)))
     if (result?.ok === false && String(result.error).includes('사용자가 중단')) isAborted = true
-    return result ?? { ok: false, error: NO_BRIDGE }
+    // A form that went away under a batch is no reason to go on with the screen tools.
+    return result ?? { ok: false, error: batch ? BATCH_UNBOUND : NO_BRIDGE }
   }
 
   async function execute(action: FormAction, batch?: Batch): Promise<FormActionResult> {
