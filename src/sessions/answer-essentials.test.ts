@@ -33,4 +33,9 @@ describe('a rewrite may take the place of an answer', () => {
     ['a link is new', `${good}\nhttps://other.example`, false],
     ['hardly a word is left', '끝났어요', false],
   ])('%s', (_, rewrite, expected) => expect(keepsEssentials(draft, rewrite)).toBe(expected))
+
+  it('only with a code that stands after a hyphen', () => {
+    const rewrites = ['쿠폰 VIP5를 만들었어요.', '쿠폰을 만들었어요.']
+    expect(rewrites.map((rewrite) => keepsEssentials('새 쿠폰-VIP5를 만들었어요.', rewrite))).toEqual([true, false])
+  })
 })

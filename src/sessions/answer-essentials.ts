@@ -19,7 +19,7 @@ const LINK = /https?:\/\/[^\s)>\]]*[^\s)>\].,!?'"]/g
 const NUMBER = /\d[\d,]*(?:\.\d+)?/g
 /** A line that holds one value to copy. */
 const COPY_LINE = /^[ \t]*`([^`\n]+)`[ \t]*$/gm
-const CODE_VALUE = /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[A-Z])[A-Z0-9][A-Z0-9_-]{2,}(?![\w-])/g
+const CODE_VALUE = /\b(?=[A-Z_-]*\d)(?=[\d_-]*[A-Z])[A-Z0-9][A-Z0-9_-]{2,}\b/g
 const TOOL_NAME = /^[a-z]+(?:_[a-z]+)+$/
 
 const SHORTEST_ANSWER = 40
