@@ -3,7 +3,7 @@ import { createViewPictures } from './view-pictures.js'
 
 afterEach(() => vi.useRealTimers())
 
-test('lossless at rest, JPEG in motion, smaller when the machine is late, and asked again for a wrong size', () => {
+test('lossless at rest, JPEG in motion, smaller when the machine is late, and asked again for a wrong size or after a series', () => {
   vi.useFakeTimers()
   const streams: { format?: string }[] = []
   let onFrame = (_frame: object) => {}
@@ -61,5 +61,12 @@ test('lossless at rest, JPEG in motion, smaller when the machine is late, and as
   take(1)
   vi.advanceTimersByTime(5_000)
   expect(streams.length).toBe(7)
+
+  // The last picture of a short series may have been dropped: one new stream brings it.
+  take(2)
+  vi.advanceTimersByTime(500)
+  take(1)
+  vi.advanceTimersByTime(5_000)
+  expect(streams.slice(7)).toEqual([png])
   pictures.dispose()
 })

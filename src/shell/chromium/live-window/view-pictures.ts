@@ -5,6 +5,8 @@ const MOTION_GAP_MS = 90
 const MOTION_PICTURES = 4
 /** So long after its last picture a view counts as still. */
 const REST_MS = 160
+/** Pictures that follow each other within this time are a series, such as the steps of a spinner. */
+const SERIES_GAP_MS = 300
 /** A stream that hasn't begun after this time is asked for again. */
 const SILENCE_MS = 1_000
 /** So often a view is asked again when its last picture has the wrong size or doesn't come. */
@@ -70,6 +72,9 @@ export function createViewPictures(
   let format: 'png' | 'jpeg' = 'png'
   let last = { data: '', at: 0 }
   let quick = 0
+  /** Changed pictures of the present stream. */
+  let count = 0
+  let inSeries = false
   let rest: NodeJS.Timeout | undefined
   let corrections = 0
   let wanted: Size = { width: 0, height: 0 }
@@ -101,6 +106,8 @@ export function createViewPictures(
     format = next
     quick = 0
     late = 0
+    count = 0
+    inSeries = false
     limit = next === 'jpeg' && Date.now() < lightUntil ? lightSize(expected()) : undefined
     ask('Page.startScreencast', { format, quality: MOTION_QUALITY, ...limit })
     askAgain(SILENCE_MS)
@@ -117,13 +124,19 @@ export function createViewPictures(
       clearTimeout(rest)
       // On a busy machine everything takes longer, motion too.
       const delay = metadata.timestamp ? Math.max(0, Date.now() - metadata.timestamp * 1000) : 0
+      const now = performance.now()
+      const seriesGap = SERIES_GAP_MS + 2 * delay
+      if (data !== last.data && ++count > 1 && now - last.at < seriesGap) inSeries = true
       if (isMotion(data)) rest = setTimeout(() => change('png'), REST_MS + 2 * delay)
-      else if (fits(pngSize(data))) corrections = 0
+      else if (fits(pngSize(data))) {
+        corrections = 0
+        // Chromium drops pictures while earlier ones are unacknowledged, also the last of a series. A new stream brings it.
+        if (inSeries) rest = setTimeout(() => change('png'), seriesGap)
+      }
       // While a view changes its size its pictures lag behind, and Chromium doesn't always send a last one that is right.
       else askAgain(REST_MS)
       // Others take pictures of the view too, and each of theirs brings one here that shows nothing new.
       if (data === last.data) return more()
-      const now = performance.now()
       quick = now - last.at < MOTION_GAP_MS + delay ? quick + 1 : 0
       last = { data, at: now }
       if (sessionId !== stream.id) stream = { id: sessionId, light: limit !== undefined }
