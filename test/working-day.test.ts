@@ -203,15 +203,17 @@ onLinux('a stop, another shop, a deleted task and a kill, each while everything 
     // Back to the conversation.
     await page.getByRole('button', { name: '터미널' }).click()
   }
-  const startRender = (page: Page) =>
-    page.evaluate(`wrenfieldDesktop.video.compose('${SAMPLE_PROJECT_ID}', ['color:red', 'length=900000', 'out=899999'])
-      .then(() => wrenfieldDesktop.video.render('${SAMPLE_PROJECT_ID}', 'final'))`)
+  const startRender = (page: Page) => page.evaluate(`wrenfieldDesktop.video.render('${SAMPLE_PROJECT_ID}', 'final')`)
   async function startScript(page: Page) {
     const url = `${shop.workSite.url}/courier?${randomUUID()}`
     const code = `await browser.open('${url}'); await new Promise(() => {})`
     await send(page, `도구 browser_run ${JSON.stringify({ code, commandId: randomUUID() })}`)
     await vi.waitUntil(() => app.views(url).length > 0, 30_000)
   }
+
+  // Hours long, so that no render of it ends by itself.
+  const clip = "['color:red', 'length=900000', 'out=899999']"
+  await product.evaluate(`wrenfieldDesktop.video.compose('${SAMPLE_PROJECT_ID}', ${clip})`)
 
   // Stop ends the turn's script and the render. The review and the terminal are not the turn's.
   await ask(chat, '쿠폰 만들어줘')
