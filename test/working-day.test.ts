@@ -280,7 +280,6 @@ onLinux('a stop, another shop, a deleted task and a kill, each while everything 
   await startReview(again)
   reviewer.release()
   await again.getByText('확인할 완료 주장이 없어요').waitFor()
-  // Of the deleted task only its runtime folder is kept, without the token.
-  const kept = ['', '/mcp-proxy-shop'].map((name) => `task-runtime/${first}${name}`)
-  await expect.poll(() => filesIn(folder, new RegExp(first))).toEqual(kept)
+  // Nothing of the deleted task is kept.
+  await expect.poll(() => filesIn(folder, new RegExp(first))).toEqual([])
 })

@@ -1,14 +1,16 @@
+import { rm } from 'node:fs/promises'
 import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { TurnLedger } from '../../review/turn-ledger.js'
 import { runStep } from '../../runtime/run-step.js'
 import type { Services } from '../../runtime/services.js'
+import { taskFolder } from '../../runtime/task-folder.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
 import type { Result } from '../../shared/result.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
 
-interface Parts extends Pick<Services, 'conversations' | 'shell'> {
+interface Parts extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
   worktrees: Pick<TaskWorktreeManager, 'resolve'>
@@ -64,6 +66,7 @@ export async function removeTask(parts: Parts, id: unknown): Promise<Result> {
     runtime.dispose()
   }
   void runStep('review', () => parts.turnLedger.remove(id))
+  void runStep('task folder', () => rm(taskFolder(parts.userDataDir, id), { recursive: true, force: true }))
   clearTaskPartition(parts.shell, id).catch((error) =>
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )

@@ -24,7 +24,8 @@ export function connectTaskRequests(
     projects,
     uiState,
     productLogin,
-  }: Pick<Services, 'shell' | 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
+    userDataDir,
+  }: Pick<Services, 'shell' | 'userDataDir' | 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
   tasks: TaskRegistry,
   opener: TaskOpener,
   worktrees: TaskWorktreeManager,
@@ -45,7 +46,7 @@ export function connectTaskRequests(
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
   bridge.handle('agent.deleteConversation', (_event, id) =>
-    removeTask({ shell, conversations, tasks, opener, worktrees, turnLedger }, id),
+    removeTask({ shell, userDataDir, conversations, tasks, opener, worktrees, turnLedger }, id),
   )
 
   /** One login serves all tasks, so all let go of the shop's tools. */

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { messageOf } from '../../shared/message-of.js'
 import { supportsComputerUse } from '../../tools/computer/computer-gate.js'
@@ -8,6 +7,7 @@ import { buildComputerTools } from '../../tools/computer/computer-tools.js'
 import { createMacComputerDriver } from '../../tools/computer/mac-driver.js'
 import { createScreenMcpServer } from '../../tools/screen-mcp.js'
 import type { Services } from '../services.js'
+import { taskFolder } from '../task-folder.js'
 import type { ComputerFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
@@ -38,7 +38,7 @@ export function addComputer(
       version: shell.app.getVersion(),
       instructions: COMPUTER_MCP_INSTRUCTIONS,
       tools: buildComputerTools({
-        driver: createMacComputerDriver({ shell, workspaceDir: join(userDataDir, 'task-runtime', task.id) }),
+        driver: createMacComputerDriver({ shell, workspaceDir: taskFolder(userDataDir, task.id) }),
         platform,
         isEnabled,
         onFocusChange: ({ name }) => task.notice(`에이전트가 ${name} 앱을 다루고 있어요. 멈추려면 중지를 누르세요.`),

@@ -1,5 +1,4 @@
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { withTimeout } from '../../base/with-timeout.js'
 import { buildCookieHeader } from '../../product/desktop-token.js'
 import { createProductLink } from '../../product/product-link.js'
@@ -9,6 +8,7 @@ import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
+import { taskFolder } from '../task-folder.js'
 import type { ProductView } from '../views/product-view.js'
 import { createConversationShop } from './conversation-shop.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
@@ -41,7 +41,7 @@ export function createTaskShop(
 ) {
   const { config, productLogin, userDataDir } = services
   const { cookies } = product.page.session
-  const folder = join(userDataDir, 'task-runtime', id)
+  const folder = taskFolder(userDataDir, id)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const conversationShop = createConversationShop(folder, conversation, notice)
 
