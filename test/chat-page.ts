@@ -10,11 +10,11 @@ export const untilReady = (chat: Page, status: 'connected' | 'disconnected') =>
     .poll(
       async () => {
         const { agent, wrenfield } = await stateOf(chat)
-        return agent.status === 'ready' && wrenfield?.status === status
+        return { agent: agent.status, error: agent.error, shop: wrenfield.status }
       },
       { timeout: 60_000 },
     )
-    .toBe(true)
+    .toEqual({ agent: 'ready', error: null, shop: status })
 
 export async function send(chat: Page, text: string) {
   const box = chat.getByRole('textbox', { name: '메시지' })
