@@ -109,11 +109,13 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     }),
   )
   // Without these, OpenCode asks the package registry for its plugin package before every session.
-  write(
-    '.config/opencode/package-lock.json',
-    JSON.stringify({ packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }),
-  )
-  mkdirSync(join(home, '.config/opencode/node_modules'), { recursive: true })
+  for (const folder of ['.config/opencode', '.opencode']) {
+    write(
+      `${folder}/package-lock.json`,
+      JSON.stringify({ packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }),
+    )
+    mkdirSync(join(home, folder, 'node_modules'), { recursive: true })
+  }
   if (process.platform === 'win32') {
     for (const name of ['Roaming', 'Local']) mkdirSync(join(home, 'AppData', name), { recursive: true })
   }

@@ -31,6 +31,7 @@ import { connectToAgent } from './agent-connection.js'
 import { prepareAgentLaunch } from './agent-launch.js'
 import { createFigmaConnector } from './figma-connector.js'
 import type { LocalService } from './local-service.js'
+import { removeOrphanedLocks } from './orphaned-locks.js'
 import { planOfTodos } from './todo-plan.js'
 import { watchTurn } from './turn-watcher.js'
 
@@ -96,6 +97,9 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     if (launch.quiet) child.stderr?.resume()
     else this.logErrorOutput(child.stderr, `[${vendor}-acp]`)
     attachExitHandler(this, child)
+    // The last session's process may end before or after this one has started.
+    void removeOrphanedLocks(launch.env)
+    child.once('exit', () => void removeOrphanedLocks(launch.env))
     if (vendor === 'opencode') this.#figma = createFigmaConnector(launch, cwd)
 
     const { connection, protocolVersion } = await connectToAgent(child, {

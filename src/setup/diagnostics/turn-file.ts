@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRunning } from '../../base/is-running.js'
 
 const FLUSH_LINES = 100
 const FLUSH_MS = 1_000
@@ -35,7 +36,7 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
     if (!session || session === appSessionId) return session !== undefined
     try {
       const pid = Number(readFileSync(ownerFile(session), 'utf8'))
-      return pid > 0 && pid !== process.pid && process.kill(pid, 0)
+      return pid > 0 && pid !== process.pid && isRunning(pid)
     } catch {
       return false
     }

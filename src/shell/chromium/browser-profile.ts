@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
+import { isRunning } from '../../base/is-running.js'
 
 const PREFIX = 'browser-'
 /** With less of it Chromium can end in the middle of its work. In a container there are often 64 MB. */
@@ -23,15 +24,6 @@ function hasSharedMemory() {
   } catch {
     // Another system shares memory in another way.
     return true
-  }
-}
-
-function isRunning(pid: number) {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 
