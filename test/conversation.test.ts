@@ -156,8 +156,8 @@ it('takes files that are dropped on the window, whatever their names', async () 
   }
   await chat.getByRole('button', { name: '첨부 빼기: 쿠폰 목록.csv' }).waitFor()
   await messageBox(chat).press('Enter')
+  await expect.poll(() => JSON.stringify(model.newestBody ?? ''), { timeout: 60_000 }).toContain('쿠폰 목록.csv')
   await finished(chat)
-  expect(JSON.stringify(model.newestBody)).toContain('쿠폰 목록.csv')
 })
 
 it('keeps tasks where the user has put them', async () => {
