@@ -96,7 +96,7 @@ it('answers in two tasks at once, and the hidden one loses nothing', async () =>
   const app = await start()
   const chat = await app.view('chat')
   await write(chat, '조각 2000')
-  await log(chat).getByText('조각을').waitFor()
+  await log(chat).getByText('조각을').first().waitFor()
   await chat.getByRole('button', { name: '새 대화' }).click()
   const other = await newChat(app, chat)
   await write(other, '물어봐')
