@@ -84,17 +84,25 @@ export function createSetupWindow(
     page.on('will-navigate', guard)
     page.on('will-redirect', guard)
     openNewWindowsOutside(page, openExternal)
+    // A blank view would cover the step's buttons, and no other could be opened.
+    const drop = () => login?.page === page && closeWrenfieldLoginEmbed()
+    page.on('destroyed', drop)
+    page.on('render-process-gone', drop)
     shown.window.contentView.addChildView(view)
     layout()
     try {
       await page.loadURL(new URL('/auth', config.wrenfieldUrl).href)
     } catch (error) {
-      if (login?.page !== page || fieldsOf(error).errno === ABORTED) return { ok: true }
-      console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
-      // A blank view would cover the step's buttons.
-      closeWrenfieldLoginEmbed()
-      return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
+      if (login?.page === page && fieldsOf(error).errno !== ABORTED) {
+        console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
+        drop()
+        return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
+      }
     }
+    // Only now: a failure of the first load is reported above.
+    page.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED) drop()
+    })
     return { ok: true }
   }
 
@@ -102,7 +110,11 @@ export function createSetupWindow(
     if (!login) return
     const { view, page } = login
     login = null
-    if (shown && !shown.window.isDestroyed()) shown.window.contentView.removeChildView(view)
+    if (shown && !shown.window.isDestroyed()) {
+      shown.window.contentView.removeChildView(view)
+      // The view had the keyboard.
+      if (shown.window.isFocused()) shown.page.focus()
+    }
     if (!page.isDestroyed()) page.close()
   }
 

@@ -87,6 +87,11 @@ test('the window follows the task that opened it last, outlives it, and takes it
 
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'))
   expect([await ask(page, 'setup.wrenfieldOpenLogin'), window().views.length]).toMatchObject([{ ok: false }, 1])
+  for (const [name, ...values] of [['destroyed'], ['render-process-gone'], ['did-fail-load', {}, -106, '', '', true]]) {
+    await ask(page, 'setup.wrenfieldOpenLogin')
+    window().views[1]!.webContents.emit(String(name), ...values)
+    expect([name, window().views.length]).toEqual([name, 1])
+  }
   await ask(page, 'setup.wrenfieldOpenLogin')
   const login = window().views[1]!
   expect([login.webContents.getURL(), login.bounds.x]).toEqual(['http://127.0.0.1:9/auth', 200])
