@@ -5,6 +5,7 @@ import type { ShellWebContents } from '../../shell/shell.js'
 /** A navigation that another one has replaced. */
 export const ABORTED = -3
 const ASK_AGAIN_MS = 3_000
+const LONGEST_PAUSE_MS = 5 * 60_000
 const ANSWER_MS = 10_000
 
 /** Whether a server stands there again; its own trouble keeps the page away too. */
@@ -25,8 +26,10 @@ export function connectOfflinePage(
 ) {
   let timer: NodeJS.Timeout | undefined
   let disposed = false
+  /** Automatic reloads since the web app last showed. A page can keep failing while its server answers. */
+  let reloads = 0
 
-  function waitFor(target: string) {
+  function waitFor(target: string, pauseMs = ASK_AGAIN_MS) {
     clearTimeout(timer)
     if (disposed) return
     timer = setTimeout(async () => {
@@ -34,19 +37,24 @@ export function connectOfflinePage(
       const isBack = await answers(new URL('/', target).href)
       // The user may have gone on meanwhile.
       if (disposed || page.isDestroyed() || !page.getURL().startsWith('file:')) return
-      if (isBack) page.loadURL(target).catch(() => {})
-      else waitFor(target)
-    }, ASK_AGAIN_MS)
+      if (!isBack) return waitFor(target)
+      reloads += 1
+      page.loadURL(target).catch(() => {})
+    }, pauseMs)
     timer.unref()
   }
 
+  page.on('did-navigate', (_event, url) => {
+    if (isAllowedWebUrl(url, wrenfieldUrl)) reloads = 0
+  })
   page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
-    const target = isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
+    // The view has no address bar: the front page is the only way out of an address that is broken itself.
+    const target = reloads === 0 && isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
     page
       .loadFile(offlineFile, { hash: encodeURIComponent(target) })
       .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
-    waitFor(target)
+    waitFor(target, Math.min(ASK_AGAIN_MS * 2 ** reloads, LONGEST_PAUSE_MS))
   })
 
   return () => {

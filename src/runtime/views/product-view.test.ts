@@ -126,6 +126,19 @@ test('the web app comes back by itself once its server answers, unless the user 
   expect(await shownAfter(30)).toContain('/offline.html')
   isBack = true
   expect(await shownAfter(3)).toBe(`${SHOP}/reports`)
+
+  // The address fails although its server answers: the front page is next, and each try waits longer.
+  for (const seconds of [6, 12]) {
+    fail()
+    expect([await shownAfter(seconds - 1), await shownAfter(1)]).toEqual([
+      `file:///offline.html#${encodeURIComponent(SHOP)}`,
+      SHOP,
+    ])
+  }
+  page.emit('did-navigate', {}, SHOP)
+  fail()
+  expect(await shownAfter(3)).toBe(`${SHOP}/reports`)
+
   fail()
   page.mainFrame.url = `${SHOP}/coupons`
   expect(await shownAfter(30)).toBe(`${SHOP}/coupons`)
