@@ -1,4 +1,5 @@
 import type { ChildProcesses } from '../base/child-processes.js'
+import { withTimeout } from '../base/with-timeout.js'
 import type { Shell } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 import type { Panels } from './window/panels.js'
@@ -21,12 +22,10 @@ export function connectQuit(
     pages = 'saving'
     // Not waited for: card events may be lost. This is early enough for them to leave while the rest ends.
     for (const runtime of tasks.runtimes) void runtime.features?.taskCards.flushTaskCards()
-    let timer: NodeJS.Timeout | undefined
-    const limit = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, SAVE_MS)
-    })
-    await Promise.race([Promise.allSettled([...tasks.runtimes].map((runtime) => runtime.save())), limit])
-    clearTimeout(timer)
+    const saves = Promise.allSettled([...tasks.runtimes].map((runtime) => runtime.save()))
+    await withTimeout(saves, SAVE_MS, '채팅 화면이 제때 저장하지 않았어요.').catch((error) =>
+      console.warn('[quit]', error.message),
+    )
     pages = 'saved'
     if (!window.isDestroyed()) window.close()
   }

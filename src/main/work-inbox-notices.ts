@@ -54,8 +54,9 @@ export function startWorkInboxNotices(
     store: {
       load() {
         const file = readJsonFile(stateFile)
-        if (file.state === 'damaged') throw file.error
-        return file.state === 'read' ? file.value : null
+        if (file.state !== 'damaged') return file.state === 'read' ? file.value : null
+        console.warn(`[work-inbox] 알림 기록을 읽지 못해 알림을 보내지 않아요. 파일을 지워 주세요: ${stateFile}`)
+        throw file.error
       },
       save: (state) => writeFileAtomically(stateFile, `${JSON.stringify(state)}\n`),
     },
