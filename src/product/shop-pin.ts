@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomically } from '../base/atomic-file.js'
 
 /** The shop that a conversation works for. Its proxy reads it from a file at every call. */
@@ -48,7 +49,9 @@ export function writeShopPin(
   { pinned, answer }: { pinned: NamedShop | null; answer: NamedShop | null },
 ) {
   const file = shopPinFile(folder)
-  const pin = nextShopPin(readShopPin(file), pinned, answer)
-  writeFileAtomically(file, JSON.stringify(pin))
+  const current = readShopPin(file)
+  const pin = nextShopPin(current, pinned, answer)
+  // A request may be waiting for this, and a write waits for the disk.
+  if (!isDeepStrictEqual(pin, current)) writeFileAtomically(file, JSON.stringify(pin))
   return pin
 }

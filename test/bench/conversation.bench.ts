@@ -8,10 +8,11 @@ import { startSampleShop } from '../../sample/shop/server.js'
 import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
 import { makeConversationStore } from '../../src/tasks/conversation-store.js'
 import { buildTaskView } from '../../src/tasks/tasks.js'
+import { untilReady } from '../chat-page.js'
 import { launchBrowser } from '../page-bench.js'
 import { makeTestFolder, type RunningApp, runApp } from '../run-app.js'
 import { startBareAgent } from './bare-agents.js'
-import { memoryBelow, settle } from './memory.js'
+import { memoryBelow, processesBelow, settle } from './memory.js'
 import { median, type Row, report } from './report.js'
 
 const TURNS = 40
@@ -104,15 +105,25 @@ it.runIf(process.platform === 'linux')('keeps an idle task open', async () => {
   await app.view('chat')
   // The agent's own program costs the same wherever it runs.
   const used = () => memoryBelow(app.process.pid!, (command) => !/claude-agent-sdk/.test(command))
+  const processes = () => processesBelow(app.process.pid!).length
   await settle()
-  const before = used()
+  const before = { memory: used(), processes: processes() }
+  const opening: number[] = []
   for (let task = 1; task <= TASKS; task++) {
     const known = app.views('chat').length
+    const started = performance.now()
     await (await app.view('tasks')).getByRole('button', { name: '새 작업 시작' }).click()
-    await vi.waitUntil(() => app.views('chat').length > known, { timeout: 20_000 })
+    await vi.waitUntil(() => app.views('chat').length > known, { timeout: 20_000, interval: 10 })
+    await untilReady(await app.view('chat'), 'disconnected')
+    opening.push(performance.now() - started)
   }
   await settle()
-  const ours = (used() - before) / TASKS
+  const ours = (used() - before.memory) / TASKS
+  const count = (processes() - before.processes) / TASKS
+  rows.push(
+    { what: 'a new task: click to a ready agent', ours: median(opening), unit: 'ms' },
+    { what: 'an idle open task', ours: count, unit: 'processes', aim: 'its two pages and its agent', met: count <= 3 },
+  )
   await app.quit()
 
   writeFileSync(join(folder, 'still.html'), '<!doctype html><meta charset="utf-8"><h1>렌필드</h1>')

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 /** Chromium and agents give memory back some seconds after they have become quiet. */
 const SETTLE_MS = 15_000
 
-/** Memory of a process and all below it, in MiB. What several share counts by halves. */
-export function memoryBelow(root: number, counts = (_command: string) => true) {
+/** The ids of a process and all below it whose command line counts. */
+export function processesBelow(root: number, counts = (_command: string) => true) {
   const parents = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .flatMap((id) => {
@@ -17,9 +17,19 @@ export function memoryBelow(root: number, counts = (_command: string) => true) {
     })
   const family = [root]
   for (const id of family) family.push(...parents.filter(([, parent]) => parent === id).map(([child]) => child))
-  const sizes = family.map((id) => {
+  return family.filter((id) => {
     try {
-      if (!counts(readFileSync(`/proc/${id}/cmdline`, 'utf8'))) return 0
+      return counts(readFileSync(`/proc/${id}/cmdline`, 'utf8'))
+    } catch {
+      return false
+    }
+  })
+}
+
+/** Memory of a process and all below it, in MiB. What several share counts by halves. */
+export function memoryBelow(root: number, counts?: (command: string) => boolean) {
+  const sizes = processesBelow(root, counts).map((id) => {
+    try {
       return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1] ?? 0)
     } catch {
       return 0
