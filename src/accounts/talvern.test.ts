@@ -36,8 +36,9 @@ function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = 
       const { authorization = '' } = init!.headers as Record<string, string>
       asked.push([path, authorization.replace('Bearer ', '')].filter(Boolean).join(' '))
       const list = answers[path] ?? [{}]
-      const answer = list.length > 1 ? list.shift() : list[0]
+      const answer = await (list.length > 1 ? list.shift() : list[0])
       if (answer === 'away') throw new TypeError('fetch failed')
+      if (answer === 'cut off') return new Response(new ReadableStream({ pull: (body) => body.error(new TypeError()) }))
       return typeof answer === 'number'
         ? new Response(answer === 409 ? '{"error":"password_needed"}' : '', { status: answer })
         : Response.json(answer)
@@ -106,9 +107,11 @@ test('in the background nobody is asked to log in', async () => {
   expect([closed.asked.length, closed.tokenStore.read()?.token]).toEqual([1, 'old'])
 })
 
-test('a server that is away is no failure of the login', async () => {
-  const { client } = start({ 'login/desktop': ['away'] })
+test.each(['away', 'cut off'])('a server that is %s neither fails the login nor empties the skills', async (answer) => {
+  const { client } = start({ 'login/desktop': [answer] })
   expect(await client.connect()).toEqual({ state: 'unreachable', shopMatched: false, role: null })
+  const known = start({ skills: [answer] }, { token: 'old', member: customer })
+  await expect(known.client.listSkills()).rejects.toMatchObject({ code: 'offline' })
 })
 
 test('a server error leaves a state from which the next try starts', async () => {
@@ -144,4 +147,22 @@ test('a login that is answered after the sign-out is not kept', async () => {
   const connecting = client.connect()
   await client.forgetIdentity()
   expect([(await connecting).state, tokenStore.read()]).toEqual(['off', null])
+})
+
+test("late refusals for a member who has left neither end the next one's login nor use it", async () => {
+  let refuse = (_status: number) => {}
+  const refused = new Promise((resolve) => (refuse = resolve))
+  const { client, asked, pushed } = start(
+    { 'login/desktop': [refused, { token: 'next', member: customer }], 'conversations/import': [refused, { id: 'c' }] },
+    { token: 'old', member: null },
+  )
+  const sending = client.sendToVexly({ title: '쿠폰', messages: [] }).catch((error) => error)
+  const connecting = client.connect()
+  await client.forgetIdentity()
+  await client.connect()
+  refuse(401)
+  await connecting
+  expect(await sending).toMatchObject({ code: 'offline' })
+  expect(asked).not.toContain('conversations/import next')
+  expect(pushed.at(-1)).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
 })

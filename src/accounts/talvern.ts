@@ -43,6 +43,14 @@ const textOr = (value: unknown, otherwise: string) => (typeof value === 'string'
 const shopHeader = (tenantId: string | null | undefined) =>
   tenantId ? { headers: { 'x-wrenfield-shop': String(tenantId) } } : {}
 
+function parseReply(text: string): Fields | null {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
 /** A task's one way to the agent server: the device's login, the shop it works for, skills, knowledge, companion chat. */
 export function createTalvern({
   baseUrl,
@@ -59,7 +67,7 @@ export function createTalvern({
   /** Whose token was used last. Another task may have stored another person's. */
   let login: { token: string; member: TalvernMember | null } | null = null
   let lastShop: string | null = null
-  /** Raised by a sign-out: a login that began before it stores nothing. */
+  /** Raised by a sign-out: what began before it stores and reports nothing, and is not sent again. */
   let generation = 0
 
   function push(change: Partial<HubStatus>): HubStatus {
@@ -75,6 +83,7 @@ export function createTalvern({
     { body, token, headers }: Call = {},
   ): Promise<Reply> {
     let response: Response
+    let text: string
     try {
       response = await fetch(origin + path, {
         method,
@@ -86,11 +95,13 @@ export function createTalvern({
         body: body && JSON.stringify(body),
         signal: AbortSignal.timeout(REQUEST_MS),
       })
+      // An answer that breaks off must not pass for an empty one.
+      text = await response.text()
     } catch (error) {
       const isLate = (error as Error).name === 'TimeoutError'
       throw failure(isLate ? '서버가 10초 안에 답하지 않아요' : '서버에 닿지 않아요', 'unreachable')
     }
-    const reply = (await response.json().catch(() => null)) as Fields | null
+    const reply = parseReply(text)
     if (response.status === 401) throw failure('다시 연결해 주세요', 401, reply ?? {})
     if (!response.ok) {
       throw failure(textOr(reply?.message, `서버가 ${response.status}로 답했어요`), response.status, reply ?? {})
@@ -132,7 +143,9 @@ export function createTalvern({
       return void push({ shopMatched: false, role: 'customer' })
     }
     if (status.shopMatched && lastShop === tenantId) return
+    const started = generation
     await send('POST', '/app/v1/shop', { body: { tenantId }, token })
+    if (started !== generation) return
     lastShop = tenantId
     push({ shopMatched: true, role: 'customer' })
   }
@@ -158,7 +171,7 @@ export function createTalvern({
         const body = { cookie: await getCookie(), deviceName }
         const reply = await send<LoginReply>('POST', '/app/v1/login/desktop', { body }).catch((error: TalvernError) => {
           if (error.code === 409 || error.body?.error === 'password_needed') return {} as LoginReply
-          if (error.code !== 401) throw error
+          if (error.code !== 401 || started !== generation) throw error
           push({ state: 'off', shopMatched: false, role: null })
           throw failure(textOr(error.body?.message, '다시 로그인해 주세요'))
         })
@@ -189,6 +202,7 @@ export function createTalvern({
     call: Call = {},
     retried = false,
   ): Promise<Reply> {
+    const started = generation
     const token = tokenStore.read()?.token
     if (!token) throw offline()
     try {
@@ -197,9 +211,11 @@ export function createTalvern({
       const { code } = error as TalvernError
       if (code !== 401 && code !== 'unreachable') throw error
       if (code === 'unreachable') throw Object.assign(offline(), { isUnreachable: true })
-      if (retried || disposed) throw offline()
+      if (retried || disposed || started !== generation) throw offline()
       drop(token)
       await connect().catch(() => {})
+      // The stored token may be the next member's by now.
+      if (started !== generation) throw offline()
       return inBackground(method, path, call, true)
     }
   }
@@ -213,7 +229,7 @@ export function createTalvern({
       push({ state: 'connecting', shopMatched: false, role: roleOf() })
       const body = { email, password, deviceName, platform: 'desktop' }
       const reply = await send<LoginReply>('POST', '/app/v1/login', { body }).catch((error: TalvernError) => {
-        push({ state: error.code === 'unreachable' ? 'unreachable' : 'password_needed' })
+        if (started === generation) push({ state: error.code === 'unreachable' ? 'unreachable' : 'password_needed' })
         if (error.code !== 401) throw error
         throw failure(textOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
@@ -223,7 +239,7 @@ export function createTalvern({
         throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
       }
       await matchShop(keepLogin(reply)).catch(giveUp)
-      return push({ state: 'ready', role: roleOf() })
+      return started === generation ? push({ state: 'ready', role: roleOf() }) : { ...status }
     },
 
     /** After a change of the task's shop. */
