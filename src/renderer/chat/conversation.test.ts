@@ -138,6 +138,16 @@ test('an answer reaches nothing outside of itself', async () => {
   expect(asked.filter((url) => !url.startsWith('file:') && !url.startsWith('wfmedia:'))).toEqual([])
 })
 
+test('a picture may be named by a file address or a Windows path, and by no other scheme', async () => {
+  const { page, log, stream } = await openChat()
+  const sources = ['file:///tmp/a.png', 'C:/shop/a.png', 'C:\\shop\\a.png']
+  const refused = ['javascript:alert(1)', 'data:image/png;base64,AAAA', './a.png']
+  await stream(`${[...sources, ...refused].map((source) => `![](${source})\n\n`).join('')}끝`)
+  await drawn(page, '끝')
+  expect(await log.locator('.media').evaluateAll((cards) => cards.map((card) => card.dataset.source))).toEqual(sources)
+  expect(await log.locator('.msg.agent [src]:not([src^="wfmedia:"])').count()).toBe(0)
+})
+
 test('a picture from an unknown address asks first, and shows what the address tells', async () => {
   const answers = {
     'agent.allowMedia': (url: string) =>

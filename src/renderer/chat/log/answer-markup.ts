@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { normalizeSource } from '../../../shared/media-rules.js'
 import { el } from '../../shared/elements.js'
 import { type AnswerBlock, blockHtml, CARD_TITLES, CODE_ROW } from './answer-blocks.js'
 import { chartFigure } from './chart-figure.js'
@@ -25,18 +26,24 @@ const ANSWER = {
   ALLOW_ARIA_ATTR: false,
   ALLOW_DATA_ATTR: false,
 }
+
+/** Markdown percent-encodes the backslashes of a Windows path. */
+const sourceOf = (src: string) => normalizeSource(/^[a-z]:%5C/i.test(src) ? src.replace(/%5C/gi, '\\') : src)
+
 const purifier = DOMPurify(window)
 purifier.setConfig(ANSWER)
 purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
   // The name of a code block's language is the only class that says something.
   if (attribute.attrName === 'class') attribute.keepAttr = /^language-\S+$/.test(attribute.attrValue)
+  // The purifier would drop file addresses and drive paths. The next hook takes every source off its element.
+  if (attribute.attrName === 'src') attribute.forceKeepAttr = true
 })
 // Pictures and players come back as cards.
 purifier.addHook('afterSanitizeAttributes', (node) => {
-  const source = node.getAttribute('src')
-  if (source === null) return
+  const src = node.getAttribute('src')
+  if (src === null) return
   node.removeAttribute('src')
-  node.setAttribute('data-source', source)
+  node.setAttribute('data-source', sourceOf(src) ?? '')
 })
 /**
  * A document in which nothing loads or runs. Each search of the purifier slows it down until memory is next cleaned up, so
