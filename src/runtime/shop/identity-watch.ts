@@ -98,12 +98,16 @@ export function createIdentityWatch({
     do {
       again = false
       const answer = signedOut ? null : await fetchAccountsMeJson()
-      // What can't be told now changes nothing.
-      if (answer === undefined) continue
+      if (answer === undefined) {
+        console.warn('[cookie] 신원을 확인하지 못해 재시작 여부를 판단하지 않아요(기준선 유지).')
+        continue
+      }
+      const isRenewal = isOutdated && key !== undefined
       // The login may have changed once more while this answer was on its way.
       if (!timer && !again) isOutdated = false
       const { isOther, isOtherMember } = take(answer)
       if (isOther) onChange({ isOtherMember })
+      else if (isRenewal) console.info('[cookie] 세션 쿠키 값만 바뀌었어요(같은 계정) — 재시작하지 않아요.')
     } while (again)
     isChecking = false
     if (timer) return

@@ -9,14 +9,18 @@ import { createFakeShell, FakePage } from '../../../test/fake-shell.js'
 import { loadConfig } from '../../main/config.js'
 import { createProductLogin, TOKEN_FILE } from '../../product/product-login.js'
 import { readShopPin, shopPinFile } from '../../product/shop-pin.js'
+import type { McpServerEntry } from '../../shared/sessions.js'
 import { createTaskConversation } from '../task-conversation.js'
 import { createTaskShop } from './task-shop.js'
 
+const PROXY_ENTRY: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:9/mcp', headers: [] }
+
 /** One task's shop, on a server where the test says who is signed in. */
 async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
-  const world = { member: 1 as number | null, tenant: 1, isFailing: false }
+  const world = { member: 1 as number | null, tenant: 1, isFailing: false, isAway: false }
   const server = createServer(({ url }, response) => {
-    if (world.member === null) response.writeHead(401).end()
+    if (world.isAway) response.destroy()
+    else if (world.member === null) response.writeHead(401).end()
     else if (url === '/api/mcp/desktop-token') response.end(JSON.stringify({ access_token: `of-${world.member}` }))
     else if (world.isFailing) response.writeHead(503).end()
     else response.end(JSON.stringify({ memberId: world.member, tenant: { tenantId: world.tenant } }))
@@ -47,7 +51,15 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     config: loadConfig('/', { WRENFIELD_URL: url, TALVERN_URL: 'http://127.0.0.1:9', WRENFIELD_MCP_TOKEN: mcpToken }),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
-  const shop = createTaskShop(services, task as never, { product: { page } as never, conversation, onChange() {} })
+  const memberChanges: boolean[] = []
+  const onChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
+  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, forgetReadings() {} }
+  const shop = createTaskShop(
+    services,
+    task as never,
+    { product: { page } as never, conversation, onChange },
+    { proxy },
+  )
   onTestFinished(() => {
     shop.dispose()
     server.close()
@@ -58,8 +70,10 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     shop,
     world,
     notices,
-    /** Gets a token as a session start does; the proxy's program isn't built here. */
-    connect: () => Promise.allSettled([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
+    memberChanges,
+    cookies: page.session.cookies,
+    /** Gets a token as a session start does. */
+    connect: () => Promise.all([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
     pinned: () => readShopPin(shopPinFile(folder))?.tenantId,
     hasToken: () => existsSync(join(folder, TOKEN_FILE)),
     change(next: Partial<typeof world>) {
@@ -118,6 +132,25 @@ test.concurrent('a web login whose shop was never read gets no request, and a fa
   await shop.identity.settled()
   world.isFailing = false
   await vi.waitUntil(() => pinned() === '2', 10_000)
+})
+
+test.concurrent('the agent can be asked without tools while the server has been away from the start', async (context) => {
+  const { shop, connect, change, pinned } = await open(context)
+  change({ isAway: true })
+  await expect(connect()).rejects.toThrow('연결하지 못했어요')
+  expect([await shop.prepareTurn(atOnce), pinned()]).toEqual([null, undefined])
+})
+
+test.concurrent('a later request waits for a login whose cookie was not reported yet', async (context) => {
+  const { shop, connect, change, cookies, memberChanges } = await open(context)
+  await connect()
+  await shop.prepareTurn(atOnce)
+  vi.spyOn(cookies, 'get').mockImplementationOnce(async () => {
+    change({ member: 2 })
+    return []
+  })
+  await shop.prepareTurn(atOnce)
+  expect(memberChanges).toEqual([true])
 })
 
 test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {

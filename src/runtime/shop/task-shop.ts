@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { withTimeout } from '../../base/with-timeout.js'
 import { buildCookieHeader } from '../../product/desktop-token.js'
-import { createProductLink } from '../../product/product-link.js'
+import { createProductLink, type ProductLinkOptions } from '../../product/product-link.js'
 import type { NamedShop } from '../../product/shop-pin.js'
 import { type IdentityAnswer, tenantLabel } from '../../sessions/identity-restart.js'
 import { runStep } from '../run-step.js'
@@ -38,6 +38,7 @@ export function createTaskShop(
     /** Another account or shop: the agent needs a session of its own for it. */
     onChange(change: { isOtherMember: boolean }): void
   },
+  { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
 ) {
   const { config, productLogin, userDataDir } = services
   const { cookies } = product.page.session
@@ -50,6 +51,7 @@ export function createTaskShop(
     login: productLogin,
     folder,
     cookies,
+    proxy,
     onState: (change) => state.set({ wrenfield: change }),
   })
   const knowledge = createShopKnowledge(services, {
@@ -85,7 +87,7 @@ export function createTaskShop(
   async function confirmLogin() {
     const isFirst = !conversation.pinnedShop()
     // Reading the cookies reports the changes that have not been reported yet.
-    if (isFirst) await cookies.get({ url: config.wrenfieldUrl }).catch(() => {})
+    await cookies.get({ url: config.wrenfieldUrl }).catch(() => {})
     const sent = { shop: conversationShop.current(), isKnown: !identity.isOutdated(), changes: identity.changes() }
     if (isFirst || !sent.isKnown) identity.look()
     const ready = link.prepareTurn().finally(identity.settled)
@@ -114,7 +116,12 @@ export function createTaskShop(
      * nothing later. Returns what stands against the request, if anything.
      */
     async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
-      if (!(await confirmLogin())) return UNKNOWN_SHOP
+      if (!(await confirmLogin())) {
+        if (identity.hasAnswer()) return UNKNOWN_SHOP
+        // The server has been away since the task opened. An agent without its tools can't act on a wrong shop.
+        await sessionSettled()
+        return link.source ? UNKNOWN_SHOP : null
+      }
       conversationShop.fix()
       // Another shop or account may have called for another session just now.
       await sessionSettled()
