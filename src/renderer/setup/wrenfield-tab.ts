@@ -123,11 +123,12 @@ export function createWrenfieldTab(page: SetupPage) {
 
   const host = el('b')
   const line = statusLine('div', host)
-  const connect = busyButton('연결', 'primary', async () => {
+  async function requestConnection() {
     const answer = await answerOf(window.setup.wrenfieldConnect())
     if (!answer.ok) line.set('danger', `연결 실패 · ${answer.error || '응답이 없어요'}`)
-  })
-  const reconnect = busyButton('다시 연결', '', () => answerOf(window.setup.wrenfieldConnect()))
+  }
+  const connect = busyButton('연결', 'primary', requestConnection)
+  const reconnect = busyButton('다시 연결', '', requestConnection)
   const disconnect = busyButton('연결 해제', '', () => answerOf(window.setup.wrenfieldDisconnect()))
   line.element.append(buttons(connect, reconnect, disconnect))
   line.element.ariaLive = 'polite'
