@@ -1,4 +1,4 @@
-import { asHeaderValue, buildCookieHeader } from '../product/desktop-token.js'
+import { readCookieHeader } from '../product/desktop-token.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
@@ -9,5 +9,5 @@ export async function shopCookie(
 ): Promise<string> {
   const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
   const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
-  return asHeaderValue(buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })))
+  return readCookieHeader(cookies, config.wrenfieldUrl)
 }

@@ -1,4 +1,4 @@
-import type { ShellCookie } from '../shell/shell.js'
+import type { ShellCookie, ShellCookies } from '../shell/shell.js'
 
 export interface DesktopToken {
   accessToken: string
@@ -22,8 +22,10 @@ export const buildCookieHeader = (
   cookies: readonly (Partial<Pick<ShellCookie, 'name' | 'value'>> | null)[] | null = [],
 ) => (cookies ?? []).flatMap((cookie) => (cookie?.name ? `${cookie.name}=${cookie.value ?? ''}` : [])).join('; ')
 
-/** As a browser sends it: Node takes a header as bytes, and refuses other letters. */
-export const asHeaderValue = (text: string) => Buffer.from(text).toString('latin1')
+/** A store's `cookie` header in UTF-8 bytes, as a browser sends it: Node refuses other characters in a header. */
+export async function readCookieHeader(cookies: Pick<ShellCookies, 'get'>, url: string) {
+  return Buffer.from(buildCookieHeader(await cookies.get({ url }))).toString('latin1')
+}
 
 /** Null: this login gives no token, and another way may. A refusal for another reason is thrown. */
 export async function readDesktopTokenResponse(

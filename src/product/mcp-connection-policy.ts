@@ -1,5 +1,6 @@
 import type { TokenSource } from '../shared/app-state.js'
 import type { ShellCookie } from '../shell/shell.js'
+import { isProductCookie } from './wrenfield-login-cookies.js'
 
 const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
   name,
@@ -38,10 +39,7 @@ export function isWrenfieldSessionCookie(
   cookie: Pick<ShellCookie, 'name' | 'domain'> | null | undefined,
   wrenfieldOrigin: string,
 ) {
-  const domain = (cookie?.domain ?? '').replace(/^\./, '').toLowerCase()
-  const host = URL.canParse(wrenfieldOrigin) ? new URL(wrenfieldOrigin).hostname.toLowerCase() : ''
-  const isOurs = domain !== '' && (host === domain || host.endsWith(`.${domain}`))
-  return isOurs && SESSION_COOKIES.includes(cookie!.name)
+  return !!cookie && SESSION_COOKIES.includes(cookie.name) && isProductCookie(cookie, wrenfieldOrigin)
 }
 
 /** What to make of a session that has started: without the tools that it was given it is started once more. */

@@ -6,7 +6,7 @@ import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookies } from '../shell/shell.js'
-import { asHeaderValue, buildCookieHeader, createWebTokenMint, fetchDesktopToken } from './desktop-token.js'
+import { createWebTokenMint, fetchDesktopToken, readCookieHeader } from './desktop-token.js'
 import { createMcpConnectionPolicy } from './mcp-connection-policy.js'
 import { countMcpTools, listMcpTools } from './mcp-probe.js'
 import { authorize } from './oauth.js'
@@ -74,9 +74,9 @@ export function createProductLink({
 
   /** A call to the web app's server with this task's login. The server refuses what looks like a browser's request. */
   async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
-    const cookie = buildCookieHeader(await cookies.get({ url: wrenfieldUrl }))
+    const cookie = await readCookieHeader(cookies, wrenfieldUrl)
     const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
-    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie: asHeaderValue(cookie) }) }
+    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) }
     try {
       return await requestOnce(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
     } catch (cause) {
@@ -198,12 +198,8 @@ export function createProductLink({
       }
     },
 
-    /** Counts the tools of the present connection; null when they can't be told or it has changed meanwhile. */
-    async count() {
-      const asked = current
-      const count = await countMcpTools(probe())
-      return asked === current ? count : null
-    },
+    /** Counts the tools of the present connection; null when the server can't list them. */
+    count: () => countMcpTools(probe()),
     /** `tools` is null when the server can't list them; `isOutdated` when the login has changed meanwhile. */
     async listTools() {
       const asked = probe()

@@ -23,7 +23,8 @@ function mayReplace({ name, value }: ShellCookie, current: string, sameAccount: 
   return incoming.iat > held.iat || (incoming.iat === held.iat && value > current)
 }
 
-export function isProductCookie({ domain = '' }: ShellCookie, wrenfieldUrl: string) {
+/** Whether a cookie belongs to the web app's host or a domain above it. */
+export function isProductCookie({ domain = '' }: Pick<ShellCookie, 'domain'>, wrenfieldUrl: string) {
   const name = domain.replace(/^\./, '').toLowerCase()
   const host = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).hostname : ''
   return name !== '' && (host === name || host.endsWith(`.${name}`))

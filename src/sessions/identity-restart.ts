@@ -1,3 +1,5 @@
+import { fieldsOf } from '../shared/is-record.js'
+
 /** Who is signed in to the product page, as its server tells. Only these fields are read. */
 export interface IdentityAnswer {
   memberId?: string | number
@@ -5,8 +7,6 @@ export interface IdentityAnswer {
   /** The shop selected now; null for members without one. */
   tenant?: { tenantId?: string | number; koreanName?: string; englishName?: string } | null
 }
-
-const fieldsOf = (value: unknown) => (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
 
 /** The member, and the shop or else the address; null when nobody is signed in. */
 export function sessionIdentityKey(answer: unknown): string | null {

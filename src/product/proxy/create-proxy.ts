@@ -1,4 +1,5 @@
 import { appendFileSync, readFileSync } from 'node:fs'
+import { fieldsOf } from '../../shared/is-record.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { readShopPin } from '../shop-pin.js'
 import { cacheKey, createReadCache } from './read-cache.js'
@@ -8,7 +9,7 @@ import { EXECUTE_TOOL, SEARCH_TOOL, visibleTools } from './search-tools.js'
 import type { ProxySettings } from './settings.js'
 import { applyShopGate, type CatalogTool, type Pin } from './shop-gate.js'
 import { createToolCatalog, IDENTITY_CHANGED } from './tool-catalog.js'
-import { byteSize, fieldsOf, localToolError, localToolResult, type ToolResult } from './tool-result.js'
+import { byteSize, localToolError, localToolResult, type ToolResult } from './tool-result.js'
 import { createUpstream, type RpcReply } from './upstream.js'
 
 const toolError = (message: string) => ({ result: localToolError(message) })

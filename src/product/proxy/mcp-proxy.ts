@@ -7,7 +7,7 @@ import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
 
-/** Started by hand, the program is told no route. */
+/** How long to wait for the system's proxy rules; nobody sends them when the program is started by hand. */
 const ROUTE_MS = 5_000
 
 const settings = readProxySettings(process.env)

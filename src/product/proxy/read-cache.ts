@@ -1,5 +1,5 @@
-import { isRecord } from '../../shared/is-record.js'
-import { fieldsOf, type ToolResult } from './tool-result.js'
+import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import type { ToolResult } from './tool-result.js'
 
 const MAX_CACHED = 50
 const CACHE_TTL_MS = 5 * 60_000

@@ -1,6 +1,6 @@
-import { isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/is-record.js'
 import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './table-query.js'
-import { byteSize, type ContentBlock, fieldsOf, TEXT_MARKER, type ToolResult } from './tool-result.js'
+import { byteSize, type ContentBlock, TEXT_MARKER, type ToolResult } from './tool-result.js'
 
 export interface ResultStoreLimits {
   /** A table that is larger stays here; the agent gets a preview. */
@@ -8,7 +8,7 @@ export interface ResultStoreLimits {
   /** The same for tools that list things: there the list itself is the answer. */
   listArrayBytes: number
   storeBytes: number
-  /** Handles are numbered from behind this one. */
+  /** The first handle gets the number after this one. */
   lastHandle?: number
 }
 

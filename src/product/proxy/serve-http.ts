@@ -6,7 +6,7 @@ import type { McpProxy } from './create-proxy.js'
 const LONGEST_BODY = 32 * 1024 * 1024
 const JSON_TYPE = { 'content-type': 'application/json' }
 
-/** A web page may reach this address too, under a name that leads here. Browsers tell on both. */
+/** A web page can reach this port too, also by DNS rebinding; its `Origin` or `Host` header gives it away. */
 function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
   return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
 }

@@ -1,5 +1,5 @@
+import { fieldsOf } from '../../shared/is-record.js'
 import { augmentShopTools, type CatalogTool } from './shop-gate.js'
-import { fieldsOf } from './tool-result.js'
 import type { CallUpstream } from './upstream.js'
 
 const REUSE_MS = 60_000

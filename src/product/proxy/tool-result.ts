@@ -1,5 +1,3 @@
-import { isRecord } from '../../shared/is-record.js'
-
 /** Stands between the sentence and the data in the text of a tool result. */
 export const TEXT_MARKER = '\n\n구조화 결과 JSON:\n'
 
@@ -17,8 +15,6 @@ export interface ToolResult {
 
 /** Size of a value as compact JSON, in bytes. */
 export const byteSize = (value: unknown) => (value === undefined ? 0 : Buffer.byteLength(JSON.stringify(value)))
-
-export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {}) as Record<string, unknown>
 
 /** An answer that the proxy gives by itself. */
 export const localToolResult = (payload: object, message: string): ToolResult => ({

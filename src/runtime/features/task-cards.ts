@@ -1,4 +1,4 @@
-import { asHeaderValue, buildCookieHeader } from '../../product/desktop-token.js'
+import { readCookieHeader } from '../../product/desktop-token.js'
 import { fieldsOf } from '../../shared/is-record.js'
 import { builtInCards, createTaskCardsClient } from '../../tasks/task-cards-client.js'
 import type { Services } from '../services.js'
@@ -22,7 +22,7 @@ export function addTaskCards(
     async getCookie() {
       // By then the login has been copied into the task's partition.
       await runtime.ready
-      return asHeaderValue(buildCookieHeader(await cookies.get({ url: wrenfieldUrl })))
+      return readCookieHeader(cookies, wrenfieldUrl)
     },
   })
   const timer = setInterval(client.flush, FLUSH_MS).unref()
