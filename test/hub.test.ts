@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { ask, untilReady } from './chat-page.js'
 import { startSampleApp } from './sample-app.js'
+import { openShop } from './user-steps.js'
 
 const skillsIn = (folder: string) =>
   ['.claude', '.agents'].map((root) => {
@@ -19,10 +20,7 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
   const input = chat.getByRole('textbox', { name: '메시지' })
   await expect.poll(() => skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
 
-  await product.evaluate(async () => {
-    const headers = { 'content-type': 'application/json' }
-    await fetch('/api/session/shop', { method: 'POST', headers, body: JSON.stringify({ shopId: 'damsol' }) })
-  })
+  await openShop(product, 'damsol')
   await expect.poll(() => skillsIn(folder)).toEqual(inBoth('damsol-voice', 'weekly-report'))
   await card('요즘 매출 흐름').click()
   expect(await input.inputValue()).toMatch(/^담솔.* 최근 7일 매출 어때\?$/)

@@ -6,6 +6,7 @@ import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { ask, send, untilReady } from './chat-page.js'
 import { makeTestFolder, type RunningApp } from './run-app.js'
 import { runAppOnSample } from './sample-app.js'
+import { openShop } from './user-steps.js'
 
 // No order comes in between two looks.
 const now = Date.now()
@@ -40,13 +41,6 @@ function weekOf(shopId: string) {
   const page = shop.shops.open('m1', shopId)!.reports.report({ kind: 'coupons', ...week })
   return `합계\t${page.ok && page.report.totals[1]}건`
 }
-
-/** As the page does it when the user picks another shop. */
-const openShop = (product: Page, shopId: string) =>
-  product.evaluate(async (id) => {
-    const headers = { 'content-type': 'application/json' }
-    await fetch('/api/session/shop', { method: 'POST', headers, body: JSON.stringify({ shopId: id }) })
-  }, shopId)
 
 it.each(['claude', 'codex', 'opencode'] as const)(
   '%s reads the shop and makes a coupon that its page shows',

@@ -31,6 +31,13 @@ export async function finishOnboarding(
   await closed
 }
 
+/** Sends the request that the shop's page sends when the user picks another shop. The page isn't loaded again. */
+export const openShop = (product: Page, shopId: string) =>
+  product.evaluate(async (id) => {
+    const headers = { 'content-type': 'application/json' }
+    await fetch('/api/session/shop', { method: 'POST', headers, body: JSON.stringify({ shopId: id }) })
+  }, shopId)
+
 /** Makes a request of the rail that opens a task; resolves the task's chat once it has the shop's tools. */
 async function requestTask(app: RunningApp, request: string) {
   const before = app.views('chat')

@@ -10,6 +10,7 @@ import type { BrowserContext, BrowserOutcome } from '../src/shared/browser.js'
 import { ask, callTools, untilReady } from './chat-page.js'
 import { makeTestFolder, type RunningApp } from './run-app.js'
 import { runAppOnSample } from './sample-app.js'
+import { openShop } from './user-steps.js'
 
 const { folder, remove } = makeTestFolder('browser')
 let model: Awaited<ReturnType<typeof startSampleModel>>
@@ -102,8 +103,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
     await openByHand(shop.workSite.loginUrl)
     await untilFront(/오늘의 할 일/)
 
-    await product.evaluate(`fetch('/api/session/shop', {
-      method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"shopId":"damsol"}' })`)
+    await openShop(product, 'damsol')
     await untilFront('렌필드')
     const toolbar = await openByHand(shop.workSite.loginUrl)
     await untilFront('쇼핑몰 관리자 로그인')
