@@ -26,7 +26,7 @@ const RESTART_MS = 250
 
 /** Makes the parts that work on a task's requests, and connects them. Each knows only what it is given here. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
-  const { task, runtime, tasks, record, project, product, requests, cleanUp } = frame
+  const { task, runtime, tasks, record, project, product, chat, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
   const { worktree } = project
 
@@ -77,18 +77,25 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   // A change that needs another session waits until the running turn has ended.
   const restartScheduler = createRestartScheduler({
     isTurnRunning: () => state.get().turn.running,
-    restart: () => void restart(),
+    restart: (when) => void restart(when),
   })
-  async function restart() {
+  async function restart({ atTurnEnd }: { atTurnEnd: boolean }) {
     const { resume } = task.features().accounts.takeRestart()
     const carried = resume && !isForOthers ? sessions.knownId() : null
+    const handsOver = !isForOthers && !carried
     if (isForOthers) conversation.forget()
-    else if (!carried) conversation.handOver()
+    if (handsOver) conversation.handOver()
     isForOthers = false
     sessions.invalidateCurrentSession()
     if (carried) sessions.resumeNext(carried)
     const started = sessions.startSession(pause(RESTART_MS))
     const { startGen } = sessions
+    // The page has not saved the end of the last answer yet.
+    if (handsOver && atTurnEnd) {
+      void chat.save().then(() => {
+        if (sessions.startGen === startGen && !sessions.current) conversation.handOver()
+      })
+    }
     await started
     if (carried && sessions.startGen === startGen && !sessions.current?.resumed) conversation.handOver()
   }

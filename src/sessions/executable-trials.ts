@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
-import { childProcesses } from '../base/child-processes.js'
 import { familyOf, killFamily, listProcesses } from '../base/process-family.js'
+import { runProgram } from '../base/run-program.js'
 import type { Environment } from './child-environment.js'
 
 /** Whether a program starts in an environment, and the version it reports. */
@@ -64,23 +64,9 @@ export function createExecutableTrials({
   }
 
   async function runAhead(key: string | null, command: string, env: Environment) {
-    let output = ''
-    const code = await new Promise<number | null>((resolve) => {
-      const child = childProcesses.start(command, ['--version'], { env, stdio: ['ignore', 'pipe', 'ignore'] })
-      // A busy computer makes good programs slow, and here nobody is held up.
-      const longestWaitMs = 2 * longestRunMs
-      const timer = setTimeout(() => void childProcesses.end(child, 0).then(() => resolve(null)), longestWaitMs)
-      const settle = (exitCode: number | null) => {
-        clearTimeout(timer)
-        resolve(exitCode)
-      }
-      child.stdout?.on('data', (chunk) => {
-        if (output.length < 4096) output += chunk
-      })
-      child.once('error', () => settle(null))
-      child.once('close', settle)
-    })
-    keep(key, code, output)
+    // A busy computer makes good programs slow, and here nobody is held up.
+    const { code, stdout } = await runProgram(command, ['--version'], { env, timeoutMs: 2 * longestRunMs })
+    keep(key, code, stdout)
   }
 
   return {

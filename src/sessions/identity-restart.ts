@@ -21,17 +21,23 @@ export const shouldRestartForIdentity = (previous: string | null | undefined, ne
   previous !== undefined && previous !== next
 
 /** Holds a restart back until the running turn has ended. Many requests make one restart. */
-export function createRestartScheduler({ isTurnRunning, restart }: { isTurnRunning(): boolean; restart(): void }) {
+export function createRestartScheduler({
+  isTurnRunning,
+  restart,
+}: {
+  isTurnRunning(): boolean
+  restart(when: { atTurnEnd: boolean }): void
+}) {
   let pending = false
   return {
     request() {
       if (isTurnRunning()) pending = true
-      else restart()
+      else restart({ atTurnEnd: false })
     },
     onTurnEnd() {
       if (!pending) return
       pending = false
-      restart()
+      restart({ atTurnEnd: true })
     },
   }
 }

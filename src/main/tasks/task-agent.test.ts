@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -154,6 +154,44 @@ test.each([
   expect(promptOf(session())).toEqual(prompt)
 })
 
+test('a stored conversation goes on with its own session when a downloaded program has to be set aside', async () => {
+  const folder = join(userDataDir, 'codex-runtime', '9.0.0')
+  mkdirSync(folder, { recursive: true })
+  const { until, session, agents } = await open({
+    stored: store({ sessionId: 'saved-7' }),
+    resumes: true,
+    start(starting) {
+      if (starting.opts.vendor !== 'codex' || !existsSync(folder)) return
+      const found = { command: folder, args: [], label: '', checkedPaths: [], skipped: [] }
+      starting.executable = { ...found, ok: true, source: 'managed', version: '9.0.0' }
+      throw new Error('boom')
+    },
+  })
+  await until('ready')
+  expect(agents.sessions.filter(({ opts }) => opts.vendor === 'codex')).toHaveLength(2)
+  expect(session()).toMatchObject({ resumed: true, sessionId: 'saved-7' })
+})
+
+test('a session that is replaced at the end of a turn hands over the answer that was not saved yet', async () => {
+  const { ask, tell, until, session, chat, state, changeShop } = await openInShop()
+  const id = state().conversationId
+  const first = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  await ask('agent.saveConversation', { id, items: said.slice(0, 1) })
+  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
+  await vi.waitUntil(() => heard(chat, 'agent.onNotice').some((text) => text.includes('쇼핑몰 8')))
+  session().say('세 개로 줄였어요.')
+  session().finishTurn()
+  await first
+  expect(chat.heard('agent.onSaveRequest')).toHaveLength(1)
+  await ask('agent.saveConversation', { id, items: said })
+  tell(chat, 'agent.saved')
+  await until('ready')
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  expect(promptOf(session())).toContain('에이전트: 세 개로 줄였어요.')
+})
+
 test('of two quick changes of the agent only the last one counts', async () => {
   const { ask, until, agents, state } = await open()
   await until('ready')
@@ -237,6 +275,18 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
   session().finishTurn(limit)
   expect(await answer).toEqual({ error: limit.message })
+
+  // Nobody waits ten minutes for an agent that has gone.
+  session().opts.onDiagnostic?.({ type: 'claude.rate_limit', data: { resetsAt: Date.now() / 1_000 + 600 } })
+  const answers: unknown[] = []
+  void ask('agent.send', '다시 요약해 줘').then((late) => answers.push(late))
+  await prompted(session)
+  session().finishTurn(limit)
+  await vi.advanceTimersByTimeAsync(1_000)
+  session().crash()
+  await vi.advanceTimersByTimeAsync(2_000)
+  await vi.waitUntil(() => answers.length, { interval: 1 })
+  expect(answers).toEqual([{ error: limit.message }])
 })
 
 test('the conversation is saved whole or in parts, and never under another one', async () => {

@@ -130,6 +130,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     restoreListeners.emit()
   })
   agent.onSaveRequest(async () => {
+    // The saver hears of a change only when it is drawn.
+    scheduler.flushNow()
     await saver.flush()
     agent.saved()
   })

@@ -8,6 +8,7 @@ import { createBrowserDriver } from '../../browser/runtime/driver/create-browser
 import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/is-record.js'
+import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from '../views/toolbar-view.js'
 import type { BrowserFeature, BrowserShortcut } from './task-features.js'
@@ -142,7 +143,7 @@ export function addBrowser(
     cancel: panel.cancel,
     observe({ update }) {
       const target = figmaViewTarget(update)
-      if (target) void panel.showFigma(target)
+      if (target) void runStep('figma', () => panel.showFigma(target))
     },
   }
 }

@@ -7,6 +7,7 @@ import type { TaskSessions } from '../session/task-sessions.js'
 import { openLoginWindow } from '../shop/login-window.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
+import { TURN_RUNNING } from './account-requests.js'
 
 interface Parts {
   sessions: TaskSessions
@@ -29,12 +30,12 @@ export function handleAgentRequests(
   async function selectVendor(next: unknown): Promise<Result<{ vendor: VendorId }>> {
     if (!isVendorId(next)) return refuse('알 수 없는 에이전트예요.')
     const { vendor, turn } = state.get()
-    if (turn.running && next !== vendor) return refuse('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.')
+    if (turn.running && next !== vendor) return refuse(TURN_RUNNING)
     if (next === 'quorlix') {
       const consent = task.features().setup.requestQuorlixConsent()
       if (!consent.ok) return consent
     }
-    if (next === vendor && sessions.current) return { ok: true, vendor }
+    if (next === vendor && sessions.newest) return { ok: true, vendor }
     // Agents can't read each other's sessions.
     conversation.handOver()
     const vendorLabel = VENDORS[next].label

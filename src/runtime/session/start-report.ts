@@ -1,8 +1,10 @@
 import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { davevCliMissing } from '../../sessions/davev-mcp.js'
+import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { describeStartFailure } from '../../setup/start-failures.js'
 import type { ReadyMessage } from '../../shared/bridge/agent-chat.js'
+import { messageOf } from '../../shared/message-of.js'
 import { optionLabel } from '../../shared/option-words.js'
 import type { TaskContext } from '../task-context.js'
 
@@ -37,9 +39,10 @@ export function createStartReport({ state, notice, sendToChat }: Pick<TaskContex
       }
     },
 
-    /** The agent's own words, often English, stay out of it. */
-    failed(error: unknown) {
+    /** The agent's own words, often English, go to the log only. */
+    failed(error: unknown, { isPrivate = false }) {
       const { vendor, vendorLabel } = state.get()
+      console.warn(`[${vendor}] 세션을 열지 못했어요:`, isPrivate ? '세션 시작 오류' : maskSecrets(messageOf(error)))
       const { code, message } =
         vendor === 'quorlix'
           ? { code: 'handshake_failed', message: describeQuorlixError(error) }

@@ -3,6 +3,7 @@ import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { type PendingResume, takePendingResume } from '../../sessions/resume-context.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import { startWithin } from '../../setup/start-failures.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { StartRefusal } from '../features/task-features.js'
 import type { Services } from '../services.js'
 import { createShopReturn } from '../shop/shop-return.js'
@@ -16,6 +17,9 @@ import { createStartReport } from './start-report.js'
 
 /** A saved id goes to the agent's program as a value, and a file may hold anything. */
 const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
+const EXITED = '에이전트 프로세스가 종료됐어요.'
+
+type Resume = { sessionId: string } | null
 
 interface Parts extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity'>
@@ -55,7 +59,7 @@ export function createTaskSessions(
     current = null
   }
 
-  function lose(session: AgentSessionBase, error = '에이전트 프로세스가 종료됐어요.') {
+  function lose(session: AgentSessionBase, error = EXITED) {
     // A start tells of its failure itself.
     if (session !== current) return
     current = null
@@ -65,11 +69,7 @@ export function createTaskSessions(
     state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
-  async function doStartSession(
-    isNewest: () => boolean,
-    resume: { sessionId: string } | null,
-    retried = false,
-  ): Promise<void> {
+  async function doStartSession(isNewest: () => boolean, resume: Resume, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
@@ -93,6 +93,7 @@ export function createTaskSessions(
     }
     if (vendor === 'opencode') await alignModel(session)
     if (!isNewest()) return session.dispose()
+    if (session.exited) throw new Error(EXITED)
     steps.check(session)
 
     opening = null
@@ -138,7 +139,7 @@ export function createTaskSessions(
     } catch (error) {
       // Another one takes its place: nothing has gone wrong.
       if (session.disposed) return
-      console.warn('[opencode] 기본 모델 설정 실패:', (error as Error).message)
+      console.warn('[opencode] 기본 모델 설정 실패:', messageOf(error))
       notice('OpenCode 모델을 기본값으로 바꾸지 못했어요. 모델 메뉴에서 다시 골라 주세요.')
     }
   }
@@ -146,6 +147,28 @@ export function createTaskSessions(
   function showRefusal({ status, error }: StartRefusal) {
     if (error) notice(error)
     if (status) state.set({ agent: { status, mcpConnected: false, error: error ?? null } })
+  }
+
+  async function tryStart(isNewest: () => boolean, resume: Resume): Promise<void> {
+    try {
+      end()
+      const refusal = await steps.refusal(state.get().vendor)
+      if (!isNewest()) return
+      if (refusal) showRefusal(refusal)
+      else await doStartSession(isNewest, resume)
+    } catch (error) {
+      if (!isNewest()) return
+      const failed = opening
+      end()
+      if (error instanceof RefusedStart) showRefusal(error.refusal)
+      // Still the same start: the next program takes over the same saved session.
+      else if (failed && steps.shouldStartAgain(failed, error)) return tryStart(isNewest, resume)
+      else report.failed(error, { isPrivate: failed?.privateDiagnostics })
+      const { source } = shop.link
+      state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
+      if (source) void checkToolsAfterFailure(isNewest)
+      steps.failed()
+    }
   }
 
   /** From here on, what the last session or a start under way does no longer counts. */
@@ -163,30 +186,15 @@ export function createTaskSessions(
     const isNewest = () => gen === startGen && !task.closed
     // Nobody waits for it any more, so nobody has to wait until it gives up.
     opening?.dispose()
-    startChain = startChain.then(async () => {
-      const taken = takePendingResume(pendingResume, gen)
-      pendingResume = taken.pending
-      await time
-      if (!isNewest()) return
-      try {
-        end()
-        const refusal = await steps.refusal(state.get().vendor)
-        if (!isNewest()) return
-        if (refusal) showRefusal(refusal)
-        else await doStartSession(isNewest, taken.resume)
-      } catch (error) {
-        if (!isNewest()) return
-        const failed = opening
-        end()
-        if (error instanceof RefusedStart) showRefusal(error.refusal)
-        else if (failed && steps.shouldStartAgain(failed, error)) return void startSession()
-        else report.failed(error)
-        const { source } = shop.link
-        state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
-        if (source) void checkToolsAfterFailure(isNewest)
-        steps.failed()
-      }
-    })
+    startChain = startChain
+      .then(async () => {
+        const taken = takePendingResume(pendingResume, gen)
+        pendingResume = taken.pending
+        await time
+        if (isNewest()) await tryStart(isNewest, taken.resume)
+      })
+      // The later starts wait behind this one.
+      .catch((error) => console.error('[session] 시작을 마치지 못했어요:', messageOf(error)))
     return startChain
   }
 

@@ -54,7 +54,7 @@ export function createPromptRun(
         (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null) ??
         task.features().accounts.usageResetAt(session),
       canRetry: () => !session.turnHasTools,
-      isCancelled: () => session.userCancelled || !isCurrent(),
+      isCancelled: () => session.userCancelled || session.disposed || !isCurrent(),
       onWait: ({ resetAt }) =>
         notice(`사용량 한도가 ${clockTime().format(resetAt! * 1_000)}에 풀려요. 그때 자동으로 이어서 할게요.`),
     })
