@@ -269,7 +269,9 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   const answer = ask('agent.send', '요약해 줘')
   await prompted(session)
   session().finishTurn(limit)
-  await vi.waitUntil(() => notices().some((text) => /사용량 한도가 .+에 풀려요/.test(text)), { interval: 1 })
+  await vi.waitUntil(() => notices().some((text) => /사용량 한도가 오[전후] \d\d:\d\d에 풀려요/.test(text)), {
+    interval: 1,
+  })
   await vi.advanceTimersByTimeAsync(603_000)
   expect(session().prompts).toEqual(['요약해 줘', '요약해 줘'])
   session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })

@@ -4,7 +4,6 @@ import { rewriteLastAnswer } from '../../sessions/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
 import { messageOf } from '../../shared/message-of.js'
-import { onDemand } from '../../shared/on-demand.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 import type { AccountsFeature, TurnOutcome } from '../features/task-features.js'
@@ -23,7 +22,11 @@ import { watchLoops } from './watch-loops.js'
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
 
-const clockTime = onDemand(() => new Intl.DateTimeFormat('ko-KR', { hour: '2-digit', minute: '2-digit' }))
+/** Written by hand: the locale data of some runtimes says "PM" in Korean too. */
+function clockTime(time: Date) {
+  const digits = [time.getHours() % 12 || 12, time.getMinutes()].map((part) => String(part).padStart(2, '0'))
+  return `${time.getHours() < 12 ? '오전' : '오후'} ${digits.join(':')}`
+}
 
 interface Parts extends PromptSurroundings {
   shop: Pick<TaskShop, 'knowledge' | 'promptNote'>
@@ -56,7 +59,7 @@ export function createPromptRun(
       canRetry: () => !session.turnHasTools,
       isCancelled: () => session.userCancelled || session.disposed || !isCurrent(),
       onWait: ({ resetAt }) =>
-        notice(`사용량 한도가 ${clockTime().format(resetAt! * 1_000)}에 풀려요. 그때 자동으로 이어서 할게요.`),
+        notice(`사용량 한도가 ${clockTime(new Date(resetAt! * 1_000))}에 풀려요. 그때 자동으로 이어서 할게요.`),
     })
 
   const recordKeyStatus: AccountsFeature['recordKeyStatus'] = (session, status) =>
