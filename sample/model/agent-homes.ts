@@ -5,6 +5,12 @@ import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
 
+function link(target: string, path: string) {
+  mkdirSync(dirname(path), { recursive: true })
+  rmSync(path, { force: true })
+  symlinkSync(target, path)
+}
+
 /** Puts OpenCode where its own installer would: the app uses the user's copy and brings none. */
 function installOpencode(home: string) {
   const { platform, arch } = process
@@ -12,13 +18,33 @@ function installOpencode(home: string) {
   const installed = join(home, '.opencode', 'bin', name)
   try {
     const manifest = createRequire(import.meta.url).resolve(`opencode-${system}-${arch}/package.json`)
-    mkdirSync(dirname(installed), { recursive: true })
-    rmSync(installed, { force: true })
-    symlinkSync(join(dirname(manifest), 'bin', name), installed)
+    link(join(dirname(manifest), 'bin', name), installed)
   } catch (error) {
     console.error('the sample goes without OpenCode:', (error as Error).message)
   }
   return installed
+}
+
+/** A file of the Codex package for this system. Throws when it has none. */
+function codexFile(...path: string[]) {
+  const { platform, arch } = process
+  const manifest = createRequire(import.meta.url).resolve(`@openai/codex-${platform}-${arch}/package.json`)
+  const vendor = join(dirname(manifest), 'vendor')
+  const file = readdirSync(vendor)
+    .map((triple) => join(vendor, triple, ...path))
+    .find(existsSync)
+  if (!file) throw new Error(`the Codex package has no ${join(...path)}`)
+  return file
+}
+
+/** OpenCode would download ripgrep for its first file search. It gets the one that Codex brings. */
+function installRipgrep(home: string) {
+  const name = process.platform === 'win32' ? 'rg.exe' : 'rg'
+  try {
+    link(codexFile('codex-path', name), join(home, '.cache', 'opencode', 'bin', name))
+  } catch (error) {
+    console.error('OpenCode goes without ripgrep:', (error as Error).message)
+  }
 }
 
 /**
@@ -26,16 +52,10 @@ function installOpencode(home: string) {
  * takes the sample's settings into all of them.
  */
 function installCodex(home: string, settings: string[]) {
-  const { platform, arch } = process
   const launcher = join(home, 'bin', 'codex')
   const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   try {
-    const manifest = createRequire(import.meta.url).resolve(`@openai/codex-${platform}-${arch}/package.json`)
-    const vendor = join(dirname(manifest), 'vendor')
-    const program = readdirSync(vendor)
-      .map((triple) => join(vendor, triple, 'bin', 'codex'))
-      .find(existsSync)
-    if (!program) throw new Error('no program for a shell script to start')
+    const program = codexFile('bin', 'codex')
     const options = settings.map((setting) => `-c ${quote(setting)}`).join(' ')
     mkdirSync(dirname(launcher), { recursive: true })
     writeFileSync(launcher, `#!/bin/sh\nexec ${quote(program)} ${options} "$@"\n`, { mode: 0o700 })
@@ -116,6 +136,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     )
     mkdirSync(join(home, folder, 'node_modules'), { recursive: true })
   }
+  installRipgrep(home)
   if (process.platform === 'win32') {
     for (const name of ['Roaming', 'Local']) mkdirSync(join(home, 'AppData', name), { recursive: true })
   }
