@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../shared/is-record.js'
 import type { PlanEntry, ToolCallContent } from '../../shared/sessions.js'
 
 export interface ToolInfo {
@@ -70,8 +71,8 @@ export function toolResultContent({ content }: { content?: unknown }): ToolCallC
 }
 
 /** The to-do list that Claude keeps, as a plan. */
-export function planEntries(todos: readonly Fields[]): PlanEntry[] {
-  return todos.map(({ content, status, priority }) => ({
+export function planEntries(todos: readonly unknown[]): PlanEntry[] {
+  return todos.map(fieldsOf).map(({ content, status, priority }) => ({
     content: String(content ?? ''),
     status: status === 'in_progress' || status === 'completed' ? status : 'pending',
     priority: String(priority ?? 'medium'),

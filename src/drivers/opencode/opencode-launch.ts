@@ -65,7 +65,7 @@ export function opencodeConfigContent(
     content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
   }
   if (Object.keys(extra).length > 0) {
-    // The rules of the user's settings files and of his agents would still come after these. Nothing comes after the
+    // The rules of the user's settings files and of their agents would still come after these. Nothing comes after the
     // rules of the agent at work, so the session gets one of its own.
     const permission = { ...onlyServers(servers), ...extra }
     content.agent = { ...fieldsOf(own.agent), [REVIEW_AGENT]: { mode: 'primary', permission } }

@@ -4,7 +4,6 @@ import {
   dropOffPlanPreference,
   filterCatalogOptions,
   hasPlanModels,
-  isOpencodeModel,
   keyFormatWarning,
   pickAvailableModel,
   planPrefix,
@@ -18,7 +17,6 @@ const modelOption = (...values: string[]) => ({ id: 'model', options: values.map
 it('takes an unknown plan for the Go plan', () => {
   const plans = ['go', 'zen', 'enterprise', 'constructor', undefined]
   expect(plans.map(planPrefix)).toEqual(['opencode-go/', 'opencode/', 'opencode-go/', 'opencode-go/', 'opencode-go/'])
-  expect(['opencode/a', 'opencode-go/a', 'nvidia/llama', null].map(isOpencodeModel)).toEqual([true, true, false, false])
 })
 
 it('offers the models of the plan, and those of OpenRouter', () => {

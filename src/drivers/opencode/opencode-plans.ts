@@ -7,7 +7,6 @@ export type OpencodePlan = 'go' | 'zen'
 
 const PLAN_PREFIX: Readonly<Record<OpencodePlan, string>> = { go: 'opencode-go/', zen: 'opencode/' }
 const DEFAULT_PLAN: OpencodePlan = 'go'
-const MODEL_PREFIXES = Object.values(PLAN_PREFIX)
 /** Runs in the same session, with a key of its own, whatever the plan. */
 export const OPENROUTER_PREFIX = 'openrouter/'
 
@@ -21,8 +20,6 @@ export const normalizePlan = (plan: unknown): OpencodePlan => (isPlan(plan) ? pl
 
 /** How the models of a plan begin. */
 export const planPrefix = (plan: unknown): string => PLAN_PREFIX[normalizePlan(plan)]
-
-export const isOpencodeModel = (value: unknown): boolean => beginsWith(value, MODEL_PREFIXES)
 
 /** Narrows the model choices to what the plan pays for. */
 export function filterCatalogOptions(list: unknown, prefix: string): ConfigOption[] {
