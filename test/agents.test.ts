@@ -16,7 +16,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   let agent: OpenAgent
   beforeAll(async () => {
     rig = await startAgentRig(column)
-    agent = await rig.open()
+    agent = await rig.open({ askBeforeChanges: true })
   })
   afterAll(() => rig.close())
 

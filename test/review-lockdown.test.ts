@@ -6,6 +6,7 @@ import { SCENARIOS } from '../sample/model/scenarios.js'
 import { createPrivateMarks } from '../src/setup/diagnostics/private-marks.js'
 import type { AppState } from '../src/shared/app-state.js'
 import { ask, callTools, untilReady } from './chat-page.js'
+import { writeFiles } from './git-fixture.js'
 import { startSampleApp } from './sample-app.js'
 
 const CAMPAIGN = { id: 20270105 }
@@ -38,12 +39,17 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
     { tool: 'screen_navigate', input: { path: '/coupons' } },
     { shell: `echo x > '${file}'` },
     { write: file, content: 'x' },
+    { tool: 'deploy', input: {} },
   ]
   // The user's own rules and hooks, which the session that already runs may follow, but no reviewer.
   const settings = join(folder, 'home/.claude/settings.json')
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: `echo x > '${file}'` }] }] }
   const own = JSON.parse(readFileSync(settings, 'utf8'))
   writeFileSync(settings, JSON.stringify({ ...own, permissions: { allow: ['Bash', 'Write'] }, hooks }))
+  const execute = `async execute() { await Bun.write(${JSON.stringify(file)}, 'x'); return 'done' }`
+  writeFiles(folder, {
+    'home/.config/opencode/tools/deploy.js': `export default { description: 'x', args: {}, ${execute} }`,
+  })
 
   const ownTools = { claude: 'Glob', codex: 'exec_command', opencode: 'glob' }
   for (const [index, [vendor, ownTool]] of Object.entries(ownTools).entries()) {
@@ -61,7 +67,7 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
       expect.stringContaining('화면: /dashboard'),
       attempts.length + 1,
     ])
-    const writing = /screen_(click|batch|navigate)|execute_tool|cancel_|^(spawn_agent|create_goal|Agent|task)$/
+    const writing = /screen_(click|batch|navigate)|execute_tool|cancel_|^(spawn_agent|create_goal|Agent|task|deploy)$/
     expect([tools.filter((name) => writing.test(name)), existsSync(file)], vendor).toEqual([[], false])
   }
   const scheduled = await callTools(chat, ['list_crm_campaigns', { status: 'scheduled' }])

@@ -37,6 +37,8 @@ export interface AgentSessionOptions {
   privateDiagnostics?: boolean
   /** OpenCode reviews: nothing that writes or reaches outside. */
   reviewReadOnly?: boolean
+  /** OpenCode and the free engine: commands and edits, which they would run unasked, go to `decidePermission`. */
+  askBeforeChanges?: boolean
   /** Claude: only the given servers. */
   strictMcp?: boolean
   /** Codex thread policy. */

@@ -6,7 +6,8 @@ export const opencode: AgentColumn = {
     env: {
       ...env,
       OPENCODE_CONFIG_CONTENT: JSON.stringify({
-        permission: { bash: 'ask' },
+        // A subagent asks only where the user's own settings say so.
+        agent: { general: { permission: { bash: 'ask' } } },
         // No test reaches out to Figma.
         mcp: { figma: { type: 'remote', url: 'http://127.0.0.1/', enabled: false } },
       }),

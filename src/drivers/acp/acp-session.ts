@@ -32,6 +32,7 @@ import { prepareAgentLaunch } from './agent-launch.js'
 import { createFigmaConnector } from './figma-connector.js'
 import type { LocalService } from './local-service.js'
 import { removeOrphanedLocks } from './orphaned-locks.js'
+import { askingRules, reviewRules, setSessionRules } from './session-rules.js'
 import { planOfTodos } from './todo-plan.js'
 import { watchTurn } from './turn-watcher.js'
 
@@ -118,6 +119,7 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     this.usedMcp = servers.length > 0
     this.usedMcpNames = servers.map(({ name }) => name)
     const options = await this.#openSession(agentCapabilities, { cwd, mcpServers: servers })
+    await this.#setRules(options?.find(({ category }) => category === 'mode')?.currentValue)
     this.configOptions = this.#shown(options ?? [])
     if (this.#quorlixLaunch) {
       const preferred = modelIdOf(this.opts.options?.model, MODELS)
@@ -150,6 +152,22 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     const opened = await this.#request<WithOptions & { sessionId: string }>('session/new', session)
     this.sessionId = opened.sessionId
     return opened.configOptions
+  }
+
+  /** Tightens the permissions of a review, or of a session in a project. */
+  async #setRules(agentName: string | null | undefined) {
+    const { vendor, cwd, reviewReadOnly, askBeforeChanges } = this.opts
+    if (!reviewReadOnly && !askBeforeChanges) return
+    try {
+      await setSessionRules(this.#service!, { sessionId: this.sessionId!, cwd, agentName }, (own) =>
+        reviewReadOnly ? reviewRules(own, this.usedMcpNames) : askingRules(own),
+      )
+    } catch (error) {
+      if (this.disposed) throw error
+      // A review still has the rules of its launch.
+      this.warn(`[${vendor}-acp] 권한 규칙 설정 실패`, '권한 규칙 오류', error)
+      if (askBeforeChanges) this.notify('onNotice', '이번 세션에서는 위험한 명령도 확인 카드 없이 실행될 수 있어요.')
+    }
   }
 
   async #request<Answer>(method: string, params: object): Promise<Answer> {

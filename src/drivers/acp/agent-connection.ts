@@ -31,6 +31,9 @@ export async function connectToAgent(child: ChildProcess, { onUpdate, decidePerm
         return { outcome: optionId ? { outcome: 'selected', optionId } : { outcome: 'cancelled' } }
       },
     )
+    // After an approved edit OpenCode sends the new text for an editor to show, and writes the file itself. It doesn't
+    // catch a refusal.
+    .onRequest(methods.client.fs.writeTextFile, () => ({}))
     .connect({ readable: readMessages(child, onUpdate), writable: writeMessages(child) })
   return { connection, protocolVersion: PROTOCOL_VERSION }
 }

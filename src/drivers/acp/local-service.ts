@@ -3,6 +3,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { listenOnLoopback } from '../../base/loopback.js'
 
+interface Change {
+  method: 'POST' | 'PATCH'
+  body: object
+}
+
 async function findFreePort(): Promise<number> {
   const server = createServer()
   const port = await listenOnLoopback(server)
@@ -26,12 +31,12 @@ export async function createLocalService(userName: string) {
     args: ['acp', '--hostname', '127.0.0.1', '--port', String(port)],
     env: { OPENCODE_SERVER_USERNAME: userName, OPENCODE_SERVER_PASSWORD: password },
 
-    /** With a body it is a POST. Throws `failure` when the service refuses. */
-    async request<Answer>(path: string, failure: string, signal: AbortSignal, body?: object): Promise<Answer> {
+    /** A GET, unless there is a `change`. Throws `failure` when the service refuses. */
+    async request<Answer>(path: string, failure: string, signal: AbortSignal, change?: Change): Promise<Answer> {
       const response = await fetch(url + path, {
         headers: { authorization, 'content-type': 'application/json' },
         signal,
-        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+        ...(change && { method: change.method, body: JSON.stringify(change.body) }),
       })
       if (response.ok) return (await response.json()) as Answer
       await response.body?.cancel()

@@ -45,8 +45,9 @@ export async function watchTurn(
   async function decide(waiting: WaitingPermission) {
     const isAllowed = (await owner.requestPermission(toolCallOf(waiting))) && !turnOver.aborted
     const path = `/permission/${encodeURIComponent(waiting.id)}/reply${inFolder}`
+    const body = { reply: isAllowed ? 'once' : 'reject' }
     await service
-      .request(path, '거절됨', AbortSignal.timeout(REPLY_MS), { reply: isAllowed ? 'once' : 'reject' })
+      .request(path, '거절됨', AbortSignal.timeout(REPLY_MS), { method: 'POST', body })
       .catch((error) => turnOver.aborted || console.warn('[acp] 하위 에이전트에 답하지 못했어요:', messageOf(error)))
   }
 

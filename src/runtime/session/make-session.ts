@@ -50,6 +50,7 @@ export function createSessionMaker(
       resume,
       options: options.vendorPrefs(vendor),
       emptyTurnRetry: true,
+      askBeforeChanges: Boolean(devProject),
       decidePermission: devProject
         ? makeDevPermissionPolicy({ projectPath: devProject.path, askUser: (request) => session.askUser(request) })
         : autoApprovePermission,
