@@ -152,7 +152,8 @@ describe('an ACP agent', () => {
   })
 
   it('may send what nobody understands', async () => {
-    const todos = { sessionUpdate: 'tool_call_update', status: 'completed', rawOutput: { metadata: { todos: [null] } } }
+    const metadata = { todos: [null, { content: { toString: 1 } }] }
+    const todos = { sessionUpdate: 'tool_call_update', status: 'completed', rawOutput: { metadata } }
     const steps = [{ update: undefined }, { update: null }, { update: todos }, { say: ['a', '안녕하세요.'] }]
     const { session, text } = makeSession('opencode', { turns: { any: { steps } } })
     const log = vi.spyOn(console, 'error').mockImplementation(() => {})
