@@ -11,7 +11,7 @@ import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { PromptRequest } from '../turn/build-prompt.js'
-import { CHANGED, NOT_READY } from '../turn/prompt-run.js'
+import { CHANGED, type createPromptRun, NOT_READY } from '../turn/prompt-run.js'
 import type { TurnSteps } from '../turn/turn-steps.js'
 import type { TurnWatch } from '../turn/turn-watch.js'
 
@@ -26,7 +26,7 @@ interface Parts {
   turnSteps: TurnSteps
   turnWatch: TurnWatch
   answerTracker: { interrupt(): void }
-  runPrompt(request: PromptRequest, onSent: () => void): Promise<TurnAnswer>
+  runPrompt: ReturnType<typeof createPromptRun>
 }
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
@@ -48,14 +48,17 @@ export function handleChatRequests(
     return answer
   }
 
-  async function send(request: PromptRequest, cardEvent: unknown): Promise<TurnAnswer> {
-    const before = stops
+  async function send(request: PromptRequest, cardEvent: unknown, stopsBefore: number): Promise<TurnAnswer> {
+    const wasStopped = () => stops !== stopsBefore
     const refusal = await shop.prepareTurn(sessions.settled)
     if (refusal) return { error: refusal }
-    if (stops !== before) return { stopReason: 'cancelled' }
-    return runPrompt(request, () => {
-      unsent.delete(request)
-      task.features().taskCards.promptSent(cardEvent)
+    if (wasStopped()) return { stopReason: 'cancelled' }
+    return runPrompt(request, {
+      wasStopped,
+      onSent() {
+        unsent.delete(request)
+        task.features().taskCards.promptSent(cardEvent)
+      },
     })
   }
 
@@ -94,7 +97,8 @@ export function handleChatRequests(
         browserContext,
       }
       unsent.add(request)
-      return inTurn(() => send(request, taskCardEvent)).finally(() => unsent.delete(request))
+      const stopsBefore = stops
+      return inTurn(() => send(request, taskCardEvent, stopsBefore)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }
     }

@@ -37,6 +37,13 @@ interface Parts extends PromptSurroundings {
   answerTracker: ReturnType<typeof createAnswerTracker>
 }
 
+interface Sending {
+  /** The user has pressed stop since the request arrived. */
+  wasStopped(): boolean
+  /** The prompt goes to the agent now. */
+  onSent(): void
+}
+
 /** Takes one request of the user through one turn of the agent. */
 export function createPromptRun(
   services: Pick<Services, 'urlLedger' | 'userDataDir' | 'lastRateLimit'>,
@@ -94,7 +101,7 @@ export function createPromptRun(
     })
   }
 
-  return async function runPrompt(request: PromptRequest, onSent: () => void): Promise<TurnAnswer> {
+  return async function runPrompt(request: PromptRequest, { wasStopped, onSent }: Sending): Promise<TurnAnswer> {
     const { text } = request
     const noConsent = sessions.consentRefusal()
     if (noConsent) return { error: noConsent.error }
@@ -113,6 +120,7 @@ export function createPromptRun(
       return { error: messageOf(error) }
     }
     if (!isCurrent()) return { error: CHANGED }
+    if (wasStopped()) return { stopReason: 'cancelled' }
 
     const resumeContext = conversation.takeResumeContext()
     let outcome: TurnOutcome = { failed: true }
@@ -145,7 +153,8 @@ export function createPromptRun(
       }
       onSent()
       const { stopReason } = await send(session, prompt, isCurrent)
-      if (turnWatch.steered) await turnWatch.waitForTurnQuiet()
+      // After the loop guard's stop nothing follows, and the calls that it cut off never end.
+      if (turnWatch.steered && !reason) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {
         state.set({ agent: { status: 'ready', error: null } })
       }
