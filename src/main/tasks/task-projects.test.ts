@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/fake-shell.js'
 import { makeProject, temporaryFolder } from '../../../test/git-fixture.js'
 import { createScriptedAgent } from '../../../test/scripted-agent.js'
+import { childProcesses } from '../../base/child-processes.js'
 import type { AppState } from '../../shared/app-state.js'
 import type { TaskView } from '../../shared/tasks.js'
 import { makeConversationStore } from '../../tasks/conversation-store.js'
@@ -97,6 +98,30 @@ test.skipIf(process.platform === 'win32')('turns and changes of the panel never 
   await until(() => session.turn)
   expect(await ask('adeRun', 'true')).toEqual(refused('끝난 뒤 실행해 주세요'))
   expect(await ask('adeStatus')).toMatchObject({ ok: true })
+})
+
+test('a stop while the worktree is checked keeps the request from the agent', async () => {
+  const { newTask } = await setUp()
+  const { ask, session } = await newTask({ isolated: true })
+  const { start } = childProcesses
+  const stopped = new Promise((resolve) => {
+    vi.spyOn(childProcesses, 'start').mockImplementationOnce((...values) => {
+      resolve(ask('cancel'))
+      return start(...values)
+    })
+  })
+  const sent = ask('send', '질문')
+  await stopped
+  await Promise.race([sent, until(() => session.turn)])
+  expect(session.prompts).toEqual([])
+  expect(await sent).toEqual({ stopReason: 'cancelled' })
+})
+
+test('a pinned task without a message stays pinned when it gets a child', async () => {
+  const { first, store } = await setUp()
+  await first.ask('pinTask', first.id, true)
+  expect(await first.ask('newChildTask', first.id)).toMatchObject({ ok: true })
+  expect(store.load(first.id)).toMatchObject({ relationshipRoot: true, pinned: true })
 })
 
 test('a dragged task keeps its session, and no session is stored for a folder that it never ran in', async () => {

@@ -3,8 +3,7 @@ import type { TurnLedger } from '../../review/turn-ledger.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult } from '../../runtime/task-host.js'
 import { isTaskId } from '../../shared/ids.js'
-import type { Result } from '../../shared/result.js'
-import { refuse } from '../../shared/result.js'
+import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
@@ -72,7 +71,7 @@ export function connectTaskRequests(
   bridge.handle('agent.newChildTask', (_event, parentTaskId, options): Promise<OpenResult> | OpenResult => {
     if (!isTaskId(parentTaskId)) return refuse(NO_PARENT)
     const runtime = tasks.runtimeById(parentTaskId)
-    const record = conversations.load(parentTaskId)
+    const record = conversations.head(parentTaskId)
     if (runtime?.closed || !(runtime ?? record)) return refuse(NO_PARENT)
     const projectId = (runtime ? runtime.state().projectId : record?.projectId) ?? null
     const project = projectId ? projects.get(projectId) : null
@@ -81,11 +80,14 @@ export function connectTaskRequests(
     if (isolated && !project) return refuse('별도 작업 공간은 개발 프로젝트에서만 만들 수 있어요.')
     try {
       // A parent without a first message gets its record now.
-      const root =
-        record ?? conversations.ensureRelationshipRoot({ id: parentTaskId, projectId, projectPath: project?.path })
-      if ('saved' in root && !root.saved) return refuse('상위 작업 정보를 저장하지 못했어요.')
-      const stored = 'saved' in root ? root.record : root
-      if ((stored.projectId ?? null) !== projectId) return refuse('상위 작업의 프로젝트 정보가 일치하지 않아요.')
+      const root = conversations.ensureRelationshipRoot({
+        id: parentTaskId,
+        projectId,
+        projectPath: project?.path,
+        pinned: runtime?.pinned,
+      })
+      if (!root.saved) return refuse('상위 작업 정보를 저장하지 못했어요.')
+      if ((root.record.projectId ?? null) !== projectId) return refuse('상위 작업의 프로젝트 정보가 일치하지 않아요.')
     } catch (error) {
       return refuse((error as Error).message)
     }
@@ -110,7 +112,7 @@ export function connectTaskRequests(
     change('작업을 고정하지 못했어요.', () => {
       const pinned = Boolean(pin)
       const runtime = isTaskId(id) ? tasks.runtimeById(id) : undefined
-      const record = isTaskId(id) ? conversations.load(id) : null
+      const record = isTaskId(id) ? conversations.head(id) : null
       if (!isTaskId(id) || !(runtime ?? record)) return refuse(NOT_FOUND)
       if (record) {
         const stored = conversations.setPinned(id, pinned)
@@ -138,7 +140,7 @@ export function connectTaskRequests(
   bridge.handle('agent.renameTask', (_event, id, title): Result<{ title: string }> => {
     if (typeof title !== 'string') return refuse('이름이 올바르지 않아요.')
     const runtime = isTaskId(id) ? tasks.runtimeById(id) : undefined
-    if (!isTaskId(id) || !conversations.load(id)) {
+    if (!isTaskId(id) || !conversations.head(id)) {
       return refuse(runtime ? '첫 메시지를 보낸 뒤에 이름을 바꿀 수 있어요.' : NOT_FOUND)
     }
     return change('이름을 바꾸지 못했어요.', () => {
