@@ -31,11 +31,13 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
     arrange(container, parts)
     drawing.finish()
 
-    // An element that was drawn anew takes over the focus of the old one.
+    // An element loses the focus when it is moved; one that was drawn anew takes over that of the old one.
     const role = focused?.dataset.focus
-    if (role && !focused.isConnected) {
-      container.querySelector<HTMLElement>(`[data-focus="${CSS.escape(role)}"]`)?.focus({ preventScroll: true })
-    }
+    if (!role || focused === document.activeElement) return
+    const next = focused.isConnected
+      ? focused
+      : container.querySelector<HTMLElement>(`[data-focus="${CSS.escape(role)}"]`)
+    next?.focus({ preventScroll: true })
   }
 
   function section(title: string, count: number, content: HTMLElement[]) {

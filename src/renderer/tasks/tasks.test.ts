@@ -159,7 +159,7 @@ test('shows what each task does, and keeps what has not changed', async () => {
 
 test('drags pins into order and tasks into folders', async () => {
   const view = viewOf({ pinned: pins, groups: [group(null, [item('n')]), group('p', [])], projects: [project('p')] })
-  const { page, called, calls } = await open(view)
+  const { page, called, calls, send } = await open(view)
   const row = (id: string) => page.locator(`[data-task=${id}]`)
   const lower = { targetPosition: { x: 80, y: 40 } }
   await row('a').dragTo(row('c'), lower)
@@ -183,12 +183,19 @@ test('drags pins into order and tasks into folders', async () => {
   await called('agent.openTask')
   expect(calls.filter(([name]) => name === 'agent.reorderPinnedTasks')).toHaveLength(3)
   expect(await page.locator('.drop-before, .drop-after, .drop-into').count()).toBe(0)
+  // A row that moves up keeps the focus, for the next key.
+  await send('agent.onTaskState', { ...view, pinned: pins.toReversed() })
+  await page.locator('[data-task=c]:first-child .task:focus').waitFor()
 })
 
 test('renames in place; composing Korean never ends it', async () => {
   const answers = { 'agent.renameTask': () => ({ ok: false, error: '첫 메시지를 보낸 뒤에 이름을 바꿀 수 있어요.' }) }
   const { page, called, calls, send } = await open(viewOf({ pinned: pins }), { answers })
-  await page.locator('.title', { hasText: 'a' }).dblclick()
+  // The first click opens the task, and the running bar pushes the rows down under the pointer.
+  await page.locator('.title', { hasText: 'a' }).click()
+  await send('agent.onTaskState', viewOf({ pinned: pins, runningCount: 1 }))
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   const field = page.getByLabel('작업 이름')
   const keyboard = await page.context().newCDPSession(page)
   await keyboard.send('Input.imeSetComposition', { text: '쿠포', selectionStart: 2, selectionEnd: 2 })

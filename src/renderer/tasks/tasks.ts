@@ -162,6 +162,11 @@ function focusNeighbour(row: Element, down: boolean) {
 
 list.addEventListener('click', (event) => {
   holds.delete('press')
+  const first = lastTitleClick
+  lastTitleClick = null
+  // Opening a task moves the rows, so the second click may land on anything.
+  if (first && event.detail >= 2 && event.timeStamp - first.time < DOUBLE_CLICK_MS) return rename(first.id)
+
   const target = event.target as Element
   const within = (selector: string) => target.closest<HTMLElement>(selector)
   const { toggle: folder, add } = within('[data-toggle], [data-add]')?.dataset ?? {}
@@ -173,12 +178,7 @@ list.addEventListener('click', (event) => {
   if (!id) return
   if (more) return taskMenu.isOpenAt(more) ? taskMenu.close() : taskMenu.open(id, more)
   if (within('.expand')) return toggle(branchKey(id))
-  if (lastTitleClick && event.detail >= 2 && event.timeStamp - lastTitleClick.time < DOUBLE_CLICK_MS) {
-    const renamed = lastTitleClick.id
-    lastTitleClick = null
-    return rename(renamed)
-  }
-  lastTitleClick = within('.title') ? { id, time: event.timeStamp } : null
+  if (within('.title')) lastTitleClick = { id, time: event.timeStamp }
   openTask(id)
 })
 
