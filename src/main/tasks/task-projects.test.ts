@@ -31,7 +31,12 @@ async function setUp() {
   const agents = createScriptedAgent()
   const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
   await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
-  onTestFinished(() => desktop.windows[0]!.close())
+  // Quitting ends every child of this process, so it must be over before the next test runs git.
+  onTestFinished(async () => {
+    desktop.app.quit()
+    for (const { webContents } of desktop.windows[0]!.views) desktop.tell(webContents, 'agent.saved')
+    await until(() => desktop.app.quits)
+  })
 
   async function newestTask() {
     const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
@@ -57,7 +62,10 @@ async function setUp() {
   }
   const first = await newestTask()
   async function newTask(options?: object) {
-    expect(await first.ask('newTask', added.ok && added.project.id, options)).toMatchObject({ ok: true })
+    expect(await first.ask('newTask', added.ok && added.project.id, options)).toEqual({
+      ok: true,
+      id: expect.any(String),
+    })
     return newestTask()
   }
   return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir) }
