@@ -413,22 +413,15 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
   await until('ready')
   const answer = ask('agent.send', '고쳐 줘')
   await prompted(session)
+  const call = { title: 'Bash', kind: 'execute', rawInput: { command: 'make' }, locations: [] }
   const fail = (toolCallId: string) => {
-    const call = { title: 'Bash', kind: 'execute', rawInput: { command: 'make' }, locations: [] }
     session().update({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
     session().update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' })
   }
   for (const id of ['1', '2', '3']) fail(id)
   expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
   // The stop cuts this call off; the turn must not wait for its end.
-  session().update({
-    sessionUpdate: 'tool_call',
-    toolCallId: 'open',
-    status: 'pending',
-    title: 'Read',
-    kind: 'read',
-    locations: [],
-  })
+  session().update({ sessionUpdate: 'tool_call', toolCallId: 'open', status: 'pending', ...call })
   for (const id of ['4', '5', '6']) fail(id)
   const reason = '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.'
   expect(notices().slice(-2)).toEqual(['같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.', reason])
