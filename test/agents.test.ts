@@ -10,6 +10,9 @@ import { codex } from './agents/codex.js'
 import { type AgentRig, FOREIGN_KEY, type OpenAgent, startAgentRig } from './agents/harness.js'
 import { opencode } from './agents/opencode.js'
 
+/** What an agent doesn't have is no test of it, and so no skipped one either. */
+const itIf = (applies: unknown) => (name: string, run: () => Promise<void>) => applies && it(name, run)
+
 // The same behaviour from each agent: real programs, with a script in place of the model.
 describe.each([claude, codex, opencode])('$vendor', (column) => {
   let rig: AgentRig
@@ -81,7 +84,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(JSON.stringify(updates)).not.toContain(FOREIGN_KEY)
   })
 
-  it.runIf(column.features.includes('question card'))(
+  itIf(column.features.includes('question card'))(
     'asks the user, and goes on when she skips the question',
     async () => {
       agent.control.answer = (request) =>
@@ -103,7 +106,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     ])
   })
 
-  it.runIf(column.features.includes('plan card'))('lets the user send a plan back, then approve it', async () => {
+  itIf(column.features.includes('plan card'))('lets the user send a plan back, then approve it', async () => {
     agent.control.answer = () => ({ approved: false, feedback: '목요일에 보내요' })
     expect((await ask('계획을 세워 줘')).text).toContain('다시 다듬을게요.')
     // While the agent plans, the session's policy still decides what runs.
@@ -115,7 +118,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(agent.asked.at(-1)).toEqual({ kind: 'plan', plan: expect.stringContaining('## 재구매 캠페인 계획') })
   })
 
-  it.runIf(column.features.includes('subagents'))('reports subagents beside the answer', async () => {
+  itIf(column.features.includes('subagents'))('reports subagents beside the answer', async () => {
     const { text, updates } = await ask('나눠서 해 줘')
     expect(text).toBe('조사를 맡겨서 결과를 받았어요.')
     const steps = updates.flatMap((update) =>
@@ -142,12 +145,12 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     await expect.poll(() => listProcesses().some((one) => one.pid === pid), { timeout: 15_000 }).toBe(false)
   })
 
-  it.runIf(column.vendor === 'opencode')('refuses a stranger on its own port', async () => {
+  itIf(column.vendor === 'opencode')('refuses a stranger on its own port', async () => {
     const { spawnargs } = rig.living().find(({ spawnargs }) => spawnargs.includes('--port'))!
     expect((await fetch(`http://127.0.0.1:${spawnargs.at(-1)}/provider`)).status).toBe(401)
   })
 
-  it.runIf(column.vendor === 'opencode')('begins a paragraph when it writes a broken answer again', async () => {
+  itIf(column.vendor === 'opencode')('begins a paragraph when it writes a broken answer again', async () => {
     const turn = ask('연결 끊어 줘')
     const start = agent.updates.length
     await vi.waitUntil(() => agent.textSince(start).match(/여기까지/g)?.length === 2, 30_000)
@@ -155,7 +158,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await turn).text).toMatch(/\n\n여기까지/)
   })
 
-  it.runIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {
+  itIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {
     const { length } = rig.model.requests
     await (agent.session as ClaudeSdkSession).rewriteAnswer({
       text: 'PR #12를 머지했어요.',
@@ -170,7 +173,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(error).toMatchObject({ message: expect.stringContaining(message), ...(code && { code }) })
   })
 
-  it.runIf(column.features.includes('steering'))('takes a word into the running turn', async () => {
+  itIf(column.features.includes('steering'))('takes a word into the running turn', async () => {
     const turn = ask('천천히 말해 줘')
     await agent.next('agent_message_chunk')
     expect(await agent.session.steer('그만하고 인사해 줘')).toMatchObject({ outcome: 'steered' })
@@ -214,7 +217,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await ask('아까 뭐라고 했지?')).text).toMatch(/"(안녕|쓰다가 멈춰 줘)"라고 하셨어요/)
   })
 
-  it.runIf(column.review)('lets a review read only, whatever the user allows elsewhere', async () => {
+  itIf(column.review)('lets a review read only, whatever the user allows elsewhere', async () => {
     const { options, file, settings } = column.review!
     const path = join(rig.home, file)
     writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), ...settings }))
@@ -227,7 +230,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   })
 
   // Claude Code and OpenCode have no limit there.
-  it.runIf(column.vendor === 'codex')('reads the instructions of its folder to their end', async () => {
+  itIf(column.vendor === 'codex')('reads the instructions of its folder to their end', async () => {
     const cwd = prepareWorkspace(rig.home)
     const guided = await rig.open({ cwd })
     await guided.session.prompt('안녕')

@@ -28,7 +28,7 @@ async function endWhileAnswering(folder: string, request: string, signal: NodeJS
     const messageBox = chat.getByRole('textbox', { name: '메시지' })
     await messageBox.fill(request)
     await messageBox.press('Enter')
-    const answer = chat.getByRole('log').getByText('조각을')
+    const answer = chat.getByRole('log').getByText('조각을').first()
     await answer.waitFor()
     await chat.waitForTimeout(Math.random() * 2_000)
     const read = await answer.innerText()
