@@ -19,7 +19,7 @@ export const restoreStateScript = (state: string) => `{
 
 const OBSERVE = `{
   const tell = (name, value) => ${LINE}(JSON.stringify([name, value]))
-  let title = ''
+  let title
   const tellTitle = () => {
     if (document.title !== title) tell('title', (title = document.title))
   }

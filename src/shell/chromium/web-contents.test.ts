@@ -31,6 +31,7 @@ function record(page: ShellWebContents) {
 async function openSite() {
   return openServer(({ url = '', socket }, response) => {
     if (url === '/broken') return void socket.destroy()
+    if (url === '/untitled') return void response.writeHead(200, { 'content-type': 'text/plain' }).end('text')
     if (url === '/from') return void response.writeHead(302, { location: '/to' }).end()
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><a href="/next">next</a>`)
   })
@@ -53,6 +54,8 @@ test('loads, redirects, failures and clicks are told in order, and what a page o
     'did-stop-loading',
   ])
   expect([page.getURL(), page.getTitle()]).toEqual([`${site}/to`, '/to'])
+  await loadWhole('/untitled')
+  expect(page.getTitle()).toBe(`${new URL(site).host}/untitled`)
 
   await expect(page.loadURL(`${site}/broken`)).rejects.toMatchObject({ code: 'ERR_EMPTY_RESPONSE', errno: -324 })
   await expect(page.loadURL('http://no-such-host.invalid/')).rejects.toMatchObject({ errno: -105 })

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
+import { isWebAddress } from '../../shared/web-rules.js'
 import type {
   MessageBoxOptions,
   SchemePrivileges,
@@ -45,6 +46,13 @@ export interface WebContentsParts {
 
 /** A page that has loaded holds as much waste as content, and would keep it while it rests. */
 const TIDY_MS = 5_000
+
+/** A web page without a title is called by its address, as in Electron. */
+function addressAsTitle(url: string) {
+  if (!isWebAddress(url)) return ''
+  const { host, pathname, search, hash } = new URL(url)
+  return host + (pathname + search + hash).replace(/^\/$/, '')
+}
 
 let lastId = 0
 
@@ -148,7 +156,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     page.applyColours()
     observePage(page, {
       title(latest) {
-        title = latest
+        title = latest || addressAsTitle(navigation.url)
         events.emit('page-title-updated', shellEvent(), title)
       },
       state: history.keepState,
