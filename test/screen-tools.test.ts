@@ -97,6 +97,10 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   for (const [element, text, answer] of typed) expect(await on(element, 'screen_type', { text })).toContain(answer)
   expect(await on('종류', 'screen_select', { value: '다' })).toBe('실패: 그런 선택지가 없어요: 가, 나')
 
+  await run(`document.body.insertAdjacentHTML('beforeend', '<div id="veil" style="position:fixed;inset:0"></div>')`)
+  expect(await on('검색', 'screen_type', { text: '가려진 칸' })).toBe('실패: 값을 넣지 못했어요.')
+  await run('veil.remove()')
+
   const searched = await on('검색', 'screen_type', { text: '봄 세일', submit: true })
   expect(searched).toContain('1. [d1] GET /api/search?q=010-****-5678 — ')
   expect(await call('screen_data_read', { item: '1' })).toMatch(

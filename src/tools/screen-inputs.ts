@@ -1,7 +1,7 @@
 import { inputType, isPasswordInput } from './screen-gate.js'
 import type { ScreenGuard, Stop } from './screen-guard.js'
 import type { ScreenPage } from './screen-page.js'
-import { FOCUSED_SCRIPT, SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN } from './screen-page-scripts.js'
+import { SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN, TYPED_INTO_SCRIPT } from './screen-page-scripts.js'
 import type { ScreenTarget } from './screen-view.js'
 
 /** Segments, sliders and pickers ignore inserted text. */
@@ -27,7 +27,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
 
   async function typeByKeyboard(text: string, clear: boolean, beforeMutation?: BeforeMutation) {
     // The text goes where the focus is, and the click may have put that into another field than the target.
-    const focused = await page.findNode(FOCUSED_SCRIPT)
+    const focused = await page.findNode(TYPED_INTO_SCRIPT)
     if (typeof focused !== 'number') return { refused: '값을 넣지 못했어요.' }
     const chains = await guard.describe(focused)
     if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL

@@ -90,6 +90,9 @@ export const elementAtScript = (x: number, y: number) =>
 
 export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
+/** Where inserted text would go. A click on something that covers a field leaves the focus to the page: nowhere. */
+export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.('body:read-only') ? null : focused))(${FOCUSED_SCRIPT})`
+
 /** Resolves once the tasks that an input has queued have run. Unlike a timer, it is not throttled in a hidden page. */
 export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
   const { port1, port2 } = new MessageChannel()
