@@ -196,6 +196,19 @@ test('the end is followed only while the reader is there, and a selection stays'
   await stream(`\n\n${PARAGRAPH.repeat(5)}새 끝`)
   await drawn(page, '새 끝')
   await atEnd()
+
+  // The list gets shorter and then longer before the browser has reported the scroll that the first change caused.
+  await page.evaluate(`(async () => {
+    const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 200)))
+    const last = document.querySelector('#log > [data-id]:has(.part)')
+    last.style.height = last.offsetHeight + 30 + 'px'
+    await frame()
+    last.style.height = ''
+    last.offsetHeight
+    sendNews(${JSON.stringify(['agent.onUpdate', say(`\n\n${PARAGRAPH.repeat(5)}줄었다 늘어난 끝`)])})
+  })()`)
+  await drawn(page, '줄었다 늘어난 끝')
+  await atEnd()
 })
 
 test('a long conversation opens at its end and shows earlier items on the way up', async () => {

@@ -140,6 +140,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
   return {
     /** Draws a changed item. */
     draw(item: TouchedItem) {
+      end.beforeGrowth()
       if (item.removed) remove(item.id)
       else if (!earlier.includes(item)) draw(item)
     },

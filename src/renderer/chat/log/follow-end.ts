@@ -73,6 +73,13 @@ export function followEnd(list: HTMLElement) {
   return {
     observe: (element: Element) => sizes.observe(element),
     forget: (element: Element) => sizes.unobserve(element),
+    /**
+     * Call before the content grows. When it has just shrunk, the browser has moved the list up and tells so only with the
+     * next frame; far from the new end by then, that would look like the reader leaving.
+     */
+    beforeGrowth() {
+      if (following && list.scrollHeight - list.scrollTop - list.clientHeight <= 1) ownPlace = list.scrollTop
+    },
     /** Goes to the end and follows it from now on. */
     toEnd() {
       setFollowing(true)
