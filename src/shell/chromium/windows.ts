@@ -6,6 +6,14 @@ import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './sur
 import type { WebContents } from './web-contents.js'
 
 const DEFAULT_SIZE = { width: 800, height: 600 }
+/** What a sheet's border and title bar take, with a little room around them. */
+const SHEET_FRAME = { width: 18, height: 62 }
+
+/** A child window is drawn inside its parent and can't be moved, so what stood out could not be reached. */
+const fitSheet = (wanted: typeof DEFAULT_SIZE, room: typeof DEFAULT_SIZE) => ({
+  width: Math.max(1, Math.min(wanted.width, room.width - SHEET_FRAME.width)),
+  height: Math.max(1, Math.min(wanted.height, room.height - SHEET_FRAME.height)),
+})
 
 interface ViewState {
   drawn: DrawnView
@@ -122,15 +130,20 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     const id = ++lastWindow
     const events = new EventEmitter().setMaxListeners(0)
     const { title = '', parent = null } = options
-    let { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options
+    const wanted = { width: options.width ?? DEFAULT_SIZE.width, height: options.height ?? DEFAULT_SIZE.height }
+    let { width, height } = parent ? fitSheet(wanted, parent.getContentBounds()) : wanted
     let background = options.backgroundColor ?? '#ffffff'
     let destroyed = false
+
+    const fitParent = () => parent && state.resize(fitSheet(wanted, parent.getContentBounds()))
+    parent?.on('resize', fitParent)
 
     function destroy() {
       if (destroyed) return
       destroyed = true
       for (const child of [...windows])
         if (child.drawn().parentId === id && !child.window.isDestroyed()) child.window.destroy()
+      parent?.removeListener('resize', fitParent)
       windows.splice(windows.indexOf(state), 1)
       if (focusedWindow === id) focusedWindow = windows.at(-1)?.window.id ?? null
       draw()
