@@ -43,7 +43,8 @@ export function createMenus(onDone: () => void) {
       if (refocus) onDone()
     }
     const onPress = (event: Event) => {
-      if (!menu.contains(event.target as Node)) end()
+      // A press in the menu bar opens another menu. Ending this one first would take the bar away under the pointer.
+      if (!(event.target as Element).closest('[role=menu], [role=menubar] > button')) end()
     }
     const onBlur = () => end()
     close = end
