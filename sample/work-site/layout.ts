@@ -15,7 +15,7 @@ label { display: block; margin: 10px 0 }
 input:not([type=checkbox], [type=file]) { display: block; width: 100%; padding: 8px; font: inherit }
 button { padding: 5px 14px; font: inherit; cursor: pointer }
 table { width: 100%; border-collapse: collapse; background: Canvas }
-th, td { padding: 6px 10px; border: 1px solid var(--line); text-align: left }
+th, td { padding: 6px 10px; border: 1px solid var(--line); text-align: left; white-space: nowrap }
 iframe { width: 100%; height: 230px; margin-bottom: 12px; border: 1px solid var(--line); border-radius: 8px }
 [role=alert] { color: light-dark(#c22, #f99) }`
 
