@@ -22,9 +22,8 @@ interface Owner {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /**
- * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs, for it
- * and for its subagents: whatever is decided
- * after its end, or after the user's stop, becomes the refusal.
+ * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs, for it and for its
+ * subagents: whatever is decided after its end, or after the user's stop, becomes the refusal.
  */
 export function createServerRequests(
   owner: Owner,

@@ -73,7 +73,8 @@ async function saveXml(melt: string, dir: string, tmpFile: string, text: string)
   const xml = normalizeProjectXml(text)
   checkProjectXml(xml, dir)
   await writeFile(tmpFile, xml)
-  // Without `terminate_on_pause` melt waits for ever at the end of a good file, and without `real_time=0` now and then.
+  // Without `terminate_on_pause` melt waits for ever at the end of a good file. Without `real_time=0` it now and then
+  // waits for a full buffer that one frame never fills; the consumer that writes files starts at the first frame.
   await runOnProject(melt, [tmpFile, 'out=0', '-consumer', 'null', 'terminate_on_pause=1', 'real_time=0'], {
     cwd: dir,
     timeout: 30_000,
