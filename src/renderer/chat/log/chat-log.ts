@@ -44,15 +44,22 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
   /** Items above those that are drawn. */
   let earlier: TranscriptItem[] = []
 
+  function measureChartWidth() {
+    const { paddingLeft, paddingRight } = getComputedStyle(log)
+    const column = (log.clientWidth || 360) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+    return Math.max(240, column - CARD_EDGES)
+  }
+  // Measured ahead: a layout in the middle of a redraw would find the log too short, and move its scroll position.
+  let chartWidth: number | undefined
+  new ResizeObserver(() => {
+    chartWidth = measureChartWidth()
+  }).observe(log)
+
   const surroundings: AnswerSurroundings = {
     mediaCard,
     videoCard,
     whenNear,
-    chartWidth() {
-      const { paddingLeft, paddingRight } = getComputedStyle(log)
-      const column = (log.clientWidth || 360) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
-      return Math.max(240, column - CARD_EDGES)
-    },
+    chartWidth: () => chartWidth ?? measureChartWidth(),
   }
 
   function createView(element: HTMLElement, item: TranscriptItem): Omit<ItemView, 'element'> {

@@ -2,6 +2,9 @@
 const AT_END = 40
 /** A scroll that has not moved for so long is over, also where the browser does not say so. */
 const SCROLL_PAUSE_MS = 150
+/** A scroll that comes this soon after the reader has asked for one is the reader's. */
+const READER_MS = 1_000
+const UP_KEYS = new Set(['ArrowUp', 'PageUp', 'Home', 'Tab'])
 
 /**
  * Keeps the end of a scrolled list in view while its content grows, as long as the reader is there. Away from the end the
@@ -11,12 +14,16 @@ export function followEnd(list: HTMLElement) {
   let following = true
   /** Where the last step to the end has led. The scroll event that it causes says nothing about the reader. */
   let ownPlace = -1
+  /** The heights of the list and its content at that step. */
+  let ownSize = ''
+  let askedAt = Number.NEGATIVE_INFINITY
   let scrolledAt = Number.NEGATIVE_INFINITY
   let later: ReturnType<typeof setTimeout> | undefined
   let isPressing = false
   let opened = false
 
   const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < AT_END
+  const size = () => `${list.clientHeight}/${list.scrollHeight}`
 
   function setFollowing(next: boolean) {
     following = next
@@ -35,6 +42,7 @@ export function followEnd(list: HTMLElement) {
     }
     list.scrollTop = list.scrollHeight
     ownPlace = list.scrollTop
+    ownSize = size()
   }
 
   // Sizes change with text, pictures, fonts and the panel's width; all of it is known here before the screen shows it.
@@ -47,17 +55,28 @@ export function followEnd(list: HTMLElement) {
 
   list.addEventListener('scroll', () => {
     if (list.scrollTop === ownPlace) return
+    // The browser also scrolls when the content shrinks, and reports it a frame later. If the content has grown again by
+    // then, it looks as if the reader had left the end.
+    const isReaders = isPressing || performance.now() - askedAt < READER_MS
+    if (following && !isReaders && ownPlace >= 0 && size() !== ownSize) return keepUp()
     ownPlace = -1
     scrolledAt = performance.now()
     setFollowing(isAtEnd())
   })
+  const noteRequest = (isScrollRequest: boolean) => {
+    if (isScrollRequest) askedAt = performance.now()
+  }
+  list.addEventListener('wheel', ({ deltaY }) => noteRequest(deltaY < 0), { passive: true })
+  list.addEventListener('keydown', ({ key }) => noteRequest(UP_KEYS.has(key)))
   list.addEventListener('scrollend', () => {
     scrolledAt = Number.NEGATIVE_INFINITY
     keepUp()
   })
   // Text must not move away under a selection that is being made. A press on the scroll bar never tells its end.
-  list.addEventListener('pointerdown', ({ target }) => {
-    isPressing = target !== list
+  list.addEventListener('pointerdown', ({ target, button }) => {
+    // Nor does one that opens the context menu.
+    isPressing = target !== list && button === 0
+    noteRequest(target === list)
   })
   for (const end of ['pointerup', 'pointercancel', 'blur']) {
     window.addEventListener(end, () => {
@@ -83,7 +102,7 @@ export function followEnd(list: HTMLElement) {
     /** Goes to the end and follows it from now on. */
     toEnd() {
       setFollowing(true)
-      scrolledAt = Number.NEGATIVE_INFINITY
+      askedAt = scrolledAt = Number.NEGATIVE_INFINITY
       keepUp()
     },
   }
