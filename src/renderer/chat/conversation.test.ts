@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { stateWith } from '../../../test/blank-state.js'
 import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
 import type { AskQuestion } from '../../shared/sessions.js'
 
@@ -140,11 +141,15 @@ test('an answer reaches nothing outside of itself', async () => {
 
 test('a picture may be named by a file address or a Windows path, and by no other scheme', async () => {
   const { page, log, stream } = await openChat()
-  const sources = ['file:///tmp/a.png', 'C:/shop/a.png', 'C:\\shop\\a.png']
+  const sources = ['file:///tmp/a.png', 'C:/shop/a.png', 'C:\\shop\\.made\\a.png']
   const refused = ['javascript:alert(1)', 'data:image/png;base64,AAAA', './a.png']
   await stream(`${[...sources, ...refused].map((source) => `![](${source})\n\n`).join('')}끝`)
   await drawn(page, '끝')
-  expect(await log.locator('.media').evaluateAll((cards) => cards.map((card) => card.dataset.source))).toEqual(sources)
+  expect(await log.locator('.media').evaluateAll((cards) => cards.map((card) => card.dataset.source))).toEqual([
+    'file:///tmp/a.png',
+    'C:/shop/a.png',
+    'C:/shop/.made/a.png',
+  ])
   expect(await log.locator('.msg.agent [src]:not([src^="wfmedia:"])').count()).toBe(0)
 })
 
@@ -209,6 +214,43 @@ test('the end is followed only while the reader is there, and a selection stays'
   })()`)
   await drawn(page, '줄었다 늘어난 끝')
   await atEnd()
+})
+
+const CHART = '```chart\n{"type":"line","labels":["가","나"],"series":[{"data":[1,2]}]}\n```\n\n'
+const turn = (running: boolean) => ['agent.onState', stateWith({ agent: { status: 'ready' }, turn: { running } })]
+const rewritten = { type: 'text', text: `네. ${PARAGRAPH}${CHART}` }
+
+test.each([
+  ['the activity line goes, and a chart comes', [turn(false), ['agent.onUpdate', say(CHART)]]],
+  [
+    'an answer with a chart is rewritten',
+    [
+      [
+        'agent.onUpdate',
+        { update: { sessionUpdate: 'agent_message_replace', original: PARAGRAPH + CHART, content: rewritten } },
+      ],
+    ],
+  ],
+])('the end is still followed after the log has shrunk for a moment: %s', async (_name, events) => {
+  const { page, log } = await openChat([
+    { id: 'i1', kind: 'user', text: PARAGRAPH.repeat(20) },
+    { id: 'i2', kind: 'agent', markdown: PARAGRAPH + CHART },
+  ])
+  const inFrames = (list: unknown[]) =>
+    page.evaluate(async (all) => {
+      const { sendNews } = globalThis as unknown as { sendNews(news: unknown): void }
+      const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+      for (const event of all) {
+        sendNews(event)
+        await frame()
+      }
+      await frame()
+    }, list)
+  await inFrames([turn(true)])
+  await inFrames(events)
+  await expect
+    .poll(() => log.evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight))
+    .toBeLessThan(1)
 })
 
 test('a long conversation opens at its end and shows earlier items on the way up', async () => {

@@ -26,10 +26,6 @@ const ANSWER = {
   ALLOW_ARIA_ATTR: false,
   ALLOW_DATA_ATTR: false,
 }
-
-/** Markdown percent-encodes the backslashes of a Windows path. */
-const sourceOf = (src: string) => normalizeSource(/^[a-z]:%5C/i.test(src) ? src.replace(/%5C/gi, '\\') : src)
-
 const purifier = DOMPurify(window)
 purifier.setConfig(ANSWER)
 purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
@@ -43,7 +39,7 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
   const src = node.getAttribute('src')
   if (src === null) return
   node.removeAttribute('src')
-  node.setAttribute('data-source', sourceOf(src) ?? '')
+  node.setAttribute('data-source', normalizeSource(src) ?? '')
 })
 /**
  * A document in which nothing loads or runs. Each search of the purifier slows it down until memory is next cleaned up, so

@@ -3,6 +3,7 @@ const FENCE = /^((?: {0,3}(?:>|(?:[-*+]|\d{1,9}[.)])(?= )))*) {0,3}(`{3,}(?!.*`)
 /** Closed by as many backticks as opened it; an open one, as in an answer that still grows, reaches to the line's end. */
 const CODE_SPANS = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|`.*$/g
 const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<]*/g
+const WINDOWS_PATH = /(?<=\]\(<?)[a-z]:\\[^)]*/gi
 const SINGLE_TILDE = /(?<![~\\])~(?!~)/g
 const CJK = String.raw`[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]`
 /** Bold text, whose signs are two of `mark`, with the letter of these scripts that follows it directly. */
@@ -27,8 +28,10 @@ function changeBetween(text: string, kept: RegExp, change: (part: string) => str
 }
 
 function fixText(text: string): string {
+  // In the path of a picture Markdown would drop some backslashes and encode the others.
+  let fixed = text.replace(WINDOWS_PATH, (path) => path.replace(/\\+/g, '/'))
   // One tilde is a range of dates or numbers, never struck-through text.
-  let fixed = text.replace(SINGLE_TILDE, '\\~')
+  fixed = fixed.replace(SINGLE_TILDE, '\\~')
   // "**1.5%**예요": between a sign and a letter, the closing asterisks would stay asterisks.
   for (const pattern of BOLD) {
     fixed = fixed.replace(pattern, (whole, inner: string, letter?: string) =>
