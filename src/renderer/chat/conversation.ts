@@ -45,6 +45,12 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     }
   })
 
+  /** The saver hears of a change only when it is drawn. */
+  function save() {
+    scheduler.flushNow()
+    return saver.flush()
+  }
+
   function showActivity() {
     if (!isBusy) return
     const activity = turnActivity(transcript.items)
@@ -130,9 +136,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     restoreListeners.emit()
   })
   agent.onSaveRequest(async () => {
-    // The saver hears of a change only when it is drawn.
-    scheduler.flushNow()
-    await saver.flush()
+    await save()
     agent.saved()
   })
   bindLogClicks(element, agent)
@@ -204,7 +208,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     },
 
     /** Writes what waits to be saved, before this page's task turns to something else. */
-    save: () => saver.flush(),
+    save,
   }
 }
 

@@ -93,7 +93,11 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, on
     say(kind === 'pr' ? '브랜치를 올리고 PR 을 만드는 중…' : '실행 중…')
     const outcome = await send((name) => String(values.get(name) ?? ''))
     setBusy(false)
-    if (!outcome.ok) return say(outcome.error || NO_ANSWER, true)
+    if (!outcome.ok) {
+      // The submit button lost the focus when it was disabled.
+      if (document.activeElement === document.body) form.querySelector('input')?.focus()
+      return say(outcome.error || NO_ANSWER, true)
+    }
     close()
     say(outcome.text, false, outcome.url)
     onDone()

@@ -71,7 +71,8 @@ export function createComposer(
   /** Goes back to the message, unless the user works in another view, reads the conversation or has a menu open. */
   function takeFocus() {
     const { activeElement } = document
-    if (ready && !away && (activeElement === document.body || activeElement?.closest('form, header'))) input.focus()
+    const isFree = activeElement === document.body || activeElement?.closest('form, header, .ask-done')
+    if (ready && !away && isFree) input.focus()
   }
 
   function drawPlaceholder() {
@@ -182,10 +183,10 @@ export function createComposer(
   return {
     draw(state: AppState) {
       const wasReady = ready
-      ready = state.agent?.status === 'ready'
+      ready = state.agent.status === 'ready'
       // What needs a step of the user has a card of its own.
-      byId('agentState').textContent = statusTone(state.agent?.status) === 'warn' ? agentStatusText(state) : ''
-      sendQueue.follow({ isReady: ready, isRunning: state.turn?.running ?? false })
+      byId('agentState').textContent = statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : ''
+      sendQueue.follow({ isReady: ready, isRunning: state.turn.running })
       drawControls()
       if (ready && !wasReady && !conversation.busy) takeFocus()
     },
