@@ -2,6 +2,9 @@ import type { AppState } from '../src/shared/app-state.js'
 
 /** The fields of a task's state that most tests don't care about: no project, no accounts, no models. */
 export const BLANK_STATE = {
+  agent: { status: 'idle', mcpConnected: false, error: null },
+  turn: { running: false, unseen: false },
+  wrenfield: { status: 'connected', source: null, toolCount: null, error: null },
   project: { current: null, list: [], isolated: false, worktreePath: null, worktreeError: null },
   models: {},
   sessionOptions: {},

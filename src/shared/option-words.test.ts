@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { effortScale, headerModelName, optionLabel, optionValueLabel, shortModelName } from './option-words.js'
+import { headerModelName, optionLabel, optionValueLabel, shortModelName } from './option-words.js'
 
 it.each([
   [{ id: 'thinking', category: 'thought_level', name: 'Effort' }, '추론 강도'],
@@ -34,18 +34,4 @@ it.each([
   ['codex', null, ''],
 ])('heads a %s chat with the model that runs', (vendor, model, name) => {
   expect(headerModelName(vendor, model)).toBe(name)
-})
-
-it('puts the strengths of thinking on a scale without the default', () => {
-  const options = ['default', 'low', 'medium', 'high'].map((value) => ({ value }))
-  const scale = (current: string | null) => {
-    const { values, index, label } = effortScale({ id: 'effort', options, current })
-    return [values.length, index, label]
-  }
-  expect([scale('high'), scale('default'), scale(null), scale('turbo')]).toEqual([
-    [3, 2, '높음'],
-    [3, 0, '기본'],
-    [3, 0, '기본'],
-    [3, 0, 'turbo'],
-  ])
 })

@@ -5,13 +5,10 @@ export interface OptionChoice {
   name?: string | null
   description?: string | null
 }
-export interface OptionWithChoices {
+export interface NamedOption {
   id?: string
   name?: string
   category?: string | null
-  /** The value in force. */
-  current?: string | null
-  options?: readonly OptionChoice[]
 }
 
 const LABELS_BY_ID = new Map([
@@ -44,14 +41,14 @@ const EFFORT_IDS = new Set(['effort', 'reasoning_effort', 'thought_level'])
 type Maybe<Value> = Value | null | undefined
 
 /** The id goes first: fast mode would otherwise read as any other setting of the model. */
-export const optionLabel = (option: Maybe<OptionWithChoices>): string =>
+export const optionLabel = (option: Maybe<NamedOption>): string =>
   LABELS_BY_ID.get(String(option?.id)) ||
   LABELS_BY_CATEGORY.get(String(option?.category)) ||
   option?.name ||
   option?.id ||
   ''
 
-export function optionValueLabel(option: Maybe<OptionWithChoices>, choice: Maybe<OptionChoice>): string {
+export function optionValueLabel(option: Maybe<NamedOption>, choice: Maybe<OptionChoice>): string {
   if (!choice) return ''
   if (option?.category === 'model') return shortModelName(choice.name || choice.value)
   return VALUE_LABELS.get(String(choice.value)) || choice.name || choice.value || ''
@@ -79,13 +76,5 @@ export function headerModelName(vendor: string, model: Maybe<OptionChoice>): str
   return name.slice(name.lastIndexOf('/') + 1).trim() || name
 }
 
-export const isEffortOption = (option: Maybe<OptionWithChoices>): boolean =>
+export const isEffortOption = (option: Maybe<NamedOption>): boolean =>
   option?.category === 'thought_level' || EFFORT_IDS.has(String(option?.id))
-
-/** How hard an agent thinks, as a slider from fast to thorough. "Default" is no strength of its own. */
-export function effortScale(option: OptionWithChoices): { values: OptionChoice[]; index: number; label: string } {
-  const values = (option.options ?? []).filter((choice) => choice && choice.value !== 'default')
-  const index = values.findIndex(({ value }) => value === option.current)
-  const choice = values[index] ?? (option.current ? { value: option.current } : { value: 'default' })
-  return { values, index: Math.max(0, index), label: optionValueLabel(option, choice) }
-}

@@ -7,7 +7,7 @@ export function statusTone(status: AgentStatus | undefined): 'ok' | 'warn' | 'da
 
 /** The state of a task's agent in one line. */
 export function agentStatusText({ agent, vendor, vendorLabel, onboardingCompleted }: AppState): string {
-  switch (agent?.status) {
+  switch (agent.status) {
     case 'ready': {
       const email = vendor === 'claude' && agent.account?.email
       return `${vendorLabel} 준비됨${email ? ` · ${email}` : ''}`

@@ -1,4 +1,5 @@
 import type { BrowserContext } from '../browser.js'
+import { fieldsOf } from '../is-record.js'
 import type { ReviewResult } from '../reviews.js'
 import type { AskRequest, PlanEntry, SessionUpdate } from '../sessions.js'
 import type {
@@ -53,7 +54,7 @@ export interface ReviewEnd {
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
 
 function textOf(content: unknown): string {
-  const block = isObject(content) ? (content as { type?: unknown; text?: unknown }) : {}
+  const block = fieldsOf(content)
   return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
 }
 

@@ -1,3 +1,4 @@
+import { fieldsOf } from '../is-record.js'
 import type { TranscriptToolCall, VideoJobState } from '../transcript.js'
 import { mcpToolOf, SHOP_SERVER } from './tool-titles.js'
 
@@ -33,8 +34,6 @@ const ADDRESSES = new Set(['videoUrl', 'textVideoUrl'])
 const MAX_TEXT = 2_000
 const MAX_VIDEO_JOBS = 50
 
-type Fields = Record<string, unknown>
-const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value ? (value as Fields) : {})
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 /** The tool's name when a call is the shop's own; null for one of another server; undefined when nothing tells. */

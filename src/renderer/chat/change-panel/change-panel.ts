@@ -66,8 +66,8 @@ function createPanel(page: ChatPage) {
   let projectId = page.getState()?.project.current?.id
   page.conversation.onTurnEnd(adeScheduleRefresh)
   page.onState(({ project }) => {
-    if (project?.current?.id === projectId) return
-    projectId = project?.current?.id
+    if (project.current?.id === projectId) return
+    projectId = project.current?.id
     // A commit message or a diff of the old project must not stand under the new one.
     changes.clear()
     setAdeOpen(!panel.hidden && projectId !== undefined)

@@ -16,7 +16,7 @@ export interface ConnectCard {
 /** What the user has to do before the agent, or the shop's data, can be used; null when there is nothing to do. */
 export function connectCard(state: AppState): ConnectCard | null {
   const { vendor, agent, wrenfield, onboardingCompleted } = state
-  const error = agent?.error
+  const error = agent.error
   const openSettings = { button: '설정 열기', action: 'settings' } as const
 
   if (onboardingCompleted === false) {
@@ -26,7 +26,7 @@ export function connectCard(state: AppState): ConnectCard | null {
       ...openSettings,
     }
   }
-  switch (agent?.status) {
+  switch (agent.status) {
     case 'consent_required':
       return {
         title: 'Quorlix Tavoni 데이터 사용 동의',
@@ -66,7 +66,7 @@ export function connectCard(state: AppState): ConnectCard | null {
       }
     }
     case 'ready':
-      if (wrenfield?.status !== 'disconnected') return null
+      if (wrenfield.status !== 'disconnected') return null
       return {
         title: '렌필드를 연결하면 데이터 도구를 쓸 수 있어요',
         body: '지금 로그인한 계정으로 바로 연결돼요. 연결 전에도 일반 대화는 돼요.',
@@ -128,7 +128,7 @@ export function addConnectCard(page: ChatPage) {
   page.onState(redraw)
   page.onState(({ wrenfield }) => {
     // The failure would stay on the screen, though a sign-in on the shop's page has made it good.
-    if (!connectFailed || wrenfield?.status !== 'connected') return
+    if (!connectFailed || wrenfield.status !== 'connected') return
     connectFailed = false
     notice('렌필드가 연결됐어요.')
   })

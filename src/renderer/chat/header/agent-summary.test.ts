@@ -37,14 +37,14 @@ const openrouter = {
 
 test.each([
   [claude, 'Claude Opus 5.5 · 높음', 'ok', '에이전트·모델 선택 · Claude\nClaude 준비됨\n렌필드 도구 214개'],
-  [codex, 'Codex (전환 대기)', 'warn', '에이전트·모델 선택 · Codex · 계정 가게\n계정 변경 반영 중'],
+  [codex, 'Codex (전환 대기)', 'warn', '에이전트·모델 선택 · Codex · 계정 가게\n계정 변경 반영 중\n렌필드 연결됨'],
   [openrouter, 'kimi/k3', 'danger', '에이전트·모델 선택 · OpenCode\nOpenCode 준비됨\n렌필드 미연결'],
 ])('what the model button says: %#', (state, name, tone, title) => {
   expect(summarizeAgent(stateWith(state))).toMatchObject({ name, tone, title })
 })
 
 test.each([
-  [undefined, '마케팅'],
+  [{ current: null }, '마케팅'],
   [{ current: { name: '스킨', path: '/shop/skin' } }, '스킨'],
   [{ current: { name: '봄', path: null } }, '봄 · 분류'],
   [{ current: { name: '스킨', path: '/shop/skin' }, isolated: true }, '스킨 · 별도 공간'],

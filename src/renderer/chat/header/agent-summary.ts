@@ -17,7 +17,7 @@ export function accountsOf(state: AppState, vendor: string) {
 }
 
 function modelLabel({ vendor, models }: AppState): string {
-  const { current, options = [] } = models?.[vendor] ?? {}
+  const { current, options = [] } = models[vendor] ?? {}
   const picked = options.find(({ value }) => value === current)
   if (picked) return headerModelName(vendor, picked)
   return current?.startsWith(OPENROUTER) ? shortModelName(current.slice(OPENROUTER.length)) : vendorLabel(vendor)
@@ -31,10 +31,8 @@ function effortLabel({ vendor, sessionOptions }: AppState): string {
   )
 }
 
-/** The connection to the shop's tools: nothing to say where the app has none. */
-function describeConnection(wrenfield: WrenfieldState | undefined): { tone: Tone; text: string; invitation: string } {
-  if (!wrenfield) return { tone: 'ok', text: '', invitation: '' }
-  const { status, toolCount } = wrenfield
+/** The connection to the shop's tools. */
+function describeConnection({ status, toolCount }: WrenfieldState): { tone: Tone; text: string; invitation: string } {
   if (status === 'connected') {
     const text = toolCount ? `렌필드 도구 ${toolCount}개` : '렌필드 연결됨'
     return { tone: 'ok', text, invitation: '렌필드가 연결됐어요.' }
@@ -55,17 +53,17 @@ export function summarizeAgent(state: AppState) {
   const choice = ['에이전트·모델 선택', vendorLabel(vendor), account && `계정 ${account.label}`]
   return {
     name: vendor === 'quorlix' ? 'Quorlix Tavoni' : `${model}${pending ? ' (전환 대기)' : ''}`,
-    title: [choice.filter(Boolean).join(' · '), agentStatusText(state), connection.text].filter(Boolean).join('\n'),
-    tone: worse(statusTone(agent?.status), connection.tone),
+    title: [choice.filter(Boolean).join(' · '), agentStatusText(state), connection.text].join('\n'),
+    tone: worse(statusTone(agent.status), connection.tone),
     connection: connection.text,
     invitation: connection.invitation,
-    toolCount: (wrenfield?.status === 'connected' && wrenfield.toolCount) || null,
+    toolCount: (wrenfield.status === 'connected' && wrenfield.toolCount) || null,
   }
 }
 
 /** Where the task's agent works, in a word and in full. */
 export function projectDisplay(project: AppState['project']): { name: string; title: string } {
-  const { current, isolated, worktreePath, worktreeError } = project ?? {}
+  const { current, isolated, worktreePath, worktreeError } = project
   if (worktreeError) {
     return { name: `${current?.name ?? '작업 공간'} · 복구 필요`, title: `작업 공간 확인 실패: ${worktreeError}` }
   }

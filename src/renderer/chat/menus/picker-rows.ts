@@ -20,7 +20,7 @@ export const pickerVendors = ({ quorlix }: AppState): VendorId[] => [
   'claude',
   'codex',
   'opencode',
-  ...(quorlix?.supported ? (['quorlix'] as const) : []),
+  ...(quorlix.supported ? (['quorlix'] as const) : []),
 ]
 
 function accountRows(state: AppState, vendor: VendorId): PickerRow[] {
@@ -38,10 +38,9 @@ function accountRows(state: AppState, vendor: VendorId): PickerRow[] {
 
 /** Models of OpenRouter run in OpenCode's sessions; the page never sees the key behind them. */
 function openRouterMenuRows({ openrouter, models }: AppState): PickerRow[] {
-  if (!openrouter) return []
   const { accounts, activeId, verified, defaultModel } = openrouter
   const heading: PickerRow = { kind: 'heading', text: 'OpenRouter 모델' }
-  const current = models?.opencode?.current
+  const current = models.opencode?.current
   const names = new Map<string, string>()
   if (accounts.some(({ id }) => id === activeId)) {
     const listed = verified.map((model) => model.trim()).filter(Boolean)

@@ -25,7 +25,7 @@ function folderWords({ name, path, missing }: ProjectView): Omit<FolderRow, 'isC
 }
 
 /** Where the agent of a separate workspace works, and what is missing there. */
-function workspaceLines({ isolated, worktreePath, worktreeError }: NonNullable<AppState['project']>): HTMLElement[] {
+function workspaceLines({ isolated, worktreePath, worktreeError }: AppState['project']): HTMLElement[] {
   if (!isolated) return []
   const place = worktreeError
     ? el('p', 'hint danger', `별도 작업 공간을 확인하지 못했어요. ${worktreeError}`)

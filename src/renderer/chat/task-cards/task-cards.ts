@@ -41,7 +41,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   const shown = new Set<string>()
 
   const isEmpty = () => !byId('empty').hidden
-  const isReady = () => getState()?.agent?.status === 'ready'
+  const isReady = () => getState()?.agent.status === 'ready'
   const canBeSeen = () => isViewVisible && !document.hidden && isEmpty()
   const about = (cardId: string) => ({ cardId, version: set ? set.version : null, shop: shop.shop })
 

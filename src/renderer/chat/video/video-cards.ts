@@ -15,7 +15,7 @@ export function addVideoCards({ agent, conversation, getState, onState, sendQueu
   function syncVideoCardButtons() {
     const buttons = log.querySelectorAll<HTMLButtonElement>(BUTTONS)
     if (buttons.length === 0) return
-    const isOpen = !conversation.busy && getState()?.agent?.status === 'ready'
+    const isOpen = !conversation.busy && getState()?.agent.status === 'ready'
     const item = isOpen ? activeAnswer(conversation.transcript.items, restoredIds) : null
     const answer = item && log.querySelector(`:scope > [data-id="${CSS.escape(item.id)}"]`)
     const stale = answer ? olderTimelineApprovals(answer) : []

@@ -34,7 +34,7 @@ export function addVoice(page: ChatPage) {
   function setMic(state: VoiceState) {
     micState = state
     label(micButton, MIC_LABELS[state])
-    micButton.disabled = state === 'busy' || (state === 'idle' && page.getState()?.agent?.status !== 'ready')
+    micButton.disabled = state === 'busy' || (state === 'idle' && page.getState()?.agent.status !== 'ready')
   }
 
   function finishDictation(cancels: boolean) {
