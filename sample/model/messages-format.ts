@@ -21,7 +21,8 @@ const isNote = (text = '') => text === 'Tool loaded.' || text.startsWith('[Image
 const withoutNote = (text: string) =>
   /^The user sent a new message while you were working:\n([\s\S]*?)\n\nThis is how/.exec(text)?.[1] ?? text
 
-const PLAN_FILE = /[^\s"]+\/plans\/[^\s"/]+\.md/g
+/** Tried only at the start of a word: from every letter of an encoded picture it would take seconds. */
+const PLAN_FILE = /(?<![^\s"])[^\s"]+\/plans\/[^\s"/]+\.md/g
 
 const callName = ({ name, input }: Block) =>
   name === 'Write' && input?.file_path?.match(PLAN_FILE) ? 'WritePlan' : (name ?? '')
