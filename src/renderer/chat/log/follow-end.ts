@@ -24,6 +24,8 @@ export function followEnd(list: HTMLElement) {
 
   const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < AT_END
   const size = () => `${list.clientHeight}/${list.scrollHeight}`
+  /** The reader has neither moved the list since the last step to the end, nor asked to. */
+  const isUntouched = () => ownPlace >= 0 && !isPressing && performance.now() - askedAt >= READER_MS
 
   function setFollowing(next: boolean) {
     following = next
@@ -57,8 +59,7 @@ export function followEnd(list: HTMLElement) {
     if (list.scrollTop === ownPlace) return
     // The browser also scrolls when the content shrinks, and reports it a frame later. If the content has grown again by
     // then, it looks as if the reader had left the end.
-    const isReaders = isPressing || performance.now() - askedAt < READER_MS
-    if (following && !isReaders && ownPlace >= 0 && size() !== ownSize) return keepUp()
+    if (following && isUntouched() && size() !== ownSize) return keepUp()
     ownPlace = -1
     scrolledAt = performance.now()
     setFollowing(isAtEnd())
@@ -93,11 +94,12 @@ export function followEnd(list: HTMLElement) {
     observe: (element: Element) => sizes.observe(element),
     forget: (element: Element) => sizes.unobserve(element),
     /**
-     * Call before the content grows. When it has just shrunk, the browser has moved the list up and tells so only with the
-     * next frame; far from the new end by then, that would look like the reader leaving.
+     * Call before the content grows. Just after the reader has touched the list, the scroll listener can't tell the
+     * browser's own scroll from theirs, so its position is noted here. That forces a layout.
      */
     beforeGrowth() {
-      if (following && list.scrollHeight - list.scrollTop - list.clientHeight <= 1) ownPlace = list.scrollTop
+      if (!following || isUntouched()) return
+      if (list.scrollHeight - list.scrollTop - list.clientHeight <= 1) ownPlace = list.scrollTop
     },
     /** Goes to the end and follows it from now on. */
     toEnd() {
