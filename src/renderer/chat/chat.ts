@@ -1,6 +1,8 @@
 // The core's styles come first, so that those which a piece imports can override them.
 import './chat.css'
 import './conversation.css'
+import './log/answers.css'
+import './log/agent-steps.css'
 import './composer/composer.css'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
