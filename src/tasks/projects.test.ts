@@ -52,6 +52,9 @@ test('only folders that an agent may change become projects', () => {
     ok: true,
     path: at('shop', '.hidden'),
   })
+  // The sample's home lies inside its data folder.
+  const mayUse = (userDataDir: string) => validateProjectPath(at('shop'), { home, userDataDir }).ok
+  expect([mayUse(at('..')), mayUse(home)]).toEqual([true, false])
 })
 
 test('a link that leads out of a project is outside it', () => {

@@ -34,7 +34,9 @@ export function validateProjectPath(
   const realHome = resolveReal(home)
   if (!isInside(realHome, real)) return refuse('홈 폴더 안의 폴더만 등록할 수 있어요.')
   if (real === realHome) return refuse('홈 폴더 자체는 프로젝트로 쓸 수 없어요. 그 안의 폴더를 골라 주세요.')
-  if (userDataDir && isInside(resolveReal(userDataDir), real)) {
+  const settings = userDataDir && resolveReal(userDataDir)
+  // The sample keeps its home inside the data folder; what is in that home is no setting.
+  if (settings && isInside(settings, real) && !isInside(settings, realHome, false)) {
     return refuse('앱 설정 폴더는 프로젝트로 쓸 수 없어요.')
   }
   if (relative(realHome, real).startsWith('.')) {
