@@ -159,3 +159,14 @@ test('the open tasks of a removed project leave its folder, and stay listed unde
   await other.save()
   expect(await other.row()).toMatchObject({ projectName: 'shop', projectPath: project.path })
 })
+
+test('a task that was dragged elsewhere stays there when it removes the project that it works in', async () => {
+  const { project, newTask, store } = await setUp()
+  const task = await newTask()
+  await task.talk()
+  const { project: other } = (await task.ask('addFolder', '보관')) as { project: { id: string } }
+  await task.ask('moveTask', task.id, other.id)
+  expect(await task.ask('removeProject', project.id)).toEqual({ ok: true })
+  await until(() => task.session.disposed)
+  expect([(await task.row())?.projectId, store.load(task.id)?.projectId]).toEqual([other.id, other.id])
+})

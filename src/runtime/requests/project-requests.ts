@@ -98,7 +98,8 @@ export function handleProjectRequests(
   requests.handle('agent.removeProject', async (_event, id) => {
     const removed = await tasks.removeProject(id)
     if (!removed.ok) return removed
-    if (project.id === id) {
+    // A task that was dragged to another folder stays listed there.
+    if (project.id === id && project.listing().projectId === id) {
       void moveTo(null, REMOVED)
       storeProject()
     }

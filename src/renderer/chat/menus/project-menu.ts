@@ -49,8 +49,10 @@ export function createProjectMenu(
 
   async function remove(id: string) {
     const answer = await ask(agent.removeProject(id))
-    if (!answer.ok) notice(`프로젝트를 빼지 못했어요: ${answer.error || UNKNOWN}`, true)
-    draw()
+    if (answer.ok) return draw()
+    // The menu would cover the reason.
+    menu.hidePopover()
+    notice(`프로젝트를 빼지 못했어요: ${answer.error || UNKNOWN}`, true)
   }
 
   /** A new folder is used at once. */
