@@ -77,7 +77,7 @@ test('the usage card loads with its first use, and stays away when the pointer h
   expect(await shown()).toEqual(['usage-popover', 1])
 })
 
-test('a failed first task leaves a window to work in, and another try', async () => {
+test('a failed first task leaves a window and another try; a later one gives way to the task before it', async () => {
   const desktop = createFakeShell({ userDataDir })
   const { WebContentsView } = desktop.shell
   let failures = 1
@@ -97,7 +97,14 @@ test('a failed first task leaves a window to work in, and another try', async ()
   await vi.waitUntil(() => (rail.webContents.heard('agent.onTaskState').at(-1) as TaskView).active?.status === 'error')
   desktop.questions[0]!.answer(0)
   await started
-  expect(left(viewsOf(desktop.windows[0]!).chat)).toBe(1040)
+  const { chat } = viewsOf(desktop.windows[0]!)
+  expect(left(chat)).toBe(1040)
+
+  const activeId = () => (rail.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId
+  const before = activeId()
+  failures = 1
+  expect(await desktop.ask(rail.webContents, 'agent.newTask', null)).toMatchObject({ ok: false })
+  expect([activeId(), chat.getVisible()]).toEqual([before, true])
 })
 
 test('a title bar that crashes comes back, unless it crashes again at once', async () => {

@@ -81,6 +81,7 @@ export function createTaskOpener(
 
   async function start(taskStart: TaskStart): Promise<OpenResult> {
     const { id, record } = taskStart
+    const previous = tasks.activeRuntime
     const runtime = createRuntime(taskList, taskStart)
     tasks.activateRuntime(runtime)
     const first = tasks.runtimes.size === 1
@@ -102,6 +103,8 @@ export function createTaskOpener(
         recordUrgent('task.start-failed', failureData(error, { stage: runtime.startStage, first }))
         runtime.activity.fail()
         runtime.dispose()
+        // Otherwise the window would stay empty, under a title bar whose buttons reach nobody.
+        if (tasks.activeRuntime === runtime && previous && !previous.closed) tasks.activateRuntime(previous)
       }
       return refuse((error as Error).message)
     } finally {
