@@ -47,7 +47,7 @@ export function createSetupWindow(
   let login: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
 
   // Without this fallback every button of the window would be dead once its task is gone.
-  const owner = () => (opener && !opener.closed && !opener.deleted ? opener : tasks.activeRuntime)
+  const owner = () => opener ?? tasks.activeRuntime
   const openExternal = (url: string) => void shell.shell.openExternal(url)
 
   const send: SendEvent = (name, ...payload) => {
@@ -184,7 +184,7 @@ export function createSetupWindow(
   }
 
   function open(task: TaskRuntime, wanted: SetupMode, wantedSection?: SetupSection) {
-    if (parent.isDestroyed()) return
+    if (parent.isDestroyed() || task.closed) return
     opener = task
     onOpen()
     // Settings have no way to finish onboarding, and no session starts before that.
@@ -212,6 +212,12 @@ export function createSetupWindow(
     // It is shown once its page has loaded.
     visibleWindow: () => (shown && !shown.held ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
+    release(task) {
+      if (login?.task === task) closeWrenfieldLoginEmbed()
+      if (opener !== task) return
+      opener = null
+      sendState()
+    },
     send,
     openWrenfieldLoginEmbed,
     closeWrenfieldLoginEmbed,

@@ -83,6 +83,7 @@ test('the window follows the task that opened it last, outlives it, and takes it
   expect([windows.length, stateOf(page).conversationId]).toEqual([2, id])
   await ask(chat, 'agent.openTask', firstId)
   expect(await ask(chat, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
+  expect(stateOf(page).conversationId).toBe(firstId)
   expect(await ask(page, 'agent.getState')).toMatchObject({ conversationId: firstId })
 
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'))

@@ -29,9 +29,10 @@ export function addSetup(
   parts: TaskParts,
   { window, accounts, logins, runtimes }: AppSetup,
 ): SetupFeature {
-  const { task, runtime, tasks, requests, shop, sessions, conversation } = parts
+  const { task, runtime, tasks, requests, cleanUp, shop, sessions, conversation } = parts
   const openSetup: SetupFeature['openSetup'] = (mode, section) => window.open(runtime, mode, section)
   const figma = createFigma(services, parts, window)
+  cleanUp.push(() => window.release(runtime))
 
   handleAgentChecks(services, parts, accounts)
   handleLoginRequests(parts, { logins, window })

@@ -15,6 +15,8 @@ export interface SetupWindow {
   /** Null unless it is on screen. */
   visibleWindow(): ShellWindow | null
   isOwner(task: TaskRuntime): boolean
+  /** The task is closing: when it owns the window, the active one takes over. */
+  release(task: TaskRuntime): void
   send: SendEvent
   /** Shows the shop's login page inside the window, on the cookies of the task's web app. */
   openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result>
