@@ -427,6 +427,7 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
   expect(notices().slice(-2)).toEqual(['같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.', reason])
   // Otherwise the page would say that the user has stopped it.
   expect(await answer).toEqual({ error: reason })
+  expect(await ask('agent.listTasks')).toMatchObject({ active: { status: 'error' } })
 })
 
 test('in a project the agent gets the folder, its guide and what was said, and asks before it pushes', async () => {

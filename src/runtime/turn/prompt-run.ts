@@ -158,11 +158,12 @@ export function createPromptRun(
       if (sessions.current === session && state.get().agent.status !== 'ready') {
         state.set({ agent: { status: 'ready', error: null } })
       }
+      // The loop guard's stop is a failure: the page would take it for the user's own, the task list for a success.
+      if (reason && stopReason === 'cancelled') return { error: reason }
       outcome = { failed: false, stopReason }
       if (stopReason !== 'cancelled') recordKeyStatus(session, null)
       improveAnswer(session, text)
-      // The page would take it for the user's own stop.
-      return reason && stopReason === 'cancelled' ? { error: reason } : { stopReason }
+      return { stopReason }
     } catch (error) {
       turnSteps.fail(error)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
