@@ -76,6 +76,7 @@ export function createScreenCapture(
   const inFlight = new Map<string, TrackedRequest>()
   const reading = new Set<TrackedRequest>()
   let attached = false
+  let disposed = false
   let screenPath = '/'
   let contextKey = '/'
   /** Changes with the screen and at every clear, so that late answers of what was left are dropped. */
@@ -178,7 +179,7 @@ export function createScreenCapture(
   dbg.on('detach', (_event, reason) => {
     attached = false
     clear()
-    console.warn('[screen-capture] 디버거가 떨어졌어요:', reason)
+    if (!disposed) console.warn('[screen-capture] 디버거가 떨어졌어요:', reason)
   })
 
   return {
@@ -192,6 +193,10 @@ export function createScreenCapture(
     },
     handleMessage,
     clear,
+    /** The view is about to close, and takes the debugger along. */
+    dispose() {
+      disposed = true
+    },
 
     /** `key` is the whole address: another query or fragment is another screen. */
     setScreenPath(path: string, key = path) {

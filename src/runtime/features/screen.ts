@@ -18,6 +18,7 @@ export function addScreen(
     workspaceDir: shop.folder,
     onGate: ({ name }) => task.notice(`에이전트가 "${name}" 버튼은 누르지 않았어요. 직접 눌러 주세요.`),
   })
+  cleanUp.push(capture.dispose)
   const server = createScreenMcpServer({
     tools,
     instructions: SCREEN_MCP_INSTRUCTIONS,
