@@ -49,12 +49,13 @@ export function taskRow(
     agent,
     // What the headings and the parent above the row say already is not said again.
     details: joined([
+      // First, since a narrow row cuts off the end.
+      trouble,
       at.isRoot && task.parentTaskId && '하위 작업',
       !at.isPinnedList && task.pinned && '고정',
       task.statusText,
       at.isPinnedList && task.projectName,
       task.isolated && workspace,
-      trouble,
     ]),
     time: relativeTime(task.updatedAt),
     label: joined([
