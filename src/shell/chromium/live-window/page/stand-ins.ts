@@ -21,9 +21,10 @@ export function createStandIns() {
       const copy = document.createElement('canvas')
       copy.className = 'stand-in'
       copy.ariaHidden = 'true'
-      copy.width = picture.width
-      copy.height = picture.height
-      copy.getContext('2d')?.drawImage(picture, 0, 0)
+      // A canvas that is handed bitmaps keeps its default `width` and `height`, whatever size they have.
+      copy.width = Number.parseFloat(picture.style.width)
+      copy.height = Number.parseFloat(picture.style.height)
+      copy.getContext('2d')?.drawImage(picture, 0, 0, copy.width, copy.height)
       Object.assign(copy.style, {
         left: `${place.x}px`,
         top: `${place.y}px`,
