@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { prepareAgentHomes } from './model/agent-homes.js'
 import { startSampleModel } from './model/server.js'
+import { prepareSampleRepository } from './prepare-repository.js'
 import { startSampleShop } from './shop/server.js'
 
 // Pages keep their storage by address, so the shop comes back at the same one when it can.
@@ -47,6 +48,7 @@ const [shop, model] = await Promise.all([
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
 // Something to attach.
 cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), { recursive: true, force: false })
+prepareSampleRepository(join(folder, 'home'))
 const addresses: SampleAddresses = {
   shopUrl: shop.url,
   modelUrl: model.url,

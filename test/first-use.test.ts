@@ -8,27 +8,29 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { prepareAgentHomes } from '../sample/model/agent-homes.js'
 import { startSampleModel } from '../sample/model/server.js'
 import { ask, untilReady } from './chat-page.js'
+import { launchBrowser } from './page-bench.js'
 import { makeTestFolder } from './run-app.js'
+import { openChangePanel } from './user-steps.js'
 
-it("opens the sample shop with the user's own agent, which answers what a newcomer asks", async () => {
-  const { folder, remove } = makeTestFolder('own-agents')
-  const model = await startSampleModel()
-  const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
+/** Runs the program of `npm start` and signs in to the sample shop. Everything ends with the test. */
+async function startAndSignIn(env: Record<string, string | undefined>, ...values: string[]) {
   const script = fileURLToPath(new URL('../scripts/start.mjs', import.meta.url))
-  const app = spawn(process.execPath, [script, '--own-agents', '--no-build', '--no-open', '--debug-port', '0'], { env })
+  const app = spawn(process.execPath, [script, ...values, '--no-build', '--no-open', '--debug-port', '0'], { env })
+  const exited = once(app, 'exit')
   onTestFinished(async () => {
     app.kill('SIGINT')
-    await Promise.all([once(app, 'exit'), model.close()])
-    remove()
+    await exited
   })
-  let debugUrl = ''
+  const printed: Record<string, string> = {}
   for await (const line of createInterface({ input: app.stdout })) {
-    debugUrl = /^devtools (.+)/.exec(line)?.[1] ?? ''
-    if (debugUrl) break
+    const [name = '', address = ''] = line.split(' ')
+    printed[name] = address
+    if (printed.devtools && printed.window) break
   }
   app.stdout.resume()
   app.stderr.resume()
-  const browser = await chromium.connectOverCDP(debugUrl, { noDefaults: true })
+  const browser = await chromium.connectOverCDP(printed.devtools!, { noDefaults: true })
+  onTestFinished(() => browser.close())
   const view = (address: RegExp) =>
     vi.waitUntil(
       () =>
@@ -41,6 +43,35 @@ it("opens the sample shop with the user's own agent, which answers what a newcom
   const [chat, product] = [await view(/renderer\/chat/), await view(/^http:.*login/)]
   await product.getByRole('button', { name: /김서연/ }).click()
   await untilReady(chat, 'connected')
+  return { chat, product, windowUrl: printed.window! }
+}
+
+it('opens the sample in an empty home, with a repository to work in', async () => {
+  const { folder, remove } = makeTestFolder('sample')
+  onTestFinished(remove)
+  const { chat, product, windowUrl } = await startAndSignIn({ PATH: process.env.PATH, HOME: folder })
+  const browser = await launchBrowser()
+  onTestFinished(() => browser.close())
+  const window = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+  await window.goto(windowUrl)
+
+  await chat.getByRole('button', { name: '마케팅' }).click()
+  await chat.getByRole('button', { name: '폴더 추가…' }).click()
+  await window.getByRole('option', { name: 'storefront' }).click()
+  await window.getByRole('button', { name: '선택', exact: true }).click()
+  await chat.locator('#projectName', { hasText: 'storefront' }).waitFor()
+  await untilReady(chat, 'connected')
+  expect(await ask(chat, '인사말을 "반가워요"로 바꿔줘')).toContain('인사말을 바꿨어요')
+  const { panel } = await openChangePanel(chat, product)
+  await panel.getByText('greeting.txt').waitFor()
+})
+
+it("opens the sample shop with the user's own agent, which answers what a newcomer asks", async () => {
+  const { folder, remove } = makeTestFolder('own-agents')
+  const model = await startSampleModel()
+  onTestFinished(() => model.close().then(remove))
+  const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
+  const { chat } = await startAndSignIn(env, '--own-agents')
 
   for (const [question, answer] of [
     ['이번 주 매출 어때?', /이번 주 매출 현황/],
@@ -59,5 +90,4 @@ it("opens the sample shop with the user's own agent, which answers what a newcom
   expect(await chat.getByRole('log').innerText()).not.toMatch(/undefined|NaN/)
   // The model that answered is the one of the user's own settings.
   expect(model.requests.length).toBeGreaterThan(0)
-  await browser.close()
-}, 120_000)
+})

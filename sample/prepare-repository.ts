@@ -1,0 +1,22 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** Puts a small git repository into the sample's home, the only place where the sample's projects may lie. */
+export function prepareSampleRepository(home: string) {
+  const folder = join(home, 'storefront')
+  if (existsSync(folder)) return
+  const git = (...values: string[]) => execFileSync('git', ['-C', folder, ...values], { stdio: 'pipe' })
+  try {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'greeting.txt'), '어서 오세요\n')
+    git('init', '-b', 'main')
+    git('config', 'user.name', '김서연')
+    git('config', 'user.email', 'dev@example.test')
+    git('add', '-A')
+    git('commit', '-m', '첫 화면 인사말')
+  } catch (error) {
+    rmSync(folder, { recursive: true, force: true })
+    console.error('the sample goes without a repository:', (error as Error).message)
+  }
+}
