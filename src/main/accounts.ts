@@ -4,6 +4,8 @@ import { resolveVendorBinary } from '../sessions/vendor-binary.js'
 import { checkLoginStatus } from '../setup/login-status.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
+/** The first reading starts other agents' programs, which would delay the window's first paint. */
+const FIRST_USAGE_MS = 2_000
 const USAGE_EVERY_MS = 5 * 60_000
 
 const readOpencodeProviders: AccountEffects['readOpencodeProviders'] = async ({ env, binPath }) => {
@@ -31,7 +33,10 @@ export function openAccounts(
 /** Keeps the usage fresh for as long as the main window is open. */
 export function watchUsage({ window }: Pick<Services, 'window'>, { usage }: ReturnType<typeof openAccounts>) {
   if (window.isDestroyed()) return
-  void usage.refreshAllUsage()
+  const first = setTimeout(usage.refreshAllUsage, FIRST_USAGE_MS).unref()
   const timer = setInterval(usage.refreshAllUsage, USAGE_EVERY_MS).unref()
-  window.on('closed', () => clearInterval(timer))
+  window.on('closed', () => {
+    clearTimeout(first)
+    clearInterval(timer)
+  })
 }
