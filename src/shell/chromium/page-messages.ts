@@ -116,11 +116,9 @@ export function createPageMessages(
       waiting.push(valueCodec.encode(['message', ...message]))
       void flush()
     },
-    /** Tells the page where the files lie that it gets next. */
-    knowFiles(files: readonly GivenFile[]) {
-      if (context === null || files.length === 0) return
-      waiting.push(valueCodec.encode(['files', files]))
-      void flush()
+    /** Tells the page where the files lie that it gets next; resolves once it knows. */
+    async knowFiles(files: readonly GivenFile[]) {
+      if (context !== null) await deliver(context, `[${valueCodec.encode(['files', files])}]`).catch(() => {})
     },
   }
 }

@@ -254,9 +254,11 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     page,
     /** What a person does to the page: notices when it doesn't answer any more, and where its files come from. */
     call<Result = unknown>(method: string, parameters?: object) {
-      messages?.knowFiles(filesIn(parameters))
       reportPress(method, parameters)
-      return health.watch(method, page.call<Result>(method, parameters))
+      const send = () => page.call<Result>(method, parameters)
+      const files = filesIn(parameters)
+      // A file that arrived before its path would count as pasted, and be left out of the request.
+      return health.watch(method, messages && files.length > 0 ? messages.knowFiles(files).then(send) : send())
     },
     tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
     get url() {
