@@ -1,6 +1,6 @@
 import type { TaskView } from '../../shared/tasks.js'
 import { byId, el } from '../shared/elements.js'
-import { arrange, createKeyedDrawing } from './keyed-drawing.js'
+import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
 
 /** Starts new tasks, one at a time, and asks where when there is a choice. */

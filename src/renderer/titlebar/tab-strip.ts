@@ -1,6 +1,7 @@
 import { type BrowserPanelState, type BrowserTabInfo, PRODUCT_TAB } from '../../shared/browser.js'
 import { el, label } from '../shared/elements.js'
 import { icon } from '../shared/icons.js'
+import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 
 const WRENFIELD_TAB = { tabId: PRODUCT_TAB, title: '렌필드', url: '' }
 
@@ -13,25 +14,20 @@ interface TabActions {
 export function createTabStrip(strip: HTMLElement, actions: TabActions) {
   const list = strip.querySelector('[role=tablist]')!
   const tabs = () => [...strip.querySelectorAll<HTMLElement>('[role=tab]')]
+  const drawing = createKeyedDrawing()
 
-  function drawTab(tab: Pick<BrowserTabInfo, 'tabId' | 'title' | 'url' | 'sleeping'>, selected: boolean) {
+  function makeTab(tabId: string) {
     const group = el('div', 'tab')
     group.role = 'none'
-    group.classList.toggle('selected', selected)
-    group.classList.toggle('sleeping', tab.sleeping === true)
-
-    const button = el('button', null, `${tab.sleeping ? '☾ ' : ''}${tab.title || '불러오는 중'}`)
+    const button = el('button')
     button.role = 'tab'
-    button.id = `tab-${tab.tabId}`
-    button.dataset.tabId = tab.tabId
-    button.ariaSelected = String(selected)
-    button.tabIndex = selected ? 0 : -1
-    button.title = `${tab.sleeping ? '잠든 탭이에요. 누르면 다시 열어요.\n' : ''}${tab.url || tab.title}`
-    if (tab.sleeping) button.ariaLabel = `${tab.title || '업무 탭'} (잠든 탭)`
-    button.addEventListener('click', () => actions.select(tab.tabId))
+    button.id = `tab-${tabId}`
+    button.dataset.tabId = tabId
+    button.append('')
+    button.addEventListener('click', () => actions.select(tabId))
     group.append(button)
 
-    if (tab.tabId === WRENFIELD_TAB.tabId) {
+    if (tabId === WRENFIELD_TAB.tabId) {
       const mark = el('img')
       mark.src = '../icons/brand.png'
       mark.alt = ''
@@ -39,10 +35,24 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     } else {
       const close = el('button', 'close')
       close.append(icon('close'))
-      label(close, `${tab.title || '업무 탭'} 닫기`)
-      close.addEventListener('click', () => actions.close(tab.tabId))
+      close.addEventListener('click', () => actions.close(tabId))
       group.append(close)
     }
+    return group
+  }
+
+  /** Updates in place: a page may change its title between the press and the release of a click on its tab. */
+  function drawTab(tab: Pick<BrowserTabInfo, 'tabId' | 'title' | 'url' | 'sleeping'>, selected: boolean) {
+    const group = drawing.keep(tab.tabId, null, () => makeTab(tab.tabId))
+    group.classList.toggle('selected', selected)
+    group.classList.toggle('sleeping', tab.sleeping === true)
+    const [button, close] = [...group.children] as [HTMLElement, HTMLElement?]
+    button.lastChild!.nodeValue = `${tab.sleeping ? '☾ ' : ''}${tab.title || '불러오는 중'}`
+    button.ariaSelected = String(selected)
+    button.tabIndex = selected ? 0 : -1
+    button.title = `${tab.sleeping ? '잠든 탭이에요. 누르면 다시 열어요.\n' : ''}${tab.url || tab.title}`
+    button.ariaLabel = tab.sleeping ? `${tab.title || '업무 탭'} (잠든 탭)` : null
+    if (close) label(close, `${tab.title || '업무 탭'} 닫기`)
     return group
   }
 
@@ -60,21 +70,14 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
 
   return {
     draw({ tabs: workTabs, activeTabId }: Pick<BrowserPanelState, 'tabs' | 'activeTabId'>) {
-      const focused = document.hasFocus() ? tabs().find((tab) => tab === document.activeElement)?.dataset.tabId : null
-      const scroll = strip.scrollLeft
-      strip.replaceChildren(list, ...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId)))
+      arrange(strip, [list, ...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId))])
+      drawing.finish()
       list.setAttribute(
         'aria-owns',
         tabs()
           .map(({ id }) => id)
           .join(' '),
       )
-      if (focused) {
-        tabs()
-          .find((tab) => tab.dataset.tabId === focused)
-          ?.focus({ preventScroll: true })
-      }
-      strip.scrollLeft = scroll
       strip.querySelector('.selected')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     },
   }

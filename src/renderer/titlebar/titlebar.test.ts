@@ -78,6 +78,15 @@ test('tabs keep focus and place when they are drawn again, and move by keyboard'
   await page.keyboard.press('ArrowRight')
   expect(await called('agent.browserAction')).toEqual(['agent.browserAction', { type: 'select', tabId: 'wrenfield' }])
 
+  // The title changes in the middle of a click.
+  await page.getByRole('tab', { name: '주문 2' }).hover()
+  await page.mouse.down()
+  tabs[2] = tab('t2', '주문 둘')
+  await show('t11')
+  await page.getByRole('tab', { name: '주문 둘' }).hover()
+  await page.mouse.up()
+  expect(await called('agent.browserAction')).toEqual(['agent.browserAction', { type: 'select', tabId: 't2' }])
+
   await page.getByRole('button', { name: '주문 1 닫기' }).click()
   await page.getByTitle('탭을 열지 못했어요. 다시 시도해 주세요.').waitFor()
   await show('t1')
