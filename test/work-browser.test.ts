@@ -49,9 +49,11 @@ async function openByHand(text: string) {
 async function switchMember(name: RegExp) {
   await product.evaluate(`fetch('/api/auth/sign-out', { method: 'POST' })`)
   await untilFront('렌필드')
+  await untilReady(chat, 'disconnected')
   await product.goto(shop.url)
   await product.getByRole('button', { name }).click()
-  await product.getByRole('navigation').first().waitFor()
+  // A tab that is opened before the app has learned of the member would stay with nobody's profile.
+  await untilReady(chat, 'connected')
 }
 
 const cell = (code: string, more = {}): [string, object] => ['browser_run', { code, commandId: randomUUID(), ...more }]
