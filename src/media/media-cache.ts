@@ -44,11 +44,16 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
       throw refusal(502, TOO_LARGE)
     }
     const part = `${file}.${randomUUID()}.part`
+    let closed: Promise<void> | undefined
     try {
       await mkdir(folder, { recursive: true })
-      await pipeline(response, onlyMedia, createWriteStream(part, { mode: 0o600 }))
+      const output = createWriteStream(part, { mode: 0o600 })
+      closed = new Promise((resolve) => output.once('close', resolve))
+      await pipeline(response, onlyMedia, output).finally(() => output.destroy())
       renameFile(part, file)
     } catch (error) {
+      // An early failure can come before the file has been created.
+      await closed
       await rm(part, { force: true })
       throw error
     }
