@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config'
 
-const patient = { setupFiles: ['test/patience.ts'], expect: { poll: { timeout: 15_000 } } }
+const patient = { setupFiles: ['test/support/patience.ts'], expect: { poll: { timeout: 15_000 } } }
 
 export default defineConfig({
   test: {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { prepareAgentHomes } from './model/agent-homes.js'
-import type { Scenario } from './model/scenario.js'
+import type { Scenario } from './model/scenarios/scenario.js'
 import { startSampleModel } from './model/server.js'
 import type { SampleShop } from './shop/server.js'
 

@@ -40,7 +40,7 @@ interface Target {
 /** The packager leaves out a program that isn't installed without a word. */
 async function checkPrograms(app: string, { platform, arch }: Target) {
   const advice = `node_modules를 지우고 npm install과 npm run pack:install -- ${platform}-${arch} 을 실행하세요`
-  const { resolveVendorBinary } = await loadModule<typeof import('../src/sessions/vendor-binary.js')>(
+  const { resolveVendorBinary } = await loadModule<typeof import('../src/sessions/executables/vendor-binary.js')>(
     app,
     'vendor-binary',
   )

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { RELEASE_SETTINGS } from '../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../src/shared/product-constants.js'
 import { signingEnv } from './dist-mac.js'
 import { pickIdentity } from './sign-dev-shell.js'
 

@@ -1,6 +1,6 @@
 // Which folder may use which. Imports within a folder are always allowed, and so are type-only imports, except of main.
 const low = ['shared', 'base']
-const plain = ['sessions', 'product', 'tasks', 'ade', 'tools']
+const plain = ['sessions', 'product', 'tasks', 'ade', 'tools', 'hub']
 const services = [...low, ...plain, 'media', 'browser', 'drivers', 'accounts']
 
 export const IMPORT_TABLE = {

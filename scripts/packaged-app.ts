@@ -7,7 +7,7 @@ import { PER_PLATFORM } from './packager-config.js'
 const MODULES = {
   'mcp-proxy': 'product/proxy/mcp-proxy.js',
   'mcp-eval-policy': 'product/mcp-eval-policy.js',
-  'vendor-binary': 'sessions/vendor-binary.js',
+  'vendor-binary': 'sessions/executables/vendor-binary.js',
   'agent-session': 'drivers/create-agent-session.js',
   'claude-sdk-session': 'drivers/claude/claude-sdk-session.js',
   'codex-app-server-session': 'drivers/codex/codex-app-server-session.js',

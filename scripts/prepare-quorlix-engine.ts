@@ -2,7 +2,7 @@
 import { chmodSync, copyFileSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { DownloadError, downloadFile } from '../src/base/download.js'
-import { RELEASE_SETTINGS } from '../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../src/shared/product-constants.js'
 import { APP_ROOT, createRun, ensure, hashFile, requireSettings, withTemporaryFolder, writeJson } from './tooling.js'
 
 export const FAILURE_PREFIX = ''

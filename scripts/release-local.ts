@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import semver from 'semver'
-import { RELEASE_SETTINGS } from '../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../src/shared/product-constants.js'
 import { mergeUpdateInfo, parseFeed } from './merge-update-info.js'
 import { checkedLine, checkLocal, checkRemote } from './release-artifacts-check.js'
 import { archiveName, archiveNames, artifactNames, BUILD_FOLDER, bucketObject, FEED, HISTORY } from './release-files.js'

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { makeFolder } from '../test/release-rig.js'
+import { makeFolder } from '../test/support/release-rig.js'
 import { run, runStoreRelease } from './store-release.js'
 
 const ID = '9ABCDEFGHIJK'

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { childProcesses } from '../src/base/child-processes.js'
 import { type RunOptions, runProgram } from '../src/base/run-program.js'
-import { RELEASE_SETTINGS } from '../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../src/shared/product-constants.js'
 
 export const APP_ROOT = fileURLToPath(new URL('..', import.meta.url))
 /** Starts another tool when its name follows. */

@@ -6,9 +6,9 @@ import { startSampleModel } from '../sample/model/server.js'
 import { startSampleShop } from '../sample/shop/server.js'
 import { makeAgentAccounts } from '../src/accounts/agent-accounts.js'
 import type { AppState } from '../src/shared/app-state.js'
-import { ask, send, untilReady } from './chat-page.js'
-import { makeTestFolder, type RunningApp } from './run-app.js'
-import { runAppOnSample } from './sample-app.js'
+import { ask, send, untilReady } from './support/chat-page.js'
+import { makeTestFolder, type RunningApp } from './support/run-app.js'
+import { runAppOnSample } from './support/sample-app.js'
 
 test("Codex runs in the active account's profile, changes it between turns, and leaves the personal home alone", async () => {
   const { folder, remove } = makeTestFolder('accounts')

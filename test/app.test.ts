@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startSampleShop } from '../sample/shop/server.js'
-import { makeTestFolder, type RunningApp, runApp, startApp } from './run-app.js'
+import { makeTestFolder, type RunningApp, runApp, startApp } from './support/run-app.js'
 
 type Shop = Awaited<ReturnType<typeof startSampleShop>>
 

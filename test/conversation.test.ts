@@ -4,8 +4,8 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startSampleModel } from '../sample/model/server.js'
 import { startSampleShop } from '../sample/shop/server.js'
-import { makeTestFolder, type RunningApp } from './run-app.js'
-import { runAppOnSample } from './sample-app.js'
+import { makeTestFolder, type RunningApp } from './support/run-app.js'
+import { runAppOnSample } from './support/sample-app.js'
 
 let shop: Awaited<ReturnType<typeof startSampleShop>>
 let model: Awaited<ReturnType<typeof startSampleModel>>

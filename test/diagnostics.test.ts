@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { ask, send, untilReady } from './chat-page.js'
-import { startSampleApp } from './sample-app.js'
+import { ask, send, untilReady } from './support/chat-page.js'
+import { startSampleApp } from './support/sample-app.js'
 
 it('sends a turn redacted, and after a kill the turn that was cut off', async () => {
   const { app, chat, shop, restart } = await startSampleApp()

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import { evaluateOnSample } from '../sample/evaluate.js'
-import type { Scenario } from '../sample/model/scenario.js'
+import type { Scenario } from '../sample/model/scenarios/scenario.js'
 import { startSampleShop } from '../sample/shop/server.js'
 import type { EvalReport } from '../src/eval/eval-run.js'
-import { makeTestFolder } from './run-app.js'
+import { makeTestFolder } from './support/run-app.js'
 
 const inProject = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url))
 const calling = (when: RegExp, tool: string, input = {}): Scenario => ({

@@ -7,10 +7,10 @@ import { chromium } from 'playwright-core'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { prepareAgentHomes } from '../sample/model/agent-homes.js'
 import { startSampleModel } from '../sample/model/server.js'
-import { ask, untilReady } from './chat-page.js'
-import { launchBrowser } from './page-bench.js'
-import { makeTestFolder } from './run-app.js'
-import { openChangePanel } from './user-steps.js'
+import { ask, untilReady } from './support/chat-page.js'
+import { launchBrowser } from './support/page-bench.js'
+import { makeTestFolder } from './support/run-app.js'
+import { openChangePanel } from './support/user-steps.js'
 
 /** Runs the program of `npm start` and signs in to the sample shop. Everything ends with the test. */
 async function startAndSignIn(env: Record<string, string | undefined>, ...values: string[]) {

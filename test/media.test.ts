@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { afterAll, expect, it } from 'vitest'
 import { makeConversationStore } from '../src/tasks/conversation-store.js'
-import { makeTestFolder, runApp } from './run-app.js'
+import { makeTestFolder, runApp } from './support/run-app.js'
 
 const { folder, remove } = makeTestFolder('media')
 afterAll(remove)

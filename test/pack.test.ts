@@ -14,9 +14,9 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import { dayOf, dayText } from '../sample/shop/data/calendar.js'
 import { filesIn } from '../scripts/packaged-app.js'
 import { createRun, TOOL_RUNNER } from '../scripts/tooling.js'
-import { callTools } from './chat-page.js'
-import { makeTestFolder } from './run-app.js'
-import { startSampleApp } from './sample-app.js'
+import { callTools } from './support/chat-page.js'
+import { makeTestFolder } from './support/run-app.js'
+import { startSampleApp } from './support/sample-app.js'
 
 describe.skipIf(process.platform !== 'linux')('the packed app', () => {
   let output: string

@@ -7,7 +7,7 @@ import type { PageSide } from '../src/shared/bridge/operations.js'
 import type { APP_PAGE_OBJECTS } from '../src/shared/bridge/tables.js'
 import { resolveThemes } from '../src/shared/theme.js'
 import { createPageBridge } from '../src/shell/page-bridge.js'
-import { openShell, preloadFile } from './open-shell.js'
+import { openShell, preloadFile } from './support/open-shell.js'
 
 type Objects = typeof APP_PAGE_OBJECTS
 declare const agent: PageSide<Objects['agent']>

@@ -6,8 +6,8 @@ import { startSampleShop } from '../sample/shop/server.js'
 import { openLoginWindow } from '../src/runtime/shop/login-window.js'
 import { clearTaskPartition, removeDeletedPartitions, taskPartition } from '../src/runtime/views/task-partition.js'
 import type { Config } from '../src/shared/config.js'
-import { openServer, openShell } from './open-shell.js'
-import { makeTestFolder, runApp } from './run-app.js'
+import { openServer, openShell } from './support/open-shell.js'
+import { makeTestFolder, runApp } from './support/run-app.js'
 
 const NAMES = ['microphone', 'camera', 'geolocation', 'notifications', 'clipboard-read', 'clipboard-write']
 const GRANTED = `Promise.all(${JSON.stringify(NAMES)}.map(async (name) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { useDrivenTabs } from './driven-tab.js'
+import { useDrivenTabs } from './support/driven-tab.js'
 
 const using = (script: string, style: string) =>
   `<link rel="stylesheet" href="/node_modules/${style}"><script src="/node_modules/${script}"></script>`

@@ -6,7 +6,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { startFakeMcp } from '../src/eval/review/fake-mcp.js'
 import { startAgentRig } from './agents/harness.js'
 import { opencode } from './agents/opencode.js'
-import { makeTestFolder } from './run-app.js'
+import { makeTestFolder } from './support/run-app.js'
 
 const runTool = (name: string, ...values: string[]) =>
   promisify(execFile)(process.execPath, [`scripts/${name}.mjs`, '--sample', ...values], {

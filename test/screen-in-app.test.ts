@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import { ask, callTools, untilReady } from './chat-page.js'
-import { startSampleApp } from './sample-app.js'
-import { refIn } from './screen-rig.js'
+import { ask, callTools, untilReady } from './support/chat-page.js'
+import { startSampleApp } from './support/sample-app.js'
+import { refIn } from './support/screen-rig.js'
 
 vi.setConfig({ testTimeout: 300_000 })
 

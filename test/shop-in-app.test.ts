@@ -3,10 +3,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startSampleModel } from '../sample/model/server.js'
 import { dayOf, dayText, mondayOf } from '../sample/shop/data/calendar.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
-import { ask, send, untilReady } from './chat-page.js'
-import { makeTestFolder, type RunningApp } from './run-app.js'
-import { runAppOnSample } from './sample-app.js'
-import { openShop } from './user-steps.js'
+import { ask, send, untilReady } from './support/chat-page.js'
+import { makeTestFolder, type RunningApp } from './support/run-app.js'
+import { runAppOnSample } from './support/sample-app.js'
+import { openShop } from './support/user-steps.js'
 
 // No order comes in between two looks.
 const now = Date.now()

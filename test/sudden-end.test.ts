@@ -4,7 +4,7 @@ import { prepareAgentHomes } from '../sample/model/agent-homes.js'
 import { startSampleModel } from '../sample/model/server.js'
 import { startSampleShop } from '../sample/shop/server.js'
 import { makeConversationStore } from '../src/tasks/conversation-store.js'
-import { makeTestFolder, runApp } from './run-app.js'
+import { makeTestFolder, runApp } from './support/run-app.js'
 
 /** At how many moments the app ends. */
 const MOMENTS = 50

@@ -9,9 +9,9 @@ import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
 import { startAgentRig } from './agents/harness.js'
 import { opencode } from './agents/opencode.js'
-import { ask, callTools } from './chat-page.js'
-import { expectPortsRefuseStrangers } from './open-ports.js'
-import { startSampleApp } from './sample-app.js'
+import { ask, callTools } from './support/chat-page.js'
+import { expectPortsRefuseStrangers } from './support/open-ports.js'
+import { startSampleApp } from './support/sample-app.js'
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 

@@ -8,8 +8,8 @@ import { isSpeechSupported } from '../src/media/voice/speech-process.js'
 import { createVoice } from '../src/media/voice/voice.js'
 import { checkVoice } from '../src/media/voice/voice-check.js'
 import type { VoiceProgress } from '../src/shared/voice.js'
-import { makeTestFolder } from './run-app.js'
-import { startModelHub, tone } from './tiny-speech-models.js'
+import { makeTestFolder } from './support/run-app.js'
+import { startModelHub, tone } from './support/tiny-speech-models.js'
 
 const workerPath = fileURLToPath(new URL('../dist/media/voice/speech-worker.js', import.meta.url))
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { chromiumWithMicrophone, speak } from './fake-microphone.js'
-import { startSampleApp } from './sample-app.js'
-import { startModelHub } from './tiny-speech-models.js'
+import { chromiumWithMicrophone, speak } from './support/fake-microphone.js'
+import { startSampleApp } from './support/sample-app.js'
+import { startModelHub } from './support/tiny-speech-models.js'
 
 const NOTE_PLAYBACKS = `{
   globalThis.playbacks = 0

@@ -7,10 +7,10 @@ import { startSampleModel } from '../sample/model/server.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { PATHS } from '../sample/work-site/admin-pages.js'
 import type { BrowserContext, BrowserOutcome } from '../src/shared/browser.js'
-import { ask, callTools, untilReady } from './chat-page.js'
-import { makeTestFolder, type RunningApp } from './run-app.js'
-import { runAppOnSample } from './sample-app.js'
-import { openShop } from './user-steps.js'
+import { ask, callTools, untilReady } from './support/chat-page.js'
+import { makeTestFolder, type RunningApp } from './support/run-app.js'
+import { runAppOnSample } from './support/sample-app.js'
+import { openShop } from './support/user-steps.js'
 
 const { folder, remove } = makeTestFolder('browser')
 let model: Awaited<ReturnType<typeof startSampleModel>>

@@ -1,4 +1,4 @@
-import type { Turn } from './scenario.js'
+import type { Turn } from './scenarios/scenario.js'
 
 /** One request for an answer, read out of any of the three wire formats. */
 export interface ModelRequest {

@@ -1,5 +1,5 @@
 import type { ModelRequest, WireTool } from './request.js'
-import type { ToolUse } from './scenario.js'
+import type { ToolUse } from './scenarios/scenario.js'
 
 export interface WireCall extends WireTool {
   input: Record<string, unknown>

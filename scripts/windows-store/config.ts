@@ -1,5 +1,5 @@
 import type { Configuration } from 'electron-builder'
-import { RELEASE_SETTINGS } from '../../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../../src/shared/product-constants.js'
 import { packagerConfig } from '../packager-config.js'
 import { storeProductId } from '../store-release.js'
 import { APP_ROOT, ensure, requireSettings, sourceVersion } from '../tooling.js'

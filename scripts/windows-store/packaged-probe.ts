@@ -10,7 +10,7 @@ import { createRun, ensure } from '../tooling.js'
 const CODEX_LOGIN = 'Codex 로그인이 필요해요 (login required)'
 
 async function probeVendor(vendor: 'codex' | 'claude', app: string, work: string) {
-  const { resolveVendorBinary } = await loadModule<typeof import('../../src/sessions/vendor-binary.js')>(
+  const { resolveVendorBinary } = await loadModule<typeof import('../../src/sessions/executables/vendor-binary.js')>(
     app,
     'vendor-binary',
   )

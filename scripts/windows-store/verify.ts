@@ -9,7 +9,7 @@ import { promisify } from 'node:util'
 import { XMLParser } from 'fast-xml-parser'
 import yauzl, { type Entry, type Options, type ZipFile } from 'yauzl'
 import { childProcesses } from '../../src/base/child-processes.js'
-import { RELEASE_SETTINGS } from '../../src/shared/settings.js'
+import { RELEASE_SETTINGS } from '../../src/shared/product-constants.js'
 import { storeProductId } from '../store-release.js'
 import {
   APP_ROOT,

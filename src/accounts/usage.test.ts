@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { CodexRpcChannel } from '../drivers/codex/codex-rpc.js'
 import type { UsageRecord } from '../shared/accounts.js'
-import { createCodexUsageReader } from './codex-usage.js'
+import { createCodexUsageReader } from './codex/codex-usage.js'
 import { emptyUsage, USAGE_DEFERRED, type UsageEntry } from './usage-record.js'
 import { createUsageRefresh } from './usage-refresh.js'
 import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-usage.js'

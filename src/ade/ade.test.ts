@@ -10,7 +10,7 @@ import {
   makeProject,
   temporaryFolder,
   writeFiles,
-} from '../../test/git-fixture.js'
+} from '../../test/support/git-fixture.js'
 import { createAde, MAX_DIFF } from './ade.js'
 import { MAX_OUTPUT } from './command-runner.js'
 import { parseStatus } from './git-status.js'

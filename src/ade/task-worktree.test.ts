@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { commitFiles, GIT_ENV, git, makeProject, temporaryFolder, writeFiles } from '../../test/git-fixture.js'
+import { commitFiles, GIT_ENV, git, makeProject, temporaryFolder, writeFiles } from '../../test/support/git-fixture.js'
 import { resolveTaskIsolation } from './task-isolation.js'
 import { createTaskWorktrees, type TaskWorktree } from './task-worktree.js'
 

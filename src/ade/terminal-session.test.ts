@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { temporaryFolder, writeFiles } from '../../test/git-fixture.js'
+import { temporaryFolder, writeFiles } from '../../test/support/git-fixture.js'
 import { listProcesses } from '../base/process-family.js'
 import { createOutputFlow } from './output-flow.js'
 import { ensureSpawnHelper, spawnPseudoTerminal } from './pseudo-terminal.js'

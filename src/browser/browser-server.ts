@@ -1,6 +1,6 @@
 import type { ToolDefinition } from '../shared/tools.js'
-import { createScreenMcpServer } from '../tools/screen-mcp.js'
-import { textResult } from '../tools/tool-results.js'
+import { createScreenMcpServer } from '../tools/server/mcp-server.js'
+import { textResult } from '../tools/server/tool-results.js'
 import type { Cafe24Login } from './cafe24-login.js'
 import { type BrowserHost, IDLE_SLEEP_MS, MAX_AGENT_TABS } from './runtime/host.js'
 import type { BrowserRepl } from './runtime/repl-manager.js'

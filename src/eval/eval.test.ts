@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createScriptedAgent, type ScriptedSession } from '../../test/scripted-agent.js'
+import { createScriptedAgent, type ScriptedSession } from '../../test/support/scripted-agent.js'
 import { compareReports, summaryLines, validateReport } from './comparison.js'
 import { type EvalQuestion, loadCoverage, loadQuestions } from './eval-questions.js'
 import { codexEvalEnv, runEval } from './eval-run.js'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import type { Config } from '../shared/config.js'
-import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/settings.js'
+import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/product-constants.js'
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
 export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {

@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { defaultUserDataDir } from '../base/user-data-dir.js'
-import { startBrowser } from '../shell/chromium/browser-process.js'
+import { startBrowser } from '../shell/chromium/browser/browser-process.js'
 import type { Shell } from '../shell/shell.js'
 
 export interface StartOptions {

@@ -1,4 +1,4 @@
-import { readCookieHeader } from '../product/desktop-token.js'
+import { readCookieHeader } from '../product/login/desktop-token.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 

@@ -1,6 +1,6 @@
 import type { TokenSource } from '../shared/app-state.js'
 import type { ShellCookie } from '../shell/shell.js'
-import { isProductCookie } from './wrenfield-login-cookies.js'
+import { isProductCookie } from './login/wrenfield-login-cookies.js'
 
 const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
   name,

@@ -7,9 +7,9 @@ import { CATALOG } from '../../sample/shop/tools/catalog.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookie } from '../shell/shell.js'
+import { createProductLogin, TOKEN_FILE } from './login/product-login.js'
 import { countMcpTools } from './mcp-probe.js'
 import { createProductLink, type OpenLoginWindow } from './product-link.js'
-import { createProductLogin, TOKEN_FILE } from './product-login.js'
 
 const MINUTE = 60_000
 const entry: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:1/mcp', headers: [] }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ledgerCall, ledgerTurn } from '../../test/ledger-turns.js'
+import { ledgerCall, ledgerTurn } from '../../test/support/ledger-turns.js'
 import type { VendorId } from '../shared/sessions.js'
 import { shouldAutoReview } from './auto-review.js'
 import { createReviewPermission, pickReviewModel, reviewVendorOrder } from './review-policy.js'

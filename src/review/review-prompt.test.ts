@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ledgerCall, ledgerTurn } from '../../test/ledger-turns.js'
+import { ledgerCall, ledgerTurn } from '../../test/support/ledger-turns.js'
 import type { LedgerTurn } from './ledger-turn.js'
 import { buildReviewPrompt, MAX_PROMPT_CHARS } from './review-prompt.js'
 import { parseReviewResult } from './review-result.js'

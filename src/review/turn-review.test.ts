@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { ledgerTurn } from '../../test/ledger-turns.js'
+import { ledgerTurn } from '../../test/support/ledger-turns.js'
 import type { ReviewEvent } from '../shared/reviews.js'
 import type { ReviewVendor } from './review-policy.js'
 import { REVIEW_RETRY_PROMPT } from './review-result.js'

@@ -1,16 +1,16 @@
 import type { FailureRecord } from '../base/failures.js'
 import type { UrlLedger } from '../media/url-ledger.js'
-import type { ProductLogin } from '../product/product-login.js'
+import type { ProductLogin } from '../product/login/product-login.js'
 import type { AgentSessionBase } from '../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../sessions/agent-session-options.js'
 import type { OnboardingState } from '../setup/onboarding-store.js'
-import type { UiState } from '../setup/ui-state.js'
 import type { Config } from '../shared/config.js'
 import type { ThemeState } from '../shared/theme.js'
 import type { PageBridge } from '../shell/page-bridge.js'
 import type { Shell, ShellWindow } from '../shell/shell.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { ProjectRegistry } from '../tasks/projects.js'
+import type { UiState } from './ui-state.js'
 
 /** The app-wide objects that every task needs. None of them knows of tasks, and features add nothing here. */
 export interface Services {

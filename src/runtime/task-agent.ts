@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { createAnswerTracker } from '../sessions/answer-rewrite.js'
+import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/identity-restart.js'
 import { RESUME_FAILED } from '../sessions/resume-context.js'

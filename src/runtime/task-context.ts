@@ -1,6 +1,6 @@
 import type { AppState } from '../shared/app-state.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
-import type { TaskActivity } from '../tasks/task-runtime.js'
+import type { TaskActivity } from '../tasks/task-activity.js'
 import type { createAppState } from './app-state.js'
 import type { TaskFeatures } from './features/task-features.js'
 

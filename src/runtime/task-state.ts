@@ -3,7 +3,7 @@ import type { AccountsState } from '../shared/accounts.js'
 import type { AgentStatus, AppState } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
-import type { TaskActivity } from '../tasks/task-runtime.js'
+import type { TaskActivity } from '../tasks/task-activity.js'
 import type { Services } from './services.js'
 
 /** The environment wins over the stored conversation, and that over the user's last choice. */

@@ -5,7 +5,7 @@ import {
   prepareVendorBinary,
   resolveVendorBinary,
   type VendorBinaryOptions,
-} from '../sessions/vendor-binary.js'
+} from '../sessions/executables/vendor-binary.js'
 import type { AgentDiagnosis, VendorBinary } from '../shared/diagnosis.js'
 import { VENDORS } from '../shared/sessions.js'
 import { callTool, checkLoginStatus } from './login-status.js'

@@ -1,5 +1,5 @@
 import type { DiagnosisCopy } from '../shared/diagnosis.js'
-import { CLAUDE_INSTALL_ORIGIN, OPENCODE_INSTALL_ORIGIN } from '../shared/settings.js'
+import { CLAUDE_INSTALL_ORIGIN, OPENCODE_INSTALL_ORIGIN } from '../shared/product-constants.js'
 
 const UNKNOWN: DiagnosisCopy = {
   code: 'unknown',

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { createScriptedAgent } from '../../test/scripted-agent.js'
+import { createScriptedAgent } from '../../test/support/scripted-agent.js'
 import { testHandshake } from './handshake.js'
 
 test.each([

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createScriptedAgent } from '../../test/scripted-agent.js'
+import { createScriptedAgent } from '../../test/support/scripted-agent.js'
 import { type AccountHolder, createAccounts } from '../accounts/accounts.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
 import { createLogins } from './logins.js'
@@ -13,7 +13,7 @@ vi.setConfig({ testTimeout: 30_000 })
 const binary = {
   ok: true,
   command: process.execPath,
-  args: [fileURLToPath(new URL('../../test/scripted-vendor-tool.mjs', import.meta.url))],
+  args: [fileURLToPath(new URL('../../test/support/scripted-vendor-tool.mjs', import.meta.url))],
   source: 'cli',
   label: '',
   version: null,

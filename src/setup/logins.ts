@@ -1,6 +1,6 @@
 import type { Accounts } from '../accounts/accounts.js'
-import { allowCodexAuthLink, unlinkCodexAuth } from '../accounts/codex-auth-link.js'
-import { pauseCodexProfile } from '../accounts/codex-quiesce.js'
+import { allowCodexAuthLink, unlinkCodexAuth } from '../accounts/codex/codex-auth-link.js'
+import { pauseCodexProfile } from '../accounts/codex/codex-quiesce.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
 import { isVendorId } from '../shared/sessions.js'

@@ -1,4 +1,4 @@
-import { CODEX_MIN_VERSION } from '../sessions/vendor-binary.js'
+import { CODEX_MIN_VERSION } from '../sessions/executables/vendor-binary.js'
 import { fieldsOf, isRecord } from '../shared/is-record.js'
 import { VENDORS, type VendorId } from '../shared/sessions.js'
 import { describeDiagnosis, installCommand } from './diagnosis-copy.js'

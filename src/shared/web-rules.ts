@@ -1,4 +1,4 @@
-import { PRODUCT_DOMAIN, TALVERN_URL } from './settings.js'
+import { PRODUCT_DOMAIN, TALVERN_URL } from './product-constants.js'
 
 /** What web content may do inside the app. */
 

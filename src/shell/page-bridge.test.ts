@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createPageLine } from '../../test/page-line.js'
+import { createPageLine } from '../../test/support/page-line.js'
 import type { Operation, PageRole } from '../shared/bridge/operations.js'
 import { BRIDGE, type NoticeName, type RequestName } from '../shared/bridge/tables.js'
 import type { ThemeState } from '../shared/theme.js'

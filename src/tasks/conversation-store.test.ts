@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { startProgram } from '../../test/start-program.js'
+import { startProgram } from '../../test/support/start-program.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import { makeConversationStore, makeTitle } from './conversation-store.js'
 

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { startProgram } from '../../test/start-program.js'
+import { startProgram } from '../../test/support/start-program.js'
 import { isInside, isInsideReal, makeProjectRegistry, sessionCwd, validateProjectPath } from './projects.js'
 
 const folders: string[] = []

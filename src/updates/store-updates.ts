@@ -1,5 +1,5 @@
 import type { UpdateStatus } from '../shared/app-state.js'
-import { STORE_CATALOG_URL } from '../shared/settings.js'
+import { STORE_CATALOG_URL } from '../shared/product-constants.js'
 import type { UpdateController } from './auto-update.js'
 import { compareVersions, describe, fullText } from './update-text.js'
 

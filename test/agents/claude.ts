@@ -1,5 +1,5 @@
 import type { ClaudeSessionOptions } from '../../src/drivers/claude/claude-sdk-session.js'
-import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
+import { resolveVendorBinary } from '../../src/sessions/executables/vendor-binary.js'
 import type { AgentColumn } from './harness.js'
 
 const program = resolveVendorBinary('claude', { forceBundled: true })

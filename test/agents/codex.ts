@@ -1,4 +1,4 @@
-import { resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
+import { resolveVendorBinary } from '../../src/sessions/executables/vendor-binary.js'
 import type { AgentColumn } from './harness.js'
 
 const program = resolveVendorBinary('codex', { forceBundled: true })

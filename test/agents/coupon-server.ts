@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { z } from 'zod'
-import type { Scenario } from '../../sample/model/scenario.js'
+import type { Scenario } from '../../sample/model/scenarios/scenario.js'
 import type { McpServerEntry } from '../../src/shared/sessions.js'
 
 const AUTHORIZATION = 'Bearer made-up-for-this-test'

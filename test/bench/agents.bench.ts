@@ -1,6 +1,6 @@
 import { afterAll, expect, it, vi } from 'vitest'
 import { createAgentSession } from '../../src/drivers/create-agent-session.js'
-import { type ExecutableVendor, resolveVendorBinary } from '../../src/sessions/vendor-binary.js'
+import { type ExecutableVendor, resolveVendorBinary } from '../../src/sessions/executables/vendor-binary.js'
 import { claude } from '../agents/claude.js'
 import { codex } from '../agents/codex.js'
 import { type AgentColumn, startAgentRig } from '../agents/harness.js'

@@ -7,8 +7,8 @@ import { startSampleShop } from '../../sample/shop/server.js'
 import { findChromium } from '../../scripts/setup.mjs'
 import { resolveThemes } from '../../src/shared/theme.js'
 import { createPageBridge } from '../../src/shell/page-bridge.js'
-import { openShell } from '../open-shell.js'
-import { makeTestFolder, runApp, startApp } from '../run-app.js'
+import { openShell } from '../support/open-shell.js'
+import { makeTestFolder, runApp, startApp } from '../support/run-app.js'
 import { median, type Row, report } from './report.js'
 
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 })

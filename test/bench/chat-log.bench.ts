@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { createPageBench } from '../page-bench.js'
+import { createPageBench } from '../support/page-bench.js'
 import { median, type Row, report } from './report.js'
 
 const LENGTH = 200_000

@@ -6,8 +6,8 @@ import { spawn } from '@lydell/node-pty'
 import { afterAll, it, vi } from 'vitest'
 import { createTaskWorktrees } from '../../src/ade/task-worktree.js'
 import { makeProjectRegistry } from '../../src/tasks/projects.js'
-import { GIT_ENV, makeProject, temporaryFolder, writeFiles } from '../git-fixture.js'
-import { startSampleApp } from '../sample-app.js'
+import { GIT_ENV, makeProject, temporaryFolder, writeFiles } from '../support/git-fixture.js'
+import { startSampleApp } from '../support/sample-app.js'
 import { median, type Row, report } from './report.js'
 
 vi.setConfig({ testTimeout: 300_000 })

@@ -5,7 +5,7 @@ import { startWorkSite } from '../../sample/work-site/server.js'
 import { createBrowserDriver } from '../../src/browser/runtime/driver/create-browser-driver.js'
 import { createBrowserHost } from '../../src/browser/runtime/host.js'
 import { buildBrowserTools } from '../../src/browser/runtime/tools.js'
-import { openShell } from '../open-shell.js'
+import { openShell } from '../support/open-shell.js'
 import { memoryBelow, settle } from './memory.js'
 import { median, type Row, report } from './report.js'
 

@@ -6,7 +6,7 @@ import { startFakeMcp } from '../../src/eval/review/fake-mcp.js'
 import { startReadOnlyGate } from '../../src/review/review-mcp-gate.js'
 import { buildReviewPrompt } from '../../src/review/review-prompt.js'
 import { createTurnLedger } from '../../src/review/turn-ledger.js'
-import { ledgerCall, ledgerTurn } from '../ledger-turns.js'
+import { ledgerCall, ledgerTurn } from '../support/ledger-turns.js'
 import { median, report } from './report.js'
 
 async function timeOf(work: () => unknown) {

@@ -1,5 +1,5 @@
 import { it } from 'vitest'
-import { startSampleApp } from '../sample-app.js'
+import { startSampleApp } from '../support/sample-app.js'
 import { median, report } from './report.js'
 
 it('task cards', async () => {

@@ -4,7 +4,7 @@ import { onTestFinished, test } from 'vitest'
 import { prepareAgentHomes } from '../../sample/model/agent-homes.js'
 import { startSampleModel } from '../../sample/model/server.js'
 import { createAccounts } from '../../src/accounts/accounts.js'
-import { makeTestFolder } from '../run-app.js'
+import { makeTestFolder } from '../support/run-app.js'
 import { report } from './report.js'
 
 const LONGEST_HOLD_MS = 50

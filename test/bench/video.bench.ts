@@ -8,7 +8,7 @@ import { readProjectFile } from '../../src/media/video/projects.js'
 import { renderProperties } from '../../src/media/video/render.js'
 import { run } from '../../src/media/video/run.js'
 import { CPU_ENCODER, ENGINE_FOLDER } from '../../src/shared/video.js'
-import { startSampleApp } from '../sample-app.js'
+import { startSampleApp } from '../support/sample-app.js'
 import { median, report } from './report.js'
 
 async function timeOf(work: () => Promise<unknown>) {

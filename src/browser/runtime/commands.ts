@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import type { ValidateFunction } from 'ajv'
 import type { BrowserOutcome } from '../../shared/browser.js'
 import { onDemand } from '../../shared/on-demand.js'
-import { contract } from '../contract.js'
+import { contract } from './contract.js'
 import type { ActArguments, SnapshotOptions } from './tab-driver.js'
 
 type Change = { commandId: string }

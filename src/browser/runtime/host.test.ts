@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { FakePage } from '../../../test/fake-shell.js'
-import { createFakeTab, createGate, type FakeTab } from '../../../test/fake-tab.js'
+import { FakePage } from '../../../test/support/fake-shell.js'
+import { createFakeTab, createGate, type FakeTab } from '../../../test/support/fake-tab.js'
 import { browserError } from './browser-error.js'
 import { type BrowserHostOptions, createBrowserHost } from './host.js'
 

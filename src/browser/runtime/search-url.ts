@@ -1,4 +1,4 @@
-import { SEARCH_ORIGIN } from '../../shared/settings.js'
+import { SEARCH_ORIGIN } from '../../shared/product-constants.js'
 import { browserError } from './browser-error.js'
 
 const NOT_A_WEB_ADDRESS = 'HTTP(S) 주소를 입력해 주세요.'

@@ -1,8 +1,8 @@
 import type { BrowserOutcome } from '../../shared/browser.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
-import { imageResult, textResult } from '../../tools/tool-results.js'
-import { contract } from '../contract.js'
+import { imageResult, textResult } from '../../tools/server/tool-results.js'
 import { failure } from './commands.js'
+import { contract } from './contract.js'
 import type { BrowserHost } from './host.js'
 import type { BrowserRepl } from './repl-manager.js'
 

@@ -12,7 +12,7 @@ import type {
 } from '../../shared/sessions.js'
 import { AcpAgentSession, type AcpSessionOptions } from './acp-session.js'
 
-const AGENT = fileURLToPath(new URL('../../../test/scripted-acp-agent.mjs', import.meta.url))
+const AGENT = fileURLToPath(new URL('../../../test/support/scripted-acp-agent.mjs', import.meta.url))
 const cleanUps: (() => void)[] = []
 afterEach(() => {
   vi.restoreAllMocks()

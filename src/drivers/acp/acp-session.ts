@@ -16,6 +16,12 @@ import type {
   SessionUpdate,
   SteerResult,
 } from '../../shared/sessions.js'
+import { createFigmaConnector } from '../opencode/figma-connector.js'
+import type { LocalService } from '../opencode/local-service.js'
+import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
+import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
+import { planOfTodos } from '../opencode/todo-plan.js'
+import { watchTurn } from '../opencode/turn-watcher.js'
 import type { QuorlixLaunch } from '../quorlix/engine-launch.js'
 import { type AttemptLimits, boundAttempt, promptWithFallback } from '../quorlix/free-turn.js'
 import {
@@ -29,12 +35,6 @@ import {
 } from '../quorlix/quorlix-engine.js'
 import { connectToAgent } from './agent-connection.js'
 import { prepareAgentLaunch } from './agent-launch.js'
-import { createFigmaConnector } from './figma-connector.js'
-import type { LocalService } from './local-service.js'
-import { removeOrphanedLocks } from './orphaned-locks.js'
-import { askingRules, reviewRules, setSessionRules } from './session-rules.js'
-import { planOfTodos } from './todo-plan.js'
-import { watchTurn } from './turn-watcher.js'
 
 export const STEER_METHOD = '_session/steering'
 

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import type { AnyMessage, ClientConnection, RequestPermissionResponse } from '@agentclientprotocol/sdk'
 import type { PermissionRequest, SessionUpdate } from '../../shared/sessions.js'
-import { createLineSplitter } from '../codex/line-splitter.js'
+import { createLineSplitter } from '../line-splitter.js'
 
 export interface AgentHandlers {
   onUpdate(record: SessionUpdate): void

@@ -1,11 +1,11 @@
 import { accessSync, constants } from 'node:fs'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
-import { resolveVendorBinary } from '../../sessions/vendor-binary.js'
+import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { createLocalService, type LocalService } from '../opencode/local-service.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { prepareQuorlixEngine, type QuorlixLaunch } from '../quorlix/engine-launch.js'
 import { enginePath, supported, UNSUPPORTED_COMPUTER } from '../quorlix/quorlix-engine.js'
-import { createLocalService, type LocalService } from './local-service.js'
 
 /** Finds the agent's program and says how to start it. */
 export async function prepareAgentLaunch(

@@ -1,6 +1,6 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
-import { humanize, type RewriteRequest } from '../../sessions/humanize.js'
+import { humanize, type RewriteRequest } from '../../sessions/answer-rewrite/humanize.js'
 import { readConnectionSettings } from './connection-settings.js'
 import { DEFAULT_VALUE } from './model-settings.js'
 import type { ClaudeSdk } from './sdk.js'

@@ -5,7 +5,7 @@ import type { Options, SDKMessage, SDKResultMessage, SpawnOptions } from '@anthr
 import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
-import type { RewriteRequest } from '../../sessions/humanize.js'
+import type { RewriteRequest } from '../../sessions/answer-rewrite/humanize.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
 import { messageOf } from '../../shared/message-of.js'

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
 import { messageOf } from '../../shared/message-of.js'
-import { createLineSplitter } from './line-splitter.js'
+import { createLineSplitter } from '../line-splitter.js'
 
 export type RpcFields = Record<string, unknown>
 

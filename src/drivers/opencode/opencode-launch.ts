@@ -1,7 +1,7 @@
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME } from '../../sessions/figma-mcp.js'
 import { fieldsOf } from '../../shared/is-record.js'
-import type { LocalService } from '../acp/local-service.js'
+import type { LocalService } from './local-service.js'
 
 /** How an ACP agent is started. */
 export interface AcpLaunch {

@@ -1,6 +1,6 @@
 import type { OptionPreferences } from '../../sessions/agent-session-options.js'
+import { OPENCODE_KEY_PREFIX } from '../../shared/product-constants.js'
 import type { ConfigOption } from '../../shared/sessions.js'
-import { OPENCODE_KEY_PREFIX } from '../../shared/settings.js'
 import type { AccountStatus } from './opencode-config.js'
 
 export type OpencodePlan = 'go' | 'zen'

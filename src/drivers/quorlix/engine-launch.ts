@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionUpdate } from '../../shared/sessions.js'
-import { createLocalService, type LocalService } from '../acp/local-service.js'
+import { createLocalService, type LocalService } from '../opencode/local-service.js'
 import { IDENTITY_POLICY, RESPONSE_STYLE } from './agent-prompts.js'
 import {
   ENGINE_MODELS,

@@ -1,10 +1,10 @@
 import type { Services } from '../../runtime/services.js'
-import type { TaskRuntime } from '../../runtime/task-host.js'
+import type { TaskRuntime } from '../../runtime/task-interfaces.js'
 import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
 import type { TaskView } from '../../shared/tasks.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { ShellWebContents } from '../../shell/shell.js'
-import { createTaskIpcRouter } from '../../tasks/task-runtime.js'
+import { createTaskIpcRouter } from '../../tasks/request-router.js'
 import { buildTaskView } from '../../tasks/tasks.js'
 import type { WindowFrame } from '../window/window-frame.js'
 

@@ -1,7 +1,7 @@
 import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { TurnLedger } from '../../review/turn-ledger.js'
 import type { Services } from '../../runtime/services.js'
-import type { OpenResult } from '../../runtime/task-host.js'
+import type { OpenResult } from '../../runtime/task-interfaces.js'
 import { isTaskId } from '../../shared/ids.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord } from '../../tasks/tasks.js'

@@ -1,5 +1,5 @@
-import type { TaskLayout } from '../../runtime/task-host.js'
-import { PANEL_MIN, TASK_RAIL_MIN } from '../../setup/ui-state.js'
+import type { TaskLayout } from '../../runtime/task-interfaces.js'
+import { PANEL_MIN, TASK_RAIL_MIN } from '../../runtime/ui-state.js'
 import type { Rectangle } from '../../shell/shell.js'
 
 export const HEADER_HEIGHT = 40

@@ -1,5 +1,5 @@
 import type { Services } from '../../runtime/services.js'
-import { clampPanelWidth, clampTaskRailWidth } from '../../setup/ui-state.js'
+import { clampPanelWidth, clampTaskRailWidth } from '../../runtime/ui-state.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
 import { layoutWindow, panelMax, taskRailMax } from './geometry.js'

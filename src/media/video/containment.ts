@@ -1,7 +1,7 @@
 // Keeps the engine inside a project's folder. It opens far more than paths: a service or protocol in front of one,
 // files that name other files, and modules. So only what is known to stay inside passes.
 import { sep } from 'node:path'
-import { McpInputError } from '../../tools/tool-results.js'
+import { McpInputError } from '../../tools/server/tool-results.js'
 import { decodeEntities } from './project-file.js'
 
 const words = (text: string) => new Set(text.trim().split(/\s+/))

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import { isInside } from '../../base/path-containment.js'
-import { McpInputError } from '../../tools/tool-results.js'
+import { McpInputError } from '../../tools/server/tool-results.js'
 
 /** A file name that is harmless on every system and as an argument of the engine. */
 export function safeName(name: unknown) {

@@ -1,5 +1,5 @@
 import type { ToolDefinition } from '../../shared/tools.js'
-import { createScreenMcpServer } from '../../tools/screen-mcp.js'
+import { createScreenMcpServer } from '../../tools/server/mcp-server.js'
 
 /** Composing and inspecting run the engine several times. */
 const TOOL_TIMEOUT_MS = 90_000

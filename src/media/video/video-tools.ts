@@ -1,7 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
 import type { VideoJobSnapshot, VideoProjectInfo } from '../../shared/video.js'
-import { failResult, McpInputError, textResult } from '../../tools/tool-results.js'
+import { failResult, McpInputError, textResult } from '../../tools/server/tool-results.js'
 import type { VideoEngine } from './engine.js'
 import { importSources } from './import-sources.js'
 import { inspect, MAX_INSPECT_FRAMES } from './inspect.js'

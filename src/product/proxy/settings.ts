@@ -1,4 +1,4 @@
-import { MCP_URL } from '../../shared/settings.js'
+import { MCP_URL } from '../../shared/product-constants.js'
 import type { ResultStoreLimits } from './result-store.js'
 
 export interface ProxySettings extends ResultStoreLimits {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { stateWith } from '../../../test/blank-state.js'
-import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
+import { stateWith } from '../../../test/support/blank-state.js'
+import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { AppState } from '../../shared/app-state.js'
 import { agentStatusText } from '../shared/agent-status.js'
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { stateWith } from '../../../test/blank-state.js'
-import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
+import { stateWith } from '../../../test/support/blank-state.js'
+import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { AskQuestion } from '../../shared/sessions.js'
 
 const bench = usePageBench()

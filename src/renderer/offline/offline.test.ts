@@ -2,8 +2,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { usePageBench } from '../../../test/page-bench.js'
-import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../../shared/settings.js'
+import { usePageBench } from '../../../test/support/page-bench.js'
+import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../../shared/product-constants.js'
 import { retryTarget } from './retry-target.js'
 
 const bench = usePageBench()

@@ -1,4 +1,4 @@
-import { PRODUCT_DOMAIN } from '../../shared/settings.js'
+import { PRODUCT_DOMAIN } from '../../shared/product-constants.js'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { retryTarget } from './retry-target.js'

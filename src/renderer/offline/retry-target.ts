@@ -1,4 +1,4 @@
-import { WRENFIELD_URL } from '../../shared/settings.js'
+import { WRENFIELD_URL } from '../../shared/product-constants.js'
 import { isWebAddress, isWrenfieldHost } from '../../shared/web-rules.js'
 
 /** The address that could not be loaded, when it is one of the product's; else the web app's front page. */

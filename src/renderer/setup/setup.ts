@@ -8,8 +8,8 @@ import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { banner, isComposing } from './controls.js'
 import { createLogins } from './logins.js'
-import { createOnboarding } from './onboarding.js'
-import { createSettings } from './settings.js'
+import { createOnboarding } from './onboarding/onboarding.js'
+import { createSettings } from './settings/settings.js'
 import { answerOf, type SetupPage } from './setup-page.js'
 
 /** Builds the page once there is a state to draw from. */

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { createPageBench, type PageOptions } from '../../../test/page-bench.js'
+import { createPageBench, type PageOptions } from '../../../test/support/page-bench.js'
 import type { SubagentEntry, TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
 import { agentIdentity } from './agent-identity.js'
 import { newTaskLines } from './new-task-choices.js'

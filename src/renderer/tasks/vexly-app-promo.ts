@@ -1,4 +1,4 @@
-import { VEXLY_STORE_PAGES } from '../../shared/settings.js'
+import { VEXLY_STORE_PAGES } from '../../shared/product-constants.js'
 
 export const DISMISS_KEY = 'ade.vexlyAppPromo.dismissed'
 export const STORE_LINKS = Object.freeze({ ...VEXLY_STORE_PAGES })

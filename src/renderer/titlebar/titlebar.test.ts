@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type PageOptions, usePageBench } from '../../../test/page-bench.js'
+import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import { describeUpdate } from './titlebar-words.js'
 
 const bench = usePageBench()

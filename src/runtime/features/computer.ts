@@ -5,7 +5,7 @@ import { createComputerServerHolder } from '../../tools/computer/computer-server
 import { COMPUTER_MCP_INSTRUCTIONS } from '../../tools/computer/computer-texts.js'
 import { buildComputerTools } from '../../tools/computer/computer-tools.js'
 import { createMacComputerDriver } from '../../tools/computer/mac-driver.js'
-import { createScreenMcpServer } from '../../tools/screen-mcp.js'
+import { createScreenMcpServer } from '../../tools/server/mcp-server.js'
 import type { Services } from '../services.js'
 import { taskFolder } from '../task-folder.js'
 import type { ComputerFeature } from './task-features.js'

@@ -1,5 +1,5 @@
 import { withTimeout } from '../../base/with-timeout.js'
-import type { SkillSync } from '../../sessions/skill-sync.js'
+import type { SkillSync } from '../../hub/skill-sync.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import { handleVexlyRequests } from '../requests/vexly-requests.js'

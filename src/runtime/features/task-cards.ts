@@ -1,4 +1,4 @@
-import { readCookieHeader } from '../../product/desktop-token.js'
+import { readCookieHeader } from '../../product/login/desktop-token.js'
 import { fieldsOf } from '../../shared/is-record.js'
 import { builtInCards, createTaskCardsClient } from '../../tasks/task-cards-client.js'
 import type { Services } from '../services.js'

@@ -1,7 +1,7 @@
 import type { ProductLink } from '../../product/product-link.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { isVendorId, VENDORS, type VendorId } from '../../shared/sessions.js'
-import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import { openLoginWindow } from '../shop/login-window.js'

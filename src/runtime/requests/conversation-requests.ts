@@ -1,7 +1,7 @@
-import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { TaskConversation } from '../task-conversation.js'
-import type { TaskList } from '../task-host.js'
+import type { TaskList } from '../task-interfaces.js'
 
 type Facts = Parameters<TaskConversation['save']>[1]
 

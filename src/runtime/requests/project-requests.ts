@@ -1,11 +1,11 @@
 import { refuse } from '../../shared/result.js'
-import type { TaskIpcScope } from '../../tasks/task-runtime.js'
+import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import type { TaskList } from '../task-host.js'
+import type { TaskList } from '../task-interfaces.js'
 
 const LONGEST_NAME = 50
 const REMOVED = '프로젝트를 목록에서 빼서 마케팅 작업공간으로 여는 중…'

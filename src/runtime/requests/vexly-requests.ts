@@ -1,4 +1,4 @@
-import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../product/vexly-conversation.js'
+import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../hub/vexly-conversation.js'
 import { fieldsOf } from '../../shared/is-record.js'
 import { refuse } from '../../shared/result.js'
 import type { TaskParts } from '../features/task-parts.js'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { stateWith } from '../../../test/blank-state.js'
-import { createScriptedAgent } from '../../../test/scripted-agent.js'
+import { stateWith } from '../../../test/support/blank-state.js'
+import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
 import type { ConfigOption, VendorId } from '../../shared/sessions.js'
 import { createAppState } from '../app-state.js'
 import { createAgentOptions } from './agent-options.js'

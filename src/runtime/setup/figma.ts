@@ -5,7 +5,7 @@ import { type Result, refuse } from '../../shared/result.js'
 import { isWebAddress } from '../../shared/web-rules.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'
-import type { SetupWindow } from './setup-host.js'
+import type { SetupWindow } from './setup-window.js'
 
 /** Handles the Figma status and login of a task's session. The agent keeps the token; the task only reports. */
 export function createFigma(

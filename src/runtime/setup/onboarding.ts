@@ -6,7 +6,7 @@ import { isVendorId, VENDORS } from '../../shared/sessions.js'
 import type { ConsentAnswer } from '../features/task-features.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'
-import type { SetupWindow } from './setup-host.js'
+import type { SetupWindow } from './setup-window.js'
 
 /** Handles finishing and restarting onboarding, and the consent to the free engine. */
 export function createOnboarding(

@@ -1,6 +1,6 @@
 import { refuse } from '../../shared/result.js'
 import type { TaskParts } from '../features/task-parts.js'
-import type { SetupWindow } from './setup-host.js'
+import type { SetupWindow } from './setup-window.js'
 
 /** Handles the setup window's requests about the shop: its login view, the connection check and the tool list. */
 export function createShopConnection(

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { seedLoginCookies } from '../../product/wrenfield-login-cookies.js'
+import { seedLoginCookies } from '../../product/login/wrenfield-login-cookies.js'
 import { isWebAddress } from '../../shared/web-rules.js'
 import type { NavigationDetails } from '../../shell/shell.js'
 import type { Services } from '../services.js'

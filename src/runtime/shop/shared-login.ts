@@ -1,7 +1,7 @@
-import { isProductCookie, seedLoginCookies, shareLoginCookie } from '../../product/wrenfield-login-cookies.js'
+import { isProductCookie, seedLoginCookies, shareLoginCookie } from '../../product/login/wrenfield-login-cookies.js'
 import type { ShellCookie, ShellEvent, ShellWebContents } from '../../shell/shell.js'
 import type { Services } from '../services.js'
-import type { TaskList, TaskRuntime } from '../task-host.js'
+import type { TaskList, TaskRuntime } from '../task-interfaces.js'
 
 /** Signs a task's web app in as the last user who signed in, and passes its own sign-ins on. */
 export function connectSharedLogin(

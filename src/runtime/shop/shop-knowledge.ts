@@ -1,13 +1,13 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { createTalvern } from '../../accounts/talvern.js'
-import { createTokenStore } from '../../accounts/talvern-token-store.js'
 import {
   createKnowledgeContext,
   type KnowledgeTurn,
   knowledgeForTurn,
   knowledgeHookInstalled,
-} from '../../product/knowledge-context.js'
+} from '../../hub/knowledge-context.js'
+import { createTalvern } from '../../hub/talvern.js'
+import { createTokenStore } from '../../hub/talvern-token-store.js'
 import type { HubStatus } from '../../shared/hub.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { withTimeout } from '../../base/with-timeout.js'
-import { buildCookieHeader } from '../../product/desktop-token.js'
+import { buildCookieHeader } from '../../product/login/desktop-token.js'
 import { createProductLink, type ProductLinkOptions } from '../../product/product-link.js'
 import type { NamedShop } from '../../product/shop-pin.js'
 import { type IdentityAnswer, tenantLabel } from '../../sessions/identity-restart.js'

@@ -1,6 +1,6 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
-import type { createAnswerTracker } from '../../sessions/answer-rewrite.js'
-import { rewriteLastAnswer } from '../../sessions/humanize.js'
+import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
+import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
 import { messageOf } from '../../shared/message-of.js'

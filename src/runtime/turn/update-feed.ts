@@ -1,6 +1,6 @@
 import { ledgerTextOf } from '../../media/url-ledger.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
-import type { createAnswerTracker } from '../../sessions/answer-rewrite.js'
+import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import type { SessionUpdate } from '../../shared/sessions.js'
 import { runStep } from '../run-step.js'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell, FakePage, isPrevented } from '../../../test/fake-shell.js'
-import { WRENFIELD_URL } from '../../shared/settings.js'
+import { createFakeShell, FakePage, isPrevented } from '../../../test/support/fake-shell.js'
+import { WRENFIELD_URL } from '../../shared/product-constants.js'
 import { createPageBridge } from '../../shell/page-bridge.js'
 import type { ShellWebContents, ShellWindow } from '../../shell/shell.js'
 import type { Services } from '../services.js'

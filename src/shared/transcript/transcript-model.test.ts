@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createAnswerTracker } from '../../sessions/answer-rewrite.js'
+import { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { AgentUpdate } from '../sessions.js'
 import type { ToolsItem } from '../transcript.js'
 import { splitSystemNotice } from './system-notice.js'

@@ -1,5 +1,5 @@
 import { childProcesses } from '../../base/child-processes.js'
-import { createBrowserProfile } from './browser-profile.js'
+import { createBrowserProfile } from './browser/browser-profile.js'
 
 /** A window that ends sooner than this was never there. */
 const APPEARS_MS = 3_000

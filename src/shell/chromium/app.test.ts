@@ -1,7 +1,7 @@
 import { readdirSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openShell } from '../../../test/open-shell.js'
+import { openShell } from '../../../test/support/open-shell.js'
 
 type Opened = Awaited<ReturnType<typeof openShell>>
 

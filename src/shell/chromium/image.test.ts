@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openShell } from '../../../test/open-shell.js'
+import { openShell } from '../../../test/support/open-shell.js'
 import { decodePng } from './png.js'
 
 test('a picture of a page is made smaller without losing its colours', async () => {

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openServer, openShell, temporaryFolder } from '../../../test/open-shell.js'
+import { openServer, openShell, temporaryFolder } from '../../../test/support/open-shell.js'
 import type { ShellView } from '../shell.js'
 
 test('a debugger works beside the view, reaches frames of other sites and ends at once', async () => {

@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle, ShellArea, ShellView, ShellWindow, WindowOptions } from '../shell.js'
 import { guardDestroyed } from './guard-destroyed.js'
+import type { WebContents } from './page/web-contents.js'
 import { shellEvent } from './shell-event.js'
 import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './surface.js'
-import type { WebContents } from './web-contents.js'
 
 const DEFAULT_SIZE = { width: 800, height: 600 }
 /** What a sheet's border and title bar take, with a little room around them. */

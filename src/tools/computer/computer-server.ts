@@ -1,6 +1,6 @@
 import { withTimeout } from '../../base/with-timeout.js'
 import { messageOf } from '../../shared/message-of.js'
-import type { ScreenMcpServer } from '../screen-mcp.js'
+import type { ScreenMcpServer } from '../server/mcp-server.js'
 
 const START_LIMIT_MS = 5_000
 

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
-import { startScriptedMac } from '../../../test/scripted-mac.js'
-import { McpInputError } from '../tool-results.js'
+import { startScriptedMac } from '../../../test/support/scripted-mac.js'
+import { McpInputError } from '../server/tool-results.js'
 import { WINDOWS_UNSUPPORTED } from './computer-gate.js'
 import { ABORTED, ACCESSIBILITY_HELP, DISABLED_REFUSAL, labelOf, NOT_INSTRUCTION } from './computer-texts.js'
 import { buildComputerTools } from './computer-tools.js'

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
-import { failResult, imageResult, McpInputError, textResult } from '../tool-results.js'
+import { failResult, imageResult, McpInputError, textResult } from '../server/tool-results.js'
 import { MAX_ITEMS_DEFAULT, TEXT_ROLES } from './accessibility-items.js'
 import type { ComputerScreenshot } from './capture-display.js'
 import { isRefusal, SetValueUnsupportedError, VALUE_UNCONFIRMED, WINDOW_INDEX_ERROR } from './computer-errors.js'

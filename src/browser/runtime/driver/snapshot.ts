@@ -1,5 +1,5 @@
 import { type AxNode, axRole, compactAxTree, inTreeOrder } from '../../../tools/ax-tree.js'
-import { createSnapshotStore } from '../snapshot-diff.js'
+import { createSnapshotStore } from '../snapshot-store.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
 import type { Command } from './command.js'
 import { backendNodeForSelector, type FrameEntry, frameList } from './frames.js'

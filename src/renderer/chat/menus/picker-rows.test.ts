@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { stateWith } from '../../../../test/blank-state.js'
+import { stateWith } from '../../../../test/support/blank-state.js'
 import { matchesSearch, type PickerRow, vendorMenuRows } from './picker-rows.js'
 
 const account = (id: string) => ({ id, label: id.toUpperCase(), maskedKey: '' })

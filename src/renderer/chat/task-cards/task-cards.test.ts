@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { usePageBench } from '../../../../test/page-bench.js'
+import { usePageBench } from '../../../../test/support/page-bench.js'
 
 const bench = usePageBench()
 const READY = { conversationId: 'a', vendor: 'claude', agent: { status: 'ready' } }

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
-import { launchBrowser } from '../../../../test/page-bench.js'
+import { launchBrowser } from '../../../../test/support/page-bench.js'
 import type { DrawnView, DrawnWindow, LiveWindow, PageLine } from '../surface.js'
 import { createLiveWindow } from './create-live-window.js'
 

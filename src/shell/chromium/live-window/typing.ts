@@ -1,6 +1,6 @@
 import { withTimeout } from '../../../base/with-timeout.js'
 import type { EditCommand, KeyInput } from './protocol.js'
-import type { Seats } from './seats.js'
+import type { Seats } from './view-controllers.js'
 
 type TypingSeat = NonNullable<ReturnType<Seats['get']>>
 

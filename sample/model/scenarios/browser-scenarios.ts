@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto'
+import { PATHS } from '../../work-site/admin-pages.js'
+import type { Scenario, Step, Turn } from './scenario.js'
+
+/** A one-pixel picture, for when the user has attached none. */
+const PHOTO = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+const MAKE_PHOTO = `node -e "fs.writeFileSync('product.png', Buffer.from('${PHOTO}', 'base64')); console.log(path.resolve('product.png'))"`
+const PICTURE_PATH = /(?:[A-Z]:\\|(?<![\w:/])\/)[^\n"'`]*?\.(?:png|jpe?g|webp|gif)\b/i
+
+interface Outcome {
+  status?: string
+  message?: string
+  tabId?: string
+  url?: string
+  data?: { tabId?: string; url?: string; text?: string }
+}
+
+/** A browser tool's answer, whatever the agent has put around it. */
+function outcomeOf(result = ''): Outcome {
+  const found = /\{"status".*\}/.exec(result)
+  return found ? JSON.parse(found[0]) : {}
+}
+
+/**
+ * Logs in to the admin, opens one of its pages and reads it; then come the given steps. The first browser call that
+ * doesn't succeed ends the turn with its message.
+ */
+function inAdmin(turn: Turn, path: string, next: (tabId: string, snapshot: string) => Step[]): Step[] {
+  const outcomes = turn.results.map(outcomeOf)
+  const login = { ...outcomes[0], ...outcomes[0]?.data }
+  const tabId = login.tabId ?? ''
+  const steps: Step[] = [
+    { say: '카페24 관리자를 열어 볼게요.' },
+    { call: [{ tool: 'browser_cafe24_login', input: {} }] },
+    act(tabId, { action: 'navigate', url: login.url && new URL(path, login.url).href }),
+    { call: [{ tool: 'browser_snapshot', input: { tabId } }] },
+    ...next(tabId, outcomes[2]?.data?.text ?? ''),
+  ]
+  const failedAt = outcomes.findIndex(({ status }, index) => (status ? status !== 'succeeded' : index === 0))
+  if (failedAt < 0) return steps
+  const lastCall = steps.filter((step) => 'call' in step)[failedAt]!
+  const say = outcomes[failedAt]?.message ?? '업무 브라우저를 쓸 수 없어요.'
+  return [...steps.slice(0, steps.indexOf(lastCall) + 1), { say }]
+}
+
+const act = (tabId: string, input: object): Step => ({
+  call: [{ tool: 'browser_act', input: { tabId, commandId: randomUUID(), ...input } }],
+})
+
+function orderTable(snapshot: string) {
+  const cells = [...snapshot.matchAll(/ cell "(.*)"/g)].map(([, name]) => name)
+  const rows = cells.flatMap((cell, at) => (/^A-\d+$/.test(cell ?? '') ? [cells.slice(at, at + 5)] : []))
+  const lines = rows.map((row) => `| ${row.join(' | ')} |`).join('\n')
+  return `오늘 주문은 ${rows.length}건이에요.\n\n| 주문번호 | 주문자 | 상품 | 결제 금액 | 상태 |\n|---|---|---|---:|---|\n${lines}`
+}
+
+function uploadSteps({ prompt, results }: Turn, tabId: string, snapshot: string): Step[] {
+  const attached = PICTURE_PATH.exec(prompt)?.[0]
+  const file = attached ?? PICTURE_PATH.exec(results[3] ?? '')?.[0] ?? ''
+  const name = file.split(/[\\/]/).at(-1)
+  return [
+    ...(attached ? [] : [{ call: [{ shell: MAKE_PHOTO, outside: '올릴 예시 사진을 만들어도 될까요?' }] }]),
+    ...(!file && results.length > 3 ? [{ say: '올릴 사진을 첨부해 주세요.' }] : []),
+    ...(file
+      ? [
+          act(tabId, { action: 'upload', ref: /\[(\w+)\] button "사진 추가"/.exec(snapshot)?.[1], files: [file] }),
+          act(tabId, { action: 'waitFor', text: `${name} 등록 완료` }),
+          { say: `상품 사진 \`${name}\` 파일을 올렸어요.` },
+        ]
+      : []),
+  ]
+}
+
+/** Turns in the work browser, on the sample's work site. */
+export const BROWSER_SCENARIOS: Scenario[] = [
+  {
+    name: 'orders in the admin',
+    when: /카페24.*주문/,
+    steps: (turn) => inAdmin(turn, PATHS.orders, (_tabId, snapshot) => [{ say: orderTable(snapshot) }]),
+  },
+  {
+    name: 'product photo',
+    when: /상품 사진.*올려/,
+    steps: (turn) => inAdmin(turn, PATHS.photos, (tabId, snapshot) => uploadSteps(turn, tabId, snapshot)),
+  },
+]

@@ -1,0 +1,83 @@
+import { mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { fileIdentity } from '../../base/change-file.js'
+import { buildCliEnv } from '../../sessions/child-environment.js'
+import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { messageOf } from '../../shared/message-of.js'
+import { type AgentAccounts, DEFAULT_ACCOUNT } from '../agent-accounts.js'
+import { ensureCodexAuthLink } from './codex-auth-link.js'
+import { syncInstalledCodexMcp } from './codex-mcp-sync.js'
+
+type AppEnvironment = Record<string, string | undefined>
+
+/** Runs the settings sync with the Codex executable that a session in this profile would use. */
+export async function syncCodexProfile(home: string, personalHome: string, environment: AppEnvironment) {
+  const checkEnv = buildCliEnv('codex', { WRENFIELD_CODEX_HOME: home }, environment)
+  const search = { env: environment, checkEnv }
+  await prepareVendorBinary('codex', search)
+  const binary = resolveVendorBinary('codex', search)
+  if (!binary.ok) throw new Error('내장 Codex를 찾지 못했어요.')
+  await syncInstalledCodexMcp(binary.command, checkEnv, personalHome)
+}
+
+/** Makes the active Codex profile ready for use: its folder, the personal login and the personal MCP servers. */
+export function createCodexProfiles(
+  store: AgentAccounts,
+  effects: { environment: AppEnvironment; homeDir: string; syncProfile: typeof syncCodexProfile },
+) {
+  const { environment, homeDir, syncProfile } = effects
+  const personalHome = resolve(environment.CODEX_HOME || join(homeDir, '.codex'))
+  /** By profile: how both settings files stood after its last sync. */
+  const synced = new Map<string, string>()
+  let lastSync: Promise<unknown> = Promise.resolve()
+
+  const error = () => store.state().codex.error ?? null
+  const activeId = () => store.state().codex.activeId
+  const home = (id?: string) => store.home('codex', id)
+  const settingsIn = (folder: string) => fileIdentity(join(folder, 'config.toml'))
+
+  function linkCodexAuth() {
+    if (activeId() !== DEFAULT_ACCOUNT) return
+    try {
+      ensureCodexAuthLink({ appHome: home(), personalHome })
+    } catch (failure) {
+      console.warn('[codex] 개인 로그인 재사용 실패:', messageOf(failure))
+    }
+  }
+
+  return {
+    personalHome,
+    /** Why the account list couldn't be read; no Codex may run then. */
+    error,
+    activeId,
+    /** Of the active account, unless an id is given. Throws while the list is damaged. */
+    home,
+    /** Acts only while the default account is active, and never fails. */
+    linkCodexAuth,
+
+    /** Points every Codex that the app starts from now on at the active profile. */
+    announce() {
+      if (error()) return void delete environment.WRENFIELD_CODEX_HOME
+      environment.WRENFIELD_CODEX_HOME = home()
+      try {
+        mkdirSync(home(), { recursive: true, mode: 0o700 })
+      } catch (failure) {
+        console.warn('[codex] 프로필 폴더를 만들지 못했어요:', messageOf(failure))
+      }
+      linkCodexAuth()
+    },
+
+    /** Rejects with a sentence for the user. Syncs run one after the other, and only when a settings file has changed. */
+    async syncCodexMcp(): Promise<void> {
+      const profile = home()
+      const sync = lastSync.then(async () => {
+        const personal = settingsIn(personalHome)
+        if (synced.get(profile) === `${personal} ${settingsIn(profile)}`) return
+        await syncProfile(profile, personalHome, environment)
+        synced.set(profile, `${personal} ${settingsIn(profile)}`)
+      })
+      lastSync = Promise.allSettled([sync])
+      await sync
+    },
+  }
+}

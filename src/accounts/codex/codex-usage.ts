@@ -1,0 +1,96 @@
+import { resolve } from 'node:path'
+import { setImmediate as yieldToLoop } from 'node:timers/promises'
+import { waitForChildExit } from '../../base/wait-for-child-exit.js'
+import { type CodexRpcChannel, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
+import { buildAgentEnv } from '../../sessions/child-environment.js'
+import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import type { UsageRecord, UsageWindow } from '../../shared/accounts.js'
+import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { emptyUsage, REQUEST_TIMEOUT_MS, usageOf } from '../usage-record.js'
+
+const LONGEST_NAME = 100
+
+const positive = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : null)
+const nameOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, LONGEST_NAME) : null)
+
+/** Turns the app server's rate limits into windows. A value that is missing or out of range makes none. */
+export function normalizeCodexUsage(answer: unknown): UsageRecord {
+  const { rateLimitsByLimitId, rateLimits } = fieldsOf(answer)
+  const byId = Object.entries(fieldsOf(rateLimitsByLimitId)).filter(([, limit]) => isRecord(limit))
+  const limits = byId.length ? byId : Object.entries({ codex: rateLimits })
+  return usageOf(
+    limits.flatMap(([key, limit]) => {
+      const { limitId, limitName, primary, secondary } = fieldsOf(limit)
+      return [primary, secondary]
+        .map(fieldsOf)
+        .flatMap(({ usedPercent, windowDurationMins, resetsAt }): UsageWindow[] => {
+          if (typeof usedPercent !== 'number' || !(usedPercent >= 0 && usedPercent <= 100)) return []
+          const names = { limitId: nameOf(limitId) ?? key.slice(0, LONGEST_NAME), limitName: nameOf(limitName) }
+          return [
+            { ...names, durationMinutes: positive(windowDurationMins), usedPercent, resetsAt: positive(resetsAt) },
+          ]
+        })
+    }),
+  )
+}
+
+async function askForUsage(rpc: CodexRpcChannel): Promise<UsageRecord> {
+  const ask = (method: string) => rpc.request<unknown>(method, {}, { timeoutMs: REQUEST_TIMEOUT_MS })
+  const { account, requiresOpenaiAuth } = fieldsOf(await ask('account/read'))
+  if (!account) return emptyUsage(requiresOpenaiAuth === false ? 'unavailable' : 'login-required')
+  // An API key has no subscription limits.
+  if (fieldsOf(account).type !== 'chatgpt') return emptyUsage('unavailable')
+  return normalizeCodexUsage(await ask('account/rateLimits/read'))
+}
+
+/** Reads the limits of Codex profiles, one reading of a profile at a time. */
+export function createCodexUsageReader(
+  appVersion: string,
+  { environment = process.env, spawnRpc = spawnCodexRpc } = {},
+) {
+  const inFlight = new Map<string, Promise<UsageRecord>>()
+  let lastStart = Promise.resolve()
+
+  async function askTemporaryServer(home: string): Promise<UsageRecord> {
+    const env = buildAgentEnv('codex', { WRENFIELD_CODEX_HOME: home }, environment)
+    const search = { env: environment, checkEnv: env }
+    await prepareVendorBinary('codex', search)
+    const binary = resolveVendorBinary('codex', search)
+    if (!binary.ok) return emptyUsage('unavailable')
+    // Starting a program holds the main process, so the servers of several accounts don't start in one go.
+    lastStart = lastStart.then(() => yieldToLoop())
+    await lastStart
+    const args = [...binary.args, 'app-server']
+    const rpc = spawnRpc({ command: binary.command, args, env, cwd: home, requestTimeoutMs: REQUEST_TIMEOUT_MS })
+    try {
+      await rpc.request('initialize', {
+        clientInfo: { name: 'wrenfield-desktop', title: 'Wrenfield Desktop', version: appVersion },
+        capabilities: { experimentalApi: true },
+      })
+      rpc.notify('initialized')
+      return await askForUsage(rpc)
+    } finally {
+      // It may write the profile's login file until it has gone.
+      const exited = waitForChildExit(rpc.child, 0)
+      rpc.close()
+      await exited
+    }
+  }
+
+  return {
+    /** Uses the link of a running session when it gets one, and never closes that. Never fails. */
+    readCodexUsage({ codexHome, rpc }: { codexHome: string; rpc?: CodexRpcChannel | null }): Promise<UsageRecord> {
+      const home = resolve(codexHome)
+      const reading =
+        inFlight.get(home) ??
+        (rpc ? askForUsage(rpc) : askTemporaryServer(home))
+          // The error's text may hold paths or credentials.
+          .catch(() => emptyUsage('unavailable'))
+          .finally(() => inFlight.delete(home))
+      inFlight.set(home, reading)
+      return reading
+    },
+    /** A login or logout must keep away from the profile meanwhile. */
+    isCodexUsageInFlight: (codexHome: string) => inFlight.has(resolve(codexHome)),
+  }
+}

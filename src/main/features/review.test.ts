@@ -1,0 +1,61 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFakeShell } from '../../../test/support/fake-shell.js'
+import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
+import type { AppState } from '../../shared/app-state.js'
+import { makeConversationStore } from '../../tasks/conversation-store.js'
+import { loadConfig } from '../config.js'
+import { startApp } from '../start-app.js'
+
+/** A task on Claude, with a Codex login beside it, whose first turn has changed something and is under review. */
+async function reviewOneTurn({ isPrivate }: { isPrivate: boolean }) {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'reviews-'))
+  onTestFinished(() => rmSync(userDataDir, { recursive: true, maxRetries: 3 }))
+  mkdirSync(join(userDataDir, 'codex'))
+  writeFileSync(join(userDataDir, 'codex', 'auth.json'), '{}')
+  const desktop = createFakeShell({ userDataDir })
+  const agents = createScriptedAgent()
+  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
+  await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
+  const chat = desktop.windows[0]!.views.map((view) => view.webContents).find((page) =>
+    page.getURL().includes('/chat/'),
+  )!
+  chat.emit('did-finish-load')
+  const state = () => chat.heard('agent.onState').at(-1) as AppState
+  await vi.waitUntil(() => state().agent.status === 'ready')
+
+  const main = agents.sessions[0]!
+  main.privateDiagnostics = isPrivate
+  const answer = desktop.ask(chat, 'agent.send', '지워 줘')
+  await vi.waitUntil(() => main.turn)
+  const call = { toolCallId: '1', title: 'rm a', kind: 'execute', rawInput: {}, locations: [] }
+  main.emitUpdate({ sessionUpdate: 'tool_call', status: 'completed', ...call })
+  main.finishTurn()
+  await answer
+  await vi.waitUntil(() => agents.sessions[1]?.turn)
+  return { desktop, chat, userDataDir, agents, reviewer: agents.sessions[1]!, id: state().conversationId }
+}
+
+test('a private conversation is reviewed by its own vendor, or not at all', async () => {
+  const { reviewer, chat, agents } = await reviewOneTurn({ isPrivate: true })
+  expect(reviewer.opts).toMatchObject({ vendor: 'claude', strictMcp: true, privateDiagnostics: true })
+  reviewer.finishTurn(new Error('Claude 사용량 한도에 닿았어요.'))
+  await vi.waitUntil(() => chat.heard('agent.onReview').length === 2)
+  expect([chat.heard('agent.onReview')[1], agents.sessions.length]).toMatchObject([{ reason: 'error' }, 2])
+})
+
+test('another vendor reviews, and deleting the task leaves nothing of the review', async () => {
+  const { reviewer, desktop, userDataDir, id } = await reviewOneTurn({ isPrivate: false })
+  expect(reviewer.opts).toMatchObject({ vendor: 'codex', sandbox: 'read-only' })
+  const traces = [reviewer.opts.env!.WRENFIELD_CODEX_HOME!, join(userDataDir, 'turn-ledger', `${id}.json`)]
+  expect(traces.map(existsSync)).toEqual([true, true])
+  makeConversationStore(userDataDir).save({ id, vendor: 'claude', items: [{ id: '1', kind: 'user', text: '지워 줘' }] })
+  const pages = desktop.windows[0]!.views.map((view) => view.webContents)
+  const rail = pages.find((page) => page.getURL().includes('/tasks/'))!
+  await desktop.ask(rail, 'agent.newTask', null)
+  expect(await desktop.ask(rail, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
+  await expect.poll(() => traces.map(existsSync)).toEqual([false, false])
+  expect(reviewer.disposed).toBe(true)
+})

@@ -1,0 +1,237 @@
+import type { Services } from '../../runtime/services.js'
+import type { SetupWindow } from '../../runtime/setup/setup-window.js'
+import type { TaskRuntime } from '../../runtime/task-interfaces.js'
+import { openNewWindowsOutside } from '../../runtime/views/new-windows.js'
+import { ABORTED } from '../../runtime/views/offline-page.js'
+import { denyNavigation, guardWebNavigation } from '../../runtime/views/product-guard.js'
+import { reloadAfterCrash } from '../../runtime/views/reload-after-crash.js'
+import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
+import type { SendEvent } from '../../shared/bridge/tables.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import { type Result, refuse } from '../../shared/result.js'
+import { type ThemeState, themeColors } from '../../shared/theme.js'
+import { createLoginJourney } from '../../shared/web-rules.js'
+import type { NavigationDetails, ShellView, ShellWebContents, ShellWindow } from '../../shell/shell.js'
+import type { TaskRegistry } from '../tasks/task-registry.js'
+
+export const SETUP_WINDOW = { width: 980, height: 720 }
+const SMALLEST = { width: 760, height: 640 }
+const PARENT_MARGIN = 40
+/** The setup page's rail and footer stay usable beside and below the login view. */
+export const LOGIN_EMBED = { railWidth: 200, footerHeight: 60 }
+
+interface OpenWindow {
+  window: ShellWindow
+  view: ShellView
+  page: ShellWebContents
+  /** The mode that the page was last told; null makes the next `open` tell it again. */
+  mode: SetupMode | null
+  /** Events for a page that is still loading; null once it listens. */
+  held: (() => void)[] | null
+}
+
+/** The one window for onboarding and settings. The task that opened it last answers its requests. */
+export function createSetupWindow(
+  services: Pick<
+    Services,
+    'shell' | 'window' | 'bridge' | 'config' | 'onboarding' | 'getTheme' | 'pageFile' | 'preloadFile'
+  >,
+  tasks: Pick<TaskRegistry, 'routePage' | 'activeRuntime'>,
+  { onOpen, onClosed }: { onOpen(): void; onClosed(): void },
+  { platform = process.platform } = {},
+) {
+  const { shell, window: parent, bridge, config, onboarding, getTheme } = services
+  let shown: OpenWindow | null = null
+  let opener: TaskRuntime | null = null
+  let login: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
+
+  // Without this fallback every button of the window would be dead once its task is gone.
+  const owner = () => opener ?? tasks.activeRuntime
+  const openExternal = (url: string) => void shell.shell.openExternal(url)
+
+  const send: SendEvent = (name, ...payload) => {
+    if (shown) bridge.send(shown.page, name, ...payload)
+  }
+  const whenLoaded = (action: () => void) => (shown?.held ? void shown.held.push(action) : action())
+  function sendState() {
+    const state = owner()?.features?.setup.appState()
+    if (state) send('agent.onState', state)
+  }
+
+  function layout() {
+    if (!shown) return
+    const { width, height } = shown.window.getContentBounds()
+    const { railWidth, footerHeight } = LOGIN_EMBED
+    shown.view.setBounds({ x: 0, y: 0, width, height })
+    login?.view.setBounds({
+      x: railWidth,
+      y: 0,
+      width: Math.max(0, width - railWidth),
+      height: Math.max(0, height - footerHeight),
+    })
+  }
+
+  async function openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result> {
+    if (!shown || !task.productPage || login) return { ok: true }
+    const view = new shell.WebContentsView({ webPreferences: { session: task.productPage.session } })
+    const page = view.webContents
+    login = { view, page, task }
+    view.setBackgroundColor(themeColors(getTheme().wrenfieldResolved).background)
+    const allowNavigation = createLoginJourney(config.wrenfieldUrl)
+    const guard = (details: NavigationDetails) =>
+      guardWebNavigation(details, { fromUrl: page.getURL(), allowNavigation, openExternal })
+    page.on('will-navigate', guard)
+    page.on('will-redirect', guard)
+    openNewWindowsOutside(page, openExternal)
+    // A blank view would cover the step's buttons, and no other could be opened.
+    const drop = () => login?.page === page && closeWrenfieldLoginEmbed()
+    page.on('destroyed', drop)
+    page.on('render-process-gone', drop)
+    shown.window.contentView.addChildView(view)
+    layout()
+    try {
+      await page.loadURL(new URL('/auth', config.wrenfieldUrl).href)
+    } catch (error) {
+      if (login?.page === page && fieldsOf(error).errno !== ABORTED) {
+        console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
+        drop()
+        return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
+      }
+    }
+    // Only now: a failure of the first load is reported above.
+    page.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED) drop()
+    })
+    return { ok: true }
+  }
+
+  function closeWrenfieldLoginEmbed() {
+    if (!login) return
+    const { view, page } = login
+    login = null
+    if (shown && !shown.window.isDestroyed()) {
+      shown.window.contentView.removeChildView(view)
+      // The view had the keyboard.
+      if (shown.window.isFocused()) shown.page.focus()
+    }
+    if (!page.isDestroyed()) page.close()
+  }
+
+  function create(mode: SetupMode, section?: SetupSection) {
+    const room = parent.getContentBounds()
+    const sizeOf = (side: 'width' | 'height') =>
+      Math.min(SETUP_WINDOW[side], Math.max(SMALLEST[side], room[side] - PARENT_MARGIN))
+    const { background } = themeColors(getTheme().controlsResolved)
+    const window = new shell.BaseWindow({
+      width: sizeOf('width'),
+      height: sizeOf('height'),
+      useContentSize: true,
+      parent,
+      modal: platform === 'darwin',
+      title: 'Wrenfield Desktop 설정',
+      backgroundColor: background,
+      autoHideMenuBar: true,
+      resizable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      show: false,
+    })
+    const view = new shell.WebContentsView({ webPreferences: { preload: services.preloadFile('app') } })
+    const page = view.webContents
+    const opened: OpenWindow = { window, view, page, mode, held: [] }
+    shown = opened
+    view.setBackgroundColor(background)
+    window.contentView.addChildView(view)
+    layout()
+    bridge.registerPage(page, 'setup')
+    const stopRouting = tasks.routePage(page, owner)
+    denyNavigation(page, openExternal)
+    reloadAfterCrash(page)
+
+    page.on('did-finish-load', () => {
+      if (shown !== opened) return
+      sendState()
+      // After a crash the page comes back with the address that it was first loaded with.
+      if (!opened.held && opened.mode) send('setup.onMode', opened.mode)
+      const held = opened.held ?? []
+      opened.held = null
+      for (const action of held) action()
+    })
+    window.on('resize', layout)
+    window.on('closed', () => {
+      closeWrenfieldLoginEmbed()
+      shown = null
+      stopRouting()
+      if (!page.isDestroyed()) page.close()
+      onClosed()
+      if (!parent.isDestroyed()) parent.focus()
+    })
+    // The tool list is no address of the page, only an event.
+    const hash = section === 'voice' ? section : mode
+    if (section === 'wrenfield-tools') whenLoaded(() => send('setup.onSection', section))
+    page
+      .loadFile(services.pageFile('setup'), { hash })
+      .catch((error) => {
+        if (shown === opened) console.warn('[setup] 설정 화면을 열지 못했어요:', messageOf(error))
+      })
+      .finally(() => {
+        if (shown !== opened) return
+        window.show()
+        page.focus()
+      })
+  }
+
+  function open(task: TaskRuntime, wanted: SetupMode, wantedSection?: SetupSection) {
+    if (parent.isDestroyed() || task.closed) return
+    opener = task
+    onOpen()
+    // Settings have no way to finish onboarding, and no session starts before that.
+    const mode = onboarding.isCompleted() ? wanted : 'onboarding'
+    const section = mode === 'settings' ? wantedSection : undefined
+    if (!shown) return create(mode, section)
+    sendState()
+    if (mode !== shown.mode) {
+      closeWrenfieldLoginEmbed()
+      shown.mode = mode
+      whenLoaded(() => send('setup.onMode', mode))
+    }
+    if (section) whenLoaded(() => send('setup.onSection', section))
+    shown.window.focus()
+  }
+
+  const setupWindow: SetupWindow = {
+    open,
+    restartOnboarding(task) {
+      if (shown) shown.mode = null
+      open(task, 'onboarding')
+    },
+    close: () => shown?.window.close(),
+    isOpen: () => shown !== null,
+    // It is shown once its page has loaded.
+    visibleWindow: () => (shown && !shown.held ? shown.window : null),
+    isOwner: (task) => shown !== null && owner() === task,
+    release(task) {
+      if (login?.task === task) closeWrenfieldLoginEmbed()
+      if (opener !== task) return
+      opener = null
+      sendState()
+    },
+    send,
+    openWrenfieldLoginEmbed,
+    closeWrenfieldLoginEmbed,
+    hasLoginEmbed: (task) => login?.task === task,
+  }
+
+  return {
+    ...setupWindow,
+    updateTheme(theme: ThemeState) {
+      if (!shown) return
+      const { background } = themeColors(theme.controlsResolved)
+      for (const surface of [shown.window, shown.view]) surface.setBackgroundColor(background)
+      login?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
+      send('appearance.onChanged', theme)
+    },
+  }
+}

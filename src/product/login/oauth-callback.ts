@@ -1,0 +1,62 @@
+import { createServer } from 'node:http'
+import { listenOnLoopback } from '../../base/loopback.js'
+
+const WAIT_MS = 5 * 60_000
+const ORIGIN = 'http://127.0.0.1'
+
+const page = (text: string) => `<!doctype html>
+<html lang="ko">
+<meta charset="utf-8">
+<title>렌필드 데스크톱</title>
+<p>${text}</p>`
+
+/** Waits on a loopback address for the browser to come back from the login page. */
+export async function openCallback(state: string, signal?: AbortSignal) {
+  let settle: { resolve: (code: string) => void; reject: (error: Error) => void }
+  const code = new Promise<string>((resolve, reject) => {
+    settle = { resolve, reject }
+  })
+  // It may fail while nobody waits yet.
+  code.catch(() => {})
+
+  const server = createServer((request, response) => {
+    // Anybody may ask here, and not everything that comes makes an address.
+    const address = URL.canParse(request.url!, ORIGIN) ? new URL(request.url!, ORIGIN) : null
+    if (address?.pathname !== '/callback') return response.writeHead(404).end()
+    const { searchParams } = address
+    const [error, given] = [searchParams.get('error'), searchParams.get('code')]
+    const problem =
+      searchParams.get('state') !== state
+        ? 'state 불일치'
+        : error
+          ? `인증 거부: ${error}`
+          : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
+    response.writeHead(problem ? 400 : 200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
+    response.end(
+      page(
+        problem ? '연결하지 못했어요. 렌필드 데스크톱에서 다시 시도해 주세요.' : '연결됐어요. 이 창은 닫아도 됩니다.',
+      ),
+    )
+    if (problem) settle.reject(new Error(problem))
+    else settle.resolve(given!)
+  })
+  const port = await listenOnLoopback(server)
+
+  const timer = setTimeout(
+    () => settle.reject(new Error('연결 창이 5분 안에 완료되지 않았어요. 다시 시도해 주세요.')),
+    WAIT_MS,
+  )
+  const onAbort = () => settle.reject(signal!.reason)
+  if (signal?.aborted) onAbort()
+  signal?.addEventListener('abort', onAbort)
+
+  return {
+    redirectUri: `${ORIGIN}:${port}/callback`,
+    code,
+    close() {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', onAbort)
+      server.close()
+    },
+  }
+}

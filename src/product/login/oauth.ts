@@ -1,0 +1,193 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { isWebAddress } from '../../shared/web-rules.js'
+import { openCallback } from './oauth-callback.js'
+import type { TokenStore } from './oauth-token-store.js'
+
+/** Logins that were made under other rules don't count any more: the user connects once again. */
+export const MCP_SCOPE_POLICY = 'all-supported-v1'
+const RESERVE_MS = 60_000
+const REQUEST_MS = 15_000
+
+/** A login at the shop's server, as it is stored. */
+export interface OAuthBundle {
+  accessToken: string
+  refreshToken: string | null
+  expiresAt: number
+  clientId: string
+  tokenEndpoint: string
+  scope: string
+  expectedScopes: string[]
+  scopePolicy: string
+}
+
+interface ServerMetadata {
+  authorization_endpoint: string
+  token_endpoint: string
+  registration_endpoint: string
+  scopes_supported?: unknown
+}
+
+interface TokenReply {
+  access_token: string
+  refresh_token?: string
+  expires_in?: number
+  scope?: string
+}
+
+type ScopeFilter = (scope: string) => boolean
+
+async function request<Reply>(url: string, init: RequestInit = {}, signal?: AbortSignal): Promise<Reply> {
+  const limits = [AbortSignal.timeout(REQUEST_MS), signal].filter((entry) => entry !== undefined)
+  const response = await fetch(url, { ...init, signal: AbortSignal.any(limits) }).catch((cause) => {
+    signal?.throwIfAborted()
+    throw new Error('렌필드 서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.', { cause })
+  })
+  if (!response.ok) throw new Error(`${url} → HTTP ${response.status}: ${(await response.text()).slice(0, 300)}`)
+  return (await response.json().catch((cause) => {
+    signal?.throwIfAborted()
+    throw new Error('렌필드 서버의 답을 읽지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', { cause })
+  })) as Reply
+}
+
+const postForm = (url: string, fields: Record<string, string>) =>
+  request<TokenReply>(url, { method: 'POST', body: new URLSearchParams(fields) })
+
+/** Secrets go there, so nobody may listen on the way. */
+function checkEndpoint(address: string) {
+  const { protocol, hostname } = URL.canParse(address) ? new URL(address) : { protocol: '', hostname: '' }
+  const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(hostname)
+  if (protocol !== 'https:' && !(protocol === 'http:' && isLoopback)) {
+    throw new Error('렌필드 서버가 안전하지 않은 주소를 알려 줘서 연결하지 않았어요.')
+  }
+}
+
+async function discover(mcpUrl: string, signal?: AbortSignal) {
+  const { origin, pathname } = new URL(mcpUrl)
+  const base = `${origin}/.well-known/oauth-authorization-server`
+  const metadata = await request<ServerMetadata>(`${base}${pathname}`, {}, signal).catch(() =>
+    request<ServerMetadata>(base, {}, signal),
+  )
+  checkEndpoint(metadata.token_endpoint)
+  checkEndpoint(metadata.registration_endpoint)
+  if (!isWebAddress(metadata.authorization_endpoint)) throw new Error('렌필드 로그인 주소가 올바르지 않아요.')
+  return metadata
+}
+
+export const getRequestedScopes = (
+  { scopes_supported: supported }: Pick<ServerMetadata, 'scopes_supported'>,
+  scopeFilter: ScopeFilter = () => true,
+): string[] =>
+  Array.isArray(supported)
+    ? supported.filter((scope) => typeof scope === 'string').filter((scope) => scopeFilter(scope))
+    : []
+
+/** A login must prove that it holds everything that was asked for. */
+function holdsScopes(scope: unknown, expected: unknown) {
+  if (typeof scope !== 'string' || !Array.isArray(expected) || expected.length === 0) return false
+  const granted = scope.split(/\s+/)
+  return expected.every((entry) => granted.includes(entry))
+}
+
+type Terms = Pick<OAuthBundle, 'clientId' | 'tokenEndpoint' | 'expectedScopes' | 'scopePolicy'> & { scope?: string }
+
+function pack(reply: TokenReply, { scope: earlierScope, ...terms }: Terms): OAuthBundle {
+  const scope = reply.scope ?? earlierScope
+  if (!holdsScopes(scope, terms.expectedScopes)) {
+    throw new Error('렌필드 OAuth token에 요청한 전체 scope가 없습니다.')
+  }
+  return {
+    accessToken: reply.access_token,
+    refreshToken: reply.refresh_token ?? null,
+    expiresAt: Date.now() + (reply.expires_in || 3600) * 1000,
+    clientId: terms.clientId,
+    tokenEndpoint: terms.tokenEndpoint,
+    scope: scope!,
+    expectedScopes: [...terms.expectedScopes],
+    scopePolicy: terms.scopePolicy,
+  }
+}
+
+const secret = (bytes: number) => randomBytes(bytes).toString('base64url')
+
+/** Connects to the shop's server: the user agrees on its own page, and the answer comes to a loopback address. */
+export async function authorize(
+  mcpUrl: string,
+  openBrowser: (url: string) => unknown,
+  scopeFilter?: ScopeFilter,
+  signal?: AbortSignal,
+): Promise<OAuthBundle> {
+  const metadata = await discover(mcpUrl, signal)
+  const [state, verifier] = [secret(16), secret(32)]
+  const callback = await openCallback(state, signal)
+  try {
+    const { redirectUri } = callback
+    const scopes = getRequestedScopes(metadata, scopeFilter)
+    const scope: { scope?: string } = scopes.length > 0 ? { scope: scopes.join(' ') } : {}
+    const registration = {
+      client_name: '렌필드 데스크톱',
+      redirect_uris: [redirectUri],
+      grant_types: ['authorization_code', 'refresh_token'],
+      token_endpoint_auth_method: 'none',
+      ...scope,
+    }
+    const { client_id: clientId } = await request<{ client_id: string }>(
+      metadata.registration_endpoint,
+      { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(registration) },
+      signal,
+    )
+    const url = new URL(metadata.authorization_endpoint)
+    const query = {
+      ...scope,
+      response_type: 'code',
+      client_id: clientId,
+      redirect_uri: redirectUri,
+      code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+      code_challenge_method: 'S256',
+      state,
+    }
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value)
+
+    const opened = (async () => openBrowser(url.href))()
+    // The answer may come while the page is still being opened.
+    const code = await Promise.race([callback.code, opened.then(() => callback.code)])
+    const reply = await postForm(metadata.token_endpoint, {
+      grant_type: 'authorization_code',
+      code,
+      redirect_uri: redirectUri,
+      client_id: clientId,
+      code_verifier: verifier,
+    })
+    const tokenEndpoint = metadata.token_endpoint
+    return pack(reply, { clientId, tokenEndpoint, expectedScopes: scopes, scopePolicy: MCP_SCOPE_POLICY })
+  } finally {
+    callback.close()
+  }
+}
+
+export async function refresh(bundle: OAuthBundle): Promise<OAuthBundle> {
+  const { tokenEndpoint, refreshToken, clientId } = bundle
+  const fields = { grant_type: 'refresh_token', refresh_token: refreshToken ?? '', client_id: clientId }
+  return pack(await postForm(tokenEndpoint, fields), bundle)
+}
+
+/**
+ * The stored login, refreshed when it is about to end; null when the user has to connect again. A refresh token works
+ * once, so only one run may be under way: callers share it.
+ */
+export async function ensureFreshToken(store: TokenStore): Promise<OAuthBundle | null> {
+  const bundle = store.load()
+  if (bundle?.scopePolicy !== MCP_SCOPE_POLICY || !holdsScopes(bundle.scope, bundle.expectedScopes)) return null
+  if (Date.now() < bundle.expiresAt - RESERVE_MS) return bundle
+  if (!bundle.refreshToken) return null
+  try {
+    const renewed = await refresh(bundle)
+    // The user has disconnected or connected anew meanwhile: that counts.
+    const present = store.load()
+    if (present !== bundle) return present
+    store.save(renewed)
+    return renewed
+  } catch (error) {
+    console.warn('[oauth] 로그인을 이어 가지 못했어요:', (error as Error).message)
+    return null
+  }
+}

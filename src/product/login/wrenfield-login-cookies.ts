@@ -1,0 +1,92 @@
+import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
+
+/** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
+const SHARED = 'refreshToken'
+
+type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'flushStore'>
+
+/** Reads whose token it is and when it was issued. Only for telling tokens apart: the server alone validates them. */
+function readClaims(token: string): { sub: string; iat: number } | null {
+  try {
+    const { sub, iat } = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString('utf8'))
+    return sub === undefined || !Number.isFinite(iat) ? null : { sub: String(sub), iat }
+  } catch {
+    return null
+  }
+}
+
+function mayReplace({ name, value }: ShellCookie, current: string, sameAccount: boolean) {
+  const [incoming, held] = [readClaims(value), readClaims(current)]
+  if (name !== SHARED || !incoming || !held) return true
+  if (incoming.sub !== held.sub) return !sameAccount
+  // Two tokens of one second: the order of their texts settles it, whichever way round they arrive.
+  return incoming.iat > held.iat || (incoming.iat === held.iat && value > current)
+}
+
+/** Whether a cookie belongs to the web app's host or a domain above it. */
+export function isProductCookie({ domain = '' }: Pick<ShellCookie, 'domain'>, wrenfieldUrl: string) {
+  const name = domain.replace(/^\./, '').toLowerCase()
+  const host = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).hostname : ''
+  return name !== '' && (host === name || host.endsWith(`.${name}`))
+}
+
+/**
+ * Writes a cookie into another store unless that one holds the same or a better one. Writing no equal value is what
+ * ends the spreading: each write makes its store tell of a change again.
+ */
+async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisting = false, sameAccount = false }) {
+  const { name, value, domain = '', path = '/', secure, httpOnly, sameSite } = cookie
+  const url = `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
+  const [current] = await target.get({ url, name })
+  if (current && (keepExisting || current.value === value || !mayReplace(cookie, current.value, sameAccount))) return
+  const lasting = !cookie.session && cookie.expirationDate !== undefined
+  await target.set({
+    url,
+    name,
+    value,
+    path,
+    secure,
+    httpOnly,
+    sameSite,
+    ...(cookie.hostOnly ? {} : { domain }),
+    ...(lasting ? { expirationDate: cookie.expirationDate } : {}),
+  })
+  // The platform writes cookies only now and then; a crash before that would cost the login.
+  if (lasting) await target.flushStore()
+}
+
+let warned = false
+function warnOnce(error: unknown) {
+  if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', (error as Error).message)
+  warned = true
+}
+
+/** Signs a new task in as the last user who signed in anywhere. What a reopened task has of its own stays. */
+export async function seedLoginCookies(seed: CookieStore, target: CookieStore, wrenfieldUrl: string) {
+  if (seed === target) return
+  for (const cookie of await seed.get({ url: wrenfieldUrl })) {
+    await copyCookie(cookie, target, { sameAccount: true, keepExisting: cookie.name !== SHARED }).catch(warnOnce)
+  }
+}
+
+/** Spreads a task's new login: to the seed of later tasks, and its token to the open tasks of the same member. */
+export async function shareLoginCookie({
+  cookie,
+  removed,
+  wrenfieldUrl,
+  seed,
+  siblings = [],
+}: {
+  cookie: ShellCookie
+  removed: boolean
+  wrenfieldUrl: string
+  seed: CookieStore
+  siblings?: readonly CookieStore[]
+}) {
+  if (removed || !isProductCookie(cookie, wrenfieldUrl)) return
+  const others = cookie.name === SHARED ? siblings : []
+  await Promise.all([
+    copyCookie(cookie, seed, {}).catch(warnOnce),
+    ...others.map((store) => copyCookie(cookie, store, { sameAccount: true }).catch(warnOnce)),
+  ])
+}

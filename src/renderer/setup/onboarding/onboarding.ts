@@ -1,0 +1,139 @@
+import { VENDORS } from '../../../shared/sessions.js'
+import { byId } from '../../shared/elements.js'
+import { createConnectionPanel } from '../agents/connection-panel.js'
+import { banner, pill } from '../controls.js'
+import { answerOf, type SetupPage } from '../setup-page.js'
+import { createVendorCards } from './vendor-cards.js'
+import { createWrenfieldStep } from './wrenfield-step.js'
+
+const [WELCOME, PICK, CONNECT, WRENFIELD, DONE] = [0, 1, 2, 3, 4]
+/** Long enough to read that a step succeeded. */
+const ADVANCE_MS = 900
+
+/** The five steps of the first start, with their rail and footer. */
+export function createOnboarding(page: SetupPage) {
+  const panels = [...document.querySelectorAll<HTMLElement>('.step')]
+  const railButtons = [...byId('steps').querySelectorAll('button')]
+  const prompts = [...byId('prompts').querySelectorAll('button')]
+  const next = byId('next', HTMLButtonElement)
+  let step = WELCOME
+  let maxStep = WELCOME
+  let advanceTimer: number | undefined
+  let consentAction: (() => void) | null = null
+  let completing = false
+
+  const isOn = (index: number) => page.mode() === 'onboarding' && step === index
+  /** Starts or stops the automatic move from a step to the next. News of a step that was left changes nothing. */
+  function setAdvance(from: number, wanted: boolean) {
+    if (!isOn(from)) return false
+    clearTimeout(advanceTimer)
+    if (wanted) advanceTimer = window.setTimeout(() => go(from + 1), ADVANCE_MS)
+    return wanted
+  }
+
+  const cards = createVendorCards(page.state().vendor)
+  const agent = createConnectionPanel(page, byId('diagBox'), {
+    onStart: () => setAdvance(CONNECT, false),
+    onConnected: () => setAdvance(CONNECT, true),
+    consentButton(submit) {
+      consentAction = submit
+      drawButtons()
+    },
+  })
+  const wrenfield = createWrenfieldStep((connected) => setAdvance(WRENFIELD, connected))
+
+  const needsConsent = () => step === CONNECT && cards.chosen() === 'quorlix' && !page.state().quorlix.consented
+
+  function drawButtons() {
+    next.disabled = completing || (needsConsent() && !consentAction)
+    for (const prompt of prompts) prompt.disabled = completing
+  }
+
+  function drawFrame() {
+    for (const [index, panel] of panels.entries()) panel.hidden = index !== step
+    for (const [index, button] of railButtons.entries()) {
+      button.ariaCurrent = index === step ? 'step' : null
+      button.classList.toggle('done', index < step)
+      button.disabled = index > maxStep
+    }
+    byId('counter').textContent = `${step + 1} / ${panels.length}`
+    byId('back').classList.toggle('invisible', step === WELCOME)
+    byId('later').hidden = step > PICK
+    next.textContent = step === WELCOME ? '시작하기' : step === DONE ? '에이전트 열기' : '다음'
+    byId('content').scrollTop = 0
+    drawButtons()
+  }
+
+  function connectAgent() {
+    const vendor = cards.chosen()
+    byId('connectHeading').textContent = `${VENDORS[vendor].label} 연결`
+    byId('connectHeading').hidden = vendor === 'quorlix'
+    byId('connectLead').hidden = vendor === 'quorlix'
+    void agent.runDiagnosis(vendor)
+  }
+
+  function drawDone() {
+    const vendor = cards.chosen()
+    const check = page.diag[vendor]
+    const unproven = vendor === 'opencode' && check?.auth?.verified === false
+    const connected = !unproven && check?.code === 'ok' && page.handshake[vendor]?.ok
+    const agentText = unproven ? '키 등록됨 · 첫 요청에서 확인' : connected ? '연결됨' : '확인 필요'
+    const shop = page.state().wrenfield
+    byId('doneBadges').replaceChildren(
+      pill(`${VENDORS[vendor].label} · ${agentText}`, connected ? 'ok' : 'warn'),
+      shop.status === 'connected'
+        ? pill(`렌필드 · ${shop.toolCount ? `도구 ${shop.toolCount}개` : '연결됨'}`, 'ok')
+        : pill('렌필드 · 미연결', 'warn'),
+    )
+    byId('doneProblem').replaceChildren()
+  }
+
+  function go(index: number) {
+    clearTimeout(advanceTimer)
+    step = Math.min(DONE, Math.max(WELCOME, index))
+    maxStep = Math.max(maxStep, step)
+    consentAction = null
+    if (step !== WRENFIELD) void answerOf(window.setup.wrenfieldCloseLogin())
+    drawFrame()
+    if (step === PICK) cards.probeLogins()
+    if (step === CONNECT) connectAgent()
+    if (step === WRENFIELD) void wrenfield.check()
+    if (step === DONE) drawDone()
+    // A screen reader reads the new step, and Tab leads into it.
+    const start = step === WELCOME ? next : panels[step]?.querySelector<HTMLElement>('h1:not([hidden])')
+    start?.focus({ preventScroll: true })
+  }
+
+  async function complete(prompt?: string) {
+    completing = true
+    drawButtons()
+    const answer = await answerOf(window.setup.complete({ vendor: cards.chosen(), prompt }))
+    // On success the main process closes the window.
+    if (answer.ok) return
+    completing = false
+    drawButtons()
+    if ('consentRequired' in answer) return go(CONNECT)
+    byId('doneProblem').replaceChildren(banner('warn', '시작하지 않았어요', answer.error))
+    next.focus()
+  }
+
+  next.addEventListener('click', () => (needsConsent() ? consentAction?.() : step === DONE ? complete() : go(step + 1)))
+  byId('back').addEventListener('click', () => go(step - 1))
+  byId('vendorCards').addEventListener('keydown', (event) => event.key === 'Enter' && go(CONNECT))
+  for (const [index, button] of railButtons.entries()) button.addEventListener('click', () => go(index))
+  for (const prompt of prompts) prompt.addEventListener('click', () => complete(prompt.textContent?.trim()))
+
+  return {
+    enter() {
+      maxStep = WELCOME
+      completing = false
+      go(WELCOME)
+    },
+    leave: () => clearTimeout(advanceTimer),
+    sync() {
+      drawButtons()
+      agent.sync()
+      if (isOn(WRENFIELD)) wrenfield.draw(page.state().wrenfield)
+    },
+  }
+}

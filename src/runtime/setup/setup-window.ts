@@ -1,0 +1,25 @@
+import type { SetupMode, SetupSection } from '../../shared/bridge/setup.js'
+import type { SendEvent } from '../../shared/bridge/tables.js'
+import type { Result } from '../../shared/result.js'
+import type { ShellWindow } from '../../shell/shell.js'
+import type { TaskRuntime } from '../task-interfaces.js'
+
+/** What a task asks of the setup window. */
+export interface SetupWindow {
+  /** Opens or reuses the window, and makes the task its owner. Shows onboarding until that is completed. */
+  open(task: TaskRuntime, mode: SetupMode, section?: SetupSection): void
+  /** Shows onboarding from its first step. */
+  restartOnboarding(task: TaskRuntime): void
+  close(): void
+  isOpen(): boolean
+  /** Null unless it is on screen. */
+  visibleWindow(): ShellWindow | null
+  isOwner(task: TaskRuntime): boolean
+  /** The task is closing: when it owns the window, the active one takes over. */
+  release(task: TaskRuntime): void
+  send: SendEvent
+  /** Shows the shop's login page inside the window, on the cookies of the task's web app. */
+  openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result>
+  closeWrenfieldLoginEmbed(): void
+  hasLoginEmbed(task: TaskRuntime): boolean
+}

@@ -1,0 +1,104 @@
+import { spawnSync } from 'node:child_process'
+import { statSync } from 'node:fs'
+import { familyOf, killFamily, listProcesses } from '../../base/process-family.js'
+import { runProgram } from '../../base/run-program.js'
+import type { Environment } from '../child-environment.js'
+
+/** Whether a program starts in an environment, and the version it reports. */
+export interface Trial {
+  starts: boolean
+  version: string | null
+}
+
+/** Changes when the file does, or the folders in which a script would look for its runtime. */
+function keyOf(command: string, env: Environment): string | null {
+  try {
+    // Package managers give every version of a file the same time of change; its inode and status change tell more.
+    const { ino, size, mtimeMs, ctimeMs } = statSync(command)
+    return [command, ino, size, mtimeMs, ctimeMs, env.PATH].join('\n')
+  } catch {
+    return null
+  }
+}
+
+function endGroup(pid: number) {
+  try {
+    process.kill(-pid, 'SIGKILL')
+  } catch {
+    // Nothing was left of it.
+  }
+}
+
+/** Windows has no groups, but a process keeps the id of its ended parent. */
+function endOrphans(pid: number, since: number) {
+  const processes = listProcesses()
+  const orphans = processes.filter(({ parent, started }) => parent === pid && Number(started) >= since)
+  killFamily(
+    familyOf(
+      orphans.map((orphan) => orphan.pid),
+      processes,
+    ),
+  )
+}
+
+/** Tries whether programs start, and remembers the outcome until the file changes. */
+export function createExecutableTrials({
+  /** A program that hasn't told its version by then counts as one that doesn't start. */
+  longestRunMs = 5_000,
+  /** A failure may have passed by then: a busy computer, a runtime installed since. */
+  failureHoldsMs = 60_000,
+} = {}) {
+  const trials = new Map<string, Trial & { until: number }>()
+  const running = new Map<string | null, Promise<unknown>>()
+
+  function keep(key: string | null, exitCode: number | null, output: string): Trial {
+    const starts = exitCode === 0
+    const trial = { starts, version: (starts && /\d+\.\d+\.\d+/.exec(output)?.[0]) || null }
+    if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + failureHoldsMs })
+    return trial
+  }
+
+  function known(key: string | null): Trial | null {
+    const trial = key === null ? undefined : trials.get(key)
+    return trial && trial.until > Date.now() ? { starts: trial.starts, version: trial.version } : null
+  }
+
+  async function runAhead(key: string | null, command: string, env: Environment) {
+    // A busy computer makes good programs slow, and here nobody is held up.
+    const { code, stdout } = await runProgram(command, ['--version'], { env, timeoutMs: 2 * longestRunMs })
+    keep(key, code, stdout)
+  }
+
+  return {
+    /** Runs the program at once and holds everything else up, unless the outcome is known. */
+    tryNow(command: string, env: Environment): Trial {
+      const key = keyOf(command, env)
+      const trial = known(key)
+      if (trial) return trial
+      const options = { detached: process.platform !== 'win32', windowsHide: true, timeout: longestRunMs }
+      const since = Date.now()
+      const { pid, status, stdout } = spawnSync(command, ['--version'], {
+        ...options,
+        env,
+        encoding: 'utf8',
+        stdio: ['ignore', 'pipe', 'ignore'],
+        killSignal: 'SIGKILL',
+      })
+      // The time limit ends the program alone; what it has started goes with its group.
+      if (status !== 0 && pid && options.detached) endGroup(pid)
+      else if (status === null && pid) endOrphans(pid, since)
+      return keep(key, status, stdout ?? '')
+    },
+
+    /** Runs the program in the background, so that `tryNow` knows the outcome afterwards. Callers share a run. */
+    async tryAhead(command: string, env: Environment): Promise<void> {
+      const key = keyOf(command, env)
+      if (known(key)) return
+      const run = running.get(key) ?? runAhead(key, command, env).finally(() => running.delete(key))
+      if (key) running.set(key, run)
+      await run
+    },
+  }
+}
+
+export const executableTrials = createExecutableTrials()

@@ -1,0 +1,198 @@
+import { EventEmitter } from 'node:events'
+import { isIP } from 'node:net'
+import type { ShellCookie, ShellCookies } from '../../shell.js'
+import { shellEvent } from '../shell-event.js'
+import type { KeptRecords } from './kept-records.js'
+
+/** A cookie as the DevTools protocol tells of it. */
+export interface BrowserCookie {
+  name: string
+  value: string
+  domain: string
+  path: string
+  /** Seconds; -1 for a cookie that ends with the session. */
+  expires: number
+  httpOnly: boolean
+  secure: boolean
+  session: boolean
+  sameSite?: 'Strict' | 'Lax' | 'None'
+  priority?: string
+  sourceScheme?: string
+  sourcePort?: number
+  partitionKey?: object
+}
+type CookieChange = Partial<BrowserCookie> & { name: string; value: string }
+type Call = <Result>(method: string, parameters: object) => Promise<Result>
+
+/** Servers and pages set cookies without a word, so the app looks after them. */
+const LOOK_MS = 1_000
+
+const SAME_SITE = { Strict: 'strict', Lax: 'lax', None: 'no_restriction' } as const
+const sameSiteOf = { unspecified: undefined, no_restriction: 'None', lax: 'Lax', strict: 'Strict' } as const
+
+const keyOf = ({ domain, path, name, partitionKey }: BrowserCookie) =>
+  JSON.stringify([domain, path, name, ...(partitionKey ? [partitionKey] : [])])
+const isExpired = ({ session, expires }: BrowserCookie, now = Date.now()) => !session && expires * 1_000 <= now
+
+const toShell = ({
+  name,
+  value,
+  domain,
+  path,
+  secure,
+  httpOnly,
+  session,
+  expires,
+  sameSite,
+}: BrowserCookie): ShellCookie => ({
+  name,
+  value,
+  domain,
+  hostOnly: !domain.startsWith('.'),
+  path,
+  secure,
+  httpOnly,
+  session,
+  ...(session ? {} : { expirationDate: expires }),
+  sameSite: sameSite ? SAME_SITE[sameSite] : 'unspecified',
+})
+
+function isUnder(host: string, domain: string) {
+  const bare = domain.replace(/^\./, '')
+  return host === bare || host.endsWith(`.${bare}`)
+}
+
+/** Whether a request to the address would carry the cookie. */
+function goesTo(address: string, { domain, path, secure }: BrowserCookie) {
+  const { hostname, pathname, protocol } = new URL(address)
+  const isHere = domain.startsWith('.') ? isUnder(hostname, domain) : hostname === domain
+  const isSafe = protocol === 'https:' || protocol === 'wss:' || /^(localhost|127\.0\.0\.1|\[::1\])$/.test(hostname)
+  const isBelow = pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)
+  return isHere && isBelow && (isSafe || !secure)
+}
+
+/** The cookies of one partition. Those with a date outlive the app when there is a place to keep them. */
+export function createCookies(
+  call: Call,
+  createContext: () => Promise<string>,
+  kept: KeptRecords<BrowserCookie> | null,
+) {
+  const events = new EventEmitter().setMaxListeners(0)
+  let known = new Map<string, BrowserCookie>()
+  let looking: Promise<void> | null = null
+  let lookAgain = false
+
+  const write = async (cookies: CookieChange[], browserContextId: string) => {
+    await call('Storage.setCookies', { cookies, browserContextId })
+  }
+  const contextId = createContext().then(async (id) => {
+    const cookies = [...(kept?.read().values() ?? [])].filter((cookie) => !isExpired(cookie))
+    known = new Map(cookies.map((cookie) => [keyOf(cookie), cookie]))
+    // One cookie that the browser won't have any more must not cost the others.
+    if (cookies.length > 0) {
+      await write(cookies, id).catch(() => Promise.allSettled(cookies.map((cookie) => write([cookie], id))))
+    }
+    return id
+  })
+  contextId.catch(() => {})
+
+  async function readAll() {
+    const { cookies } = await call<{ cookies: BrowserCookie[] }>('Storage.getCookies', {
+      browserContextId: await contextId,
+    })
+    return cookies
+  }
+
+  const tell = (cookie: BrowserCookie, cause: string, removed: boolean) =>
+    events.emit('changed', shellEvent(), toShell(cookie), cause, removed)
+
+  function compare(cookies: BrowserCookie[]) {
+    const before = known
+    known = new Map(cookies.map((cookie) => [keyOf(cookie), cookie]))
+    for (const [key, cookie] of before) {
+      if (known.has(key)) continue
+      kept?.set(key, undefined)
+      tell(cookie, isExpired(cookie) ? 'expired' : 'explicit', true)
+    }
+    for (const [key, cookie] of known) {
+      const old = before.get(key)
+      if (old && JSON.stringify(old) === JSON.stringify(cookie)) continue
+      if (!cookie.session) kept?.set(key, cookie)
+      else if (old && !old.session) kept?.set(key, undefined)
+      if (old) tell(old, 'overwrite', true)
+      tell(cookie, 'inserted', false)
+    }
+  }
+
+  /** Finds out what has changed and tells of it. A call during a look gets one that begins after it. */
+  async function look(): Promise<void> {
+    if (looking) {
+      lookAgain = true
+      return looking
+    }
+    looking = (async () => {
+      do {
+        lookAgain = false
+        compare(await readAll())
+      } while (lookAgain)
+    })().finally(() => {
+      looking = null
+    })
+    return looking
+  }
+  const timer = setInterval(() => void look().catch(() => clearInterval(timer)), LOOK_MS)
+  timer.unref()
+
+  async function change(cookies: CookieChange[]) {
+    await write(cookies, await contextId)
+    await look()
+  }
+
+  const cookies: ShellCookies = {
+    async get({ url, name, domain }) {
+      // A change is told before anybody can read it.
+      await look()
+      return [...known.values()]
+        .filter((cookie) => name === undefined || cookie.name === name)
+        .filter((cookie) => domain === undefined || isUnder(cookie.domain.replace(/^\./, ''), domain))
+        .filter((cookie) => url === undefined || goesTo(url, cookie))
+        .map(toShell)
+    },
+    async set({ url, name = '', value = '', domain, path, secure = false, httpOnly, expirationDate, sameSite }) {
+      const { hostname, pathname } = new URL(url)
+      // A domain means all hosts below it, whether it begins with a dot or not.
+      const host = domain?.replace(/^\./, '')
+      const wide = host && host !== 'localhost' && !isIP(host)
+      await change([
+        {
+          name,
+          value,
+          domain: wide ? `.${host}` : hostname,
+          path: path ?? (pathname.slice(0, pathname.lastIndexOf('/')) || '/'),
+          secure,
+          httpOnly,
+          sameSite: sameSiteOf[sameSite ?? 'unspecified'],
+          ...(expirationDate === undefined ? {} : { expires: expirationDate }),
+        },
+      ])
+    },
+    async remove(url, name) {
+      const gone = (await readAll()).filter((cookie) => cookie.name === name && goesTo(url, cookie))
+      if (gone.length > 0) await change(gone.map((cookie) => ({ ...cookie, expires: 1 })))
+    },
+    async flushStore() {
+      await look()
+      kept?.flush()
+    },
+    on: events.on.bind(events),
+    removeListener: events.removeListener.bind(events),
+  }
+
+  return {
+    cookies,
+    /** The browser context that these cookies belong to, once they are in it. */
+    contextId,
+    look: () => void look().catch(() => {}),
+    dispose: () => clearInterval(timer),
+  }
+}

@@ -1,0 +1,270 @@
+import type { EventEmitter } from 'node:events'
+import { shellEvent } from '../shell-event.js'
+import { failureNamed, failureOfReason, type LoadFailure, pageLoadError } from './net-errors.js'
+import type { PageTarget } from './page-target.js'
+
+interface Frame {
+  id: string
+  parentId?: string
+  loaderId: string
+  url: string
+  urlFragment?: string
+  unreachableUrl?: string
+}
+
+/** A document that a frame asks for, held until it is answered. */
+export interface DocumentRequest {
+  requestId: string
+  frameId: string
+  request: { url: string; urlFragment?: string }
+  /** Set when a server sent the frame here. */
+  redirectedRequestId?: string
+  /** Set on the way back, when there is an answer or none can be had. */
+  responseStatusCode?: number
+  responseErrorReason?: string
+}
+
+/** The document that the main frame shows. */
+interface Committed {
+  loaderId: string
+  finished: boolean
+  /** Set when it is the browser's own error page. */
+  failedUrl?: string
+}
+
+const ABORTED = failureNamed('ERR_ABORTED')
+
+/**
+ * Follows where the frames of a page go, tells of it in Electron's events and their order, and lets listeners stop
+ * what the page or a server starts.
+ */
+export function createNavigation(
+  page: PageTarget,
+  events: EventEmitter,
+  {
+    beforeLoad,
+    beforeDocument,
+  }: {
+    /** Before a load that the app starts. */
+    beforeLoad(url: string): Promise<void>
+    /** While a document of the main frame is held. The page answers no command until it has arrived, so none may be waited for. */
+    beforeDocument(url: string): Promise<void>
+  },
+) {
+  /** Frames that their page sends somewhere. The app's own loads are not among them. */
+  const sentByPage = new Set<string>()
+  /** On the way, and not told of yet: a page that refuses to unload keeps them from starting. */
+  const starting = new Map<string, string>()
+  const loading = new Set<string>()
+  /** Why loads of the main frame failed, by loader. */
+  const failures = new Map<string, LoadFailure>()
+  let mainLoader = ''
+  let committed: Committed = { loaderId: '', finished: false }
+  let pending: { loaderId: string; resolve(): void; reject(failure: LoadFailure): void } | null = null
+  let url = ''
+  let nextStops = false
+  let isRestored = false
+  let remembersEmptyPage = false
+
+  const isMain = (frameId: string) => frameId === page.mainFrameId
+
+  function startNavigation(frameId: string) {
+    const to = starting.get(frameId)
+    if (to === undefined) return
+    starting.delete(frameId)
+    events.emit('did-start-navigation', shellEvent({ url: to, isMainFrame: isMain(frameId), isSameDocument: false }))
+  }
+
+  function stopLoading(frameId: string) {
+    // It may have stopped without a new document.
+    if (isMain(frameId)) mainLoader = committed.loaderId
+    if (loading.delete(frameId) && loading.size === 0) events.emit('did-stop-loading')
+  }
+
+  const fail = (failure: LoadFailure, to: string, isMainFrame: boolean) =>
+    events.emit('did-fail-load', shellEvent(), failure.code, failure.description, to, isMainFrame)
+
+  /** The empty page that every view begins with is no place to go back to, and would keep a page from closing itself. */
+  function forgetEmptyPage() {
+    if (!remembersEmptyPage) return
+    page.call('Page.resetNavigationHistory').then(
+      () => {
+        remembersEmptyPage = false
+      },
+      // Right after a document has arrived the browser may refuse. It is asked again when that is parsed.
+      () => {},
+    )
+  }
+
+  function settle(failure: LoadFailure | null) {
+    const load = pending
+    pending = null
+    if (failure) load?.reject(failure)
+    else load?.resolve()
+  }
+
+  page.on<{ frameId: string; disposition: string }>('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+    if (disposition === 'currentTab') sentByPage.add(frameId)
+  })
+  page.on<{ frameId: string; url: string; loaderId: string; navigationType: string }>(
+    'Page.frameStartedNavigating',
+    ({ frameId, url: to, loaderId, navigationType }) => {
+      if (/sameDocument/i.test(navigationType)) return
+      starting.set(frameId, to)
+      if (isMain(frameId)) {
+        mainLoader = loaderId
+        if (pending && pending.loaderId !== loaderId) settle(ABORTED)
+      }
+      if (loading.size === 0) events.emit('did-start-loading')
+      loading.add(frameId)
+    },
+  )
+  page.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => stopLoading(frameId))
+  page.on<{ frameId: string }>('Page.frameDetached', ({ frameId }) => {
+    starting.delete(frameId)
+    sentByPage.delete(frameId)
+    stopLoading(frameId)
+  })
+  page.on<{ frame: Frame }>('Page.frameNavigated', ({ frame }) => {
+    startNavigation(frame.id)
+    sentByPage.delete(frame.id)
+    if (frame.parentId) return
+    nextStops = false
+    failures.clear()
+    committed = { loaderId: frame.loaderId, finished: false, failedUrl: frame.unreachableUrl }
+    if (frame.unreachableUrl !== undefined) return
+    remembersEmptyPage ||= url === '' && !isRestored
+    url = frame.url + (frame.urlFragment ?? '')
+    forgetEmptyPage()
+    events.emit('did-navigate', shellEvent(), url)
+  })
+  page.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url: to }) => {
+    const isMainFrame = isMain(frameId)
+    if (isMainFrame) url = to
+    sentByPage.delete(frameId)
+    events.emit('did-start-navigation', shellEvent({ url: to, isMainFrame, isSameDocument: true }))
+    events.emit('did-navigate-in-page', shellEvent(), to, isMainFrame)
+  })
+  page.on('Page.domContentEventFired', () => {
+    if (committed.failedUrl !== undefined) void replaceErrorPage(committed.failedUrl)
+    else if (committed.loaderId) {
+      forgetEmptyPage()
+      events.emit('dom-ready')
+    }
+  })
+  page.on('Page.loadEventFired', () => {
+    if (committed.failedUrl !== undefined || !committed.loaderId) return
+    committed.finished = true
+    events.emit('did-finish-load')
+    if (pending?.loaderId === committed.loaderId) settle(null)
+  })
+  page.onEnd(() => settle(ABORTED))
+
+  /** For failures that only the browser's own error page can name. Its text is not the app's and goes away. */
+  async function replaceErrorPage(to: string) {
+    const expression = `(() => {
+      const name = globalThis.loadTimeDataRaw?.errorCode ?? ''
+      document.documentElement.replaceChildren()
+      return name
+    })()`
+    const { result } = await page
+      .call<{ result: { value?: string } }>('Runtime.evaluate', { expression, returnByValue: true })
+      .catch(() => ({ result: { value: '' } }))
+    fail(failureNamed(result.value || 'ERR_FAILED'), to, true)
+  }
+
+  /** Says whether a held document request may go on. */
+  async function mayLoad(asked: DocumentRequest): Promise<boolean> {
+    const { frameId, request, redirectedRequestId, responseErrorReason, responseStatusCode } = asked
+    const to = request.url + (request.urlFragment ?? '')
+    const isMainFrame = isMain(frameId)
+    if (responseErrorReason) {
+      const failure = failureOfReason(responseErrorReason)
+      if (!failure) return true
+      if (!isMainFrame) {
+        fail(failure, to, false)
+        return true
+      }
+      // Stopped here, the page that stands there stays, and no error page shows up for a moment.
+      failures.set(mainLoader, failure)
+      if (failure.code !== ABORTED.code) fail(failure, to, true)
+      return false
+    }
+    if (responseStatusCode !== undefined) return true
+    if (isMainFrame && nextStops) {
+      nextStops = false
+      return false
+    }
+    const details = shellEvent({ url: to, isMainFrame })
+    if (redirectedRequestId) events.emit('will-redirect', details)
+    else {
+      startNavigation(frameId)
+      if (sentByPage.delete(frameId)) {
+        events.emit('will-frame-navigate', details)
+        if (isMainFrame && !details.defaultPrevented) events.emit('will-navigate', details)
+      }
+    }
+    if (details.defaultPrevented) return false
+    if (isMainFrame) await beforeDocument(to)
+    return true
+  }
+
+  async function load(to: string) {
+    await beforeLoad(to)
+    sentByPage.delete(page.mainFrameId)
+    const { loaderId, errorText } = await page.call<{ loaderId?: string; errorText?: string }>('Page.navigate', {
+      url: to,
+    })
+    if (errorText) throw pageLoadError(failures.get(loaderId ?? '') ?? failureNamed(errorText), to)
+    // Only the fragment was new.
+    if (!loaderId || (committed.loaderId === loaderId && committed.finished)) return
+    if (mainLoader !== loaderId) throw pageLoadError(ABORTED, to)
+    await new Promise<void>((resolve, reject) => {
+      pending = { loaderId, resolve, reject: (failure) => reject(pageLoadError(failure, to)) }
+    })
+  }
+
+  /** Loads the entry that a restored history stands on. */
+  async function loadRestored(to: string) {
+    isRestored = true
+    await new Promise<void>((resolve, reject) => {
+      const end = () => {
+        events.off('did-stop-loading', end).off('destroyed', end)
+        if (committed.finished) resolve()
+        else reject(pageLoadError([...failures.values()].at(-1) ?? ABORTED, to))
+      }
+      events.on('did-stop-loading', end).on('destroyed', end)
+      page.call('Page.reload').catch(end)
+    })
+  }
+
+  return {
+    mayLoad,
+    loadRestored,
+    /** The main frame's next document won't load. */
+    stopNext() {
+      nextStops = true
+    },
+    get url() {
+      return url
+    },
+    get isLoading() {
+      return loading.size > 0
+    },
+    get isLoadingMainFrame() {
+      return loading.has(page.mainFrameId)
+    },
+    /** Tells the main frame's documents apart. */
+    get documentId() {
+      return committed.loaderId
+    },
+    /** Resolves when the page has loaded; fails like Electron's `loadURL`. Nobody has to listen. */
+    load(to: string): Promise<void> {
+      const loaded = load(to)
+      loaded.catch(() => {})
+      return loaded
+    },
+  }
+}
+
+export type Navigation = ReturnType<typeof createNavigation>

@@ -1,0 +1,126 @@
+import type { EventEmitter } from 'node:events'
+import type { NavigationEntry, ShellWebContents } from '../../shell.js'
+import type { DevToolsSession } from '../browser/devtools-connection.js'
+import type { Navigation } from './navigation.js'
+import { restoreStateScript } from './page-observer.js'
+import type { PageTarget } from './page-target.js'
+
+interface History {
+  currentIndex: number
+  entries: { id: number; url: string; title: string }[]
+}
+
+/**
+ * The protocol can't set a page's history, so this visits each entry and answers it with an empty document. No server is
+ * asked. It ends on the entry at `index`.
+ */
+async function replay(session: DevToolsSession, entries: readonly NavigationEntry[], index: number) {
+  let title = ''
+  let arrived = () => {}
+  const stops = [
+    session.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
+      const responseHeaders = [
+        { name: 'content-type', value: 'text/html; charset=utf-8' },
+        { name: 'cache-control', value: 'no-store' },
+      ]
+      const html = `<link rel="icon" href="data:,"><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`
+      const body = Buffer.from(html).toString('base64')
+      session.call('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }).catch(() => {})
+    }),
+    session.on('Page.loadEventFired', () => arrived()),
+    session.on('Page.navigatedWithinDocument', () => arrived()),
+  ]
+  session.onEnd(() => arrived())
+  async function visit(entry: NavigationEntry, method: string, parameters: object) {
+    title = entry.title
+    const arrival = new Promise<void>((resolve) => {
+      arrived = resolve
+    })
+    const { errorText } = await session.call<{ errorText?: string }>(method, parameters)
+    if (errorText) throw new Error(`Failed to restore navigation history: ${errorText}`)
+    await arrival
+  }
+
+  try {
+    let wanted = 0
+    for (const [place, entry] of entries.entries()) {
+      await visit(entry, 'Page.navigate', { url: entry.url })
+      if (place === 0) await session.call('Page.resetNavigationHistory')
+      // The same address twice in a row makes one entry.
+      if (place === index) wanted = (await session.call<History>('Page.getNavigationHistory')).currentIndex
+    }
+    const made = await session.call<History>('Page.getNavigationHistory')
+    if (made.currentIndex === wanted) return
+    await visit(entries[index]!, 'Page.navigateToHistoryEntry', { entryId: made.entries[wanted]!.id })
+  } finally {
+    for (const stop of stops) stop()
+  }
+}
+
+/** The history of one page, with the scroll position and form values of each entry. */
+export function createPageHistory(
+  page: PageTarget,
+  events: EventEmitter,
+  navigation: Navigation,
+  /** Opens the page; resolves when it can load. */
+  prepare: () => Promise<void>,
+) {
+  let history: History = { currentIndex: 0, entries: [] }
+  /** By address. */
+  const states = new Map<string, string>()
+
+  /** Where the last step back or forward leads. */
+  let target: number | undefined
+
+  async function read() {
+    // Whoever hears of the arrival may take the next step before the browser has answered.
+    if (target !== undefined && history.entries[target]?.url === navigation.url) {
+      history.currentIndex = target
+      target = undefined
+    }
+    history = await page.call<History>('Page.getNavigationHistory')
+    for (const url of states.keys()) {
+      if (url !== navigation.url && !history.entries.some((entry) => entry.url === url)) states.delete(url)
+    }
+  }
+  // Right after a new document has arrived the browser may refuse to be asked, so it is asked again when that is parsed.
+  for (const event of ['did-navigate', 'dom-ready', 'did-navigate-in-page', 'page-title-updated']) {
+    events.on(event, () => void read().catch(() => {}))
+  }
+  async function go(step: number) {
+    // A step right after a navigation would be counted from the entry before it.
+    await read().catch(() => {})
+    target = history.currentIndex + step
+    const entry = history.entries[target]
+    if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  const navigationHistory: ShellWebContents['navigationHistory'] = {
+    canGoBack: () => history.currentIndex > 0,
+    canGoForward: () => history.currentIndex < history.entries.length - 1,
+    goBack: () => void go(-1),
+    goForward: () => void go(1),
+    getAllEntries: () => history.entries.map(({ url, title }) => ({ url, title, pageState: states.get(url) ?? '' })),
+    getActiveIndex: () => history.currentIndex,
+    async restore({ entries, index = entries.length - 1 }) {
+      const active = entries[index]
+      if (!active)
+        throw new Error('Invalid index. Index must be a positive integer and within the bounds of the entries length.')
+      if (navigation.url) throw new Error('Cannot restore history on webContents that have previously loaded a page')
+      await prepare()
+      await page.unobserved((session) => replay(session, entries, index))
+      for (const { url, pageState } of entries) if (pageState) states.set(url, pageState)
+      await navigation.loadRestored(active.url)
+      if (active.pageState && navigation.url === active.url) {
+        const expression = restoreStateScript(Buffer.from(active.pageState, 'base64').toString())
+        await page.call('Runtime.evaluate', { expression })
+      }
+      await read()
+    },
+  }
+
+  return {
+    navigationHistory,
+    keepState: (state: string) => void states.set(navigation.url, Buffer.from(state).toString('base64')),
+  }
+}

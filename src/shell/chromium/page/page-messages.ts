@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { preloadScript, RELAY_LINE, RELAY_WORLD, relayScript } from '../preload/page-scripts.js'
+import { valueCodec } from '../preload/value-codec.js'
+import { deliverByFile } from './deliver-by-file.js'
+import type { GivenFile } from './given-files.js'
+import type { PageTarget } from './page-target.js'
+
+/** From this length on, a file is the faster way into a page. */
+const LONG_BATCH = 256 * 1024
+
+interface ExecutionContext {
+  id: number
+  name: string
+  auxData?: { frameId?: string }
+}
+
+/**
+ * The line between the preload script of one page and the main process. Messages keep their order in both directions
+ * and travel in batches as soon as there are many.
+ */
+export function createPageMessages(
+  page: PageTarget,
+  preload: string,
+  { receive, answers }: { receive(message: unknown[]): void; answers(): string },
+) {
+  const secret = randomUUID()
+  let context: number | null = null
+  /** Counted, because a new process numbers its contexts from the start. */
+  let documents = 0
+  let waiting: string[] = []
+  let sending = false
+  let known = ''
+  let scripts: Promise<string[]> = Promise.resolve([])
+
+  page.on<{ context: ExecutionContext }>('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+    if (name !== RELAY_WORLD || auxData?.frameId !== page.mainFrameId) return
+    context = id
+    documents += 1
+    // What waits was meant for the document before this one.
+    waiting = known ? [known] : []
+    void flush()
+  })
+  const forget = (id: number | null) => {
+    if (id === null || id === context) context = null
+  }
+  page.on<{ executionContextId: number }>('Runtime.executionContextDestroyed', (event) =>
+    forget(event.executionContextId),
+  )
+  page.on('Runtime.executionContextsCleared', () => forget(null))
+  page.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (event) => {
+    if (event.name !== RELAY_LINE || event.executionContextId !== context) return
+    for (const message of valueCodec.decode(event.payload) as unknown[][]) receive(message)
+  })
+
+  async function deliver(executionContextId: number, batch: string) {
+    const addressee = documents
+    if (batch.length >= LONG_BATCH) {
+      const hasArrived = await deliverByFile(page, executionContextId, batch).catch(() => false)
+      if (hasArrived || addressee !== documents || context === null) return
+    }
+    await page.call('Runtime.callFunctionOn', {
+      executionContextId,
+      functionDeclaration: '(text) => deliver(text)',
+      arguments: [{ value: batch }],
+      silent: true,
+    })
+  }
+
+  async function flush() {
+    if (sending) return
+    sending = true
+    while (waiting.length > 0 && context !== null) {
+      // Before the messages: a page that hears of a change and asks gets the new answer.
+      refresh()
+      const batch = `[${waiting.join()}]`
+      waiting = []
+      // A failure means that the document has gone, and whoever waited for this with it.
+      await deliver(context, batch).catch(() => {})
+    }
+    sending = false
+  }
+
+  async function replaceScripts(before: Promise<string[]>) {
+    const added = await Promise.all(
+      [
+        { source: relayScript(secret, `[${known}]`), worldName: RELAY_WORLD },
+        { source: preloadScript(secret, preload) },
+      ].map((script) => page.call<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', script)),
+    )
+    for (const identifier of await before) page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    return added.map(({ identifier }) => identifier)
+  }
+
+  /** Brings the answers that are kept ready up to date, in the page and for its next document. */
+  function refresh() {
+    const latest = answers()
+    if (latest === known) return
+    known = latest
+    waiting.unshift(latest)
+    scripts = replaceScripts(scripts)
+    scripts.catch(() => {})
+  }
+
+  return {
+    start() {
+      page.tell('Runtime.addBinding', { name: RELAY_LINE, executionContextName: RELAY_WORLD })
+      refresh()
+    },
+    /** Resolves when the next document would begin with the latest answers. */
+    async ready() {
+      refresh()
+      await scripts
+    },
+    send(...message: unknown[]) {
+      if (context === null) return
+      waiting.push(valueCodec.encode(['message', ...message]))
+      void flush()
+    },
+    /** Tells the page where the files lie that it gets next; resolves once it knows. */
+    async knowFiles(files: readonly GivenFile[]) {
+      if (context !== null) await deliver(context, `[${valueCodec.encode(['files', files])}]`).catch(() => {})
+    },
+  }
+}

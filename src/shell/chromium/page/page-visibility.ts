@@ -1,0 +1,69 @@
+import type { BrowserWindows } from '../browser/browser-windows.js'
+import type { PageTarget } from './page-target.js'
+
+/**
+ * Hides a page along with its view, as Electron does: it reports "hidden", gets no animation frames and its timers are
+ * throttled. With `backgroundThrottling` off the page does not notice.
+ */
+export function createPageVisibility(page: PageTarget, windows: BrowserWindows, backgroundThrottling: boolean) {
+  let shown = true
+  let captures = 0
+  /** A capture has been tried since the view was hidden. */
+  let painted = false
+  /** What the browser has been told. */
+  let visible = true
+  let applied = Promise.resolve()
+
+  // A page with emulated focus counts as visible, whatever becomes of the browser's window around it.
+  const emulateFocus = () => page.tell('Emulation.setFocusEmulationEnabled', { enabled: visible })
+
+  function update() {
+    if (!backgroundThrottling) return applied
+    applied = applied
+      .then(async () => {
+        const { targetId } = await page.opened
+        if (visible === (shown || captures > 0)) return
+        visible = !visible
+        emulateFocus()
+        await windows.setShown(targetId, visible)
+      })
+      // The page never opened.
+      .catch(() => {})
+    return applied
+  }
+
+  page.opened.then(
+    ({ targetId, session }) => {
+      windows.add(targetId)
+      session.onEnd(() => windows.remove(targetId))
+      emulateFocus()
+    },
+    () => {},
+  )
+
+  return {
+    setShown(next: boolean) {
+      if (next === shown) return
+      shown = next
+      painted = false
+      void update()
+    },
+    /** A hidden view has no frame: its first capture fails and makes it paint. It is visible while it is captured. */
+    async whilePainting<Result>(capture: () => Promise<Result>) {
+      if (!shown && !painted) {
+        painted = true
+        throw new Error('Current display surface not available for capture')
+      }
+      captures++
+      try {
+        await update()
+        return await capture()
+      } finally {
+        captures--
+        await update()
+      }
+    },
+    /** Resolves when the browser knows of the latest change. Only for a page that has been opened. */
+    settled: () => applied,
+  }
+}

@@ -1,0 +1,90 @@
+import { join } from 'node:path'
+import type { ShellSession } from '../../shell.js'
+import type { BrowserTargets } from '../browser/browser-targets.js'
+import { resolveProxy } from '../resolve-proxy.js'
+import { type BrowserCookie, createCookies } from './cookies.js'
+import { createHostZooms } from './host-zooms.js'
+import { createKeptRecords, type RecordsCipher } from './kept-records.js'
+import type { SchemeHandler } from './page-requests.js'
+import { createPageStorage } from './page-storage.js'
+import type { PageTarget } from './page-target.js'
+import { createPermissions } from './permissions.js'
+
+export interface PartitionParts {
+  targets: BrowserTargets
+  userDataPath: string
+  cipher: RecordsCipher
+  log(text: string): void
+}
+
+/** As rarely as Electron writes cookies that nobody flushes. */
+const COOKIE_WRITE_MS = 30_000
+
+/**
+ * What the pages of one partition share, in a browser context of its own. The default partition (without a name) and
+ * those named "persist:…" are kept for the next run.
+ */
+export function createPartition(name: string, { targets, userDataPath, cipher, log }: PartitionParts) {
+  const isKept = name === '' || name.startsWith('persist:')
+  const folder = join(
+    userDataPath,
+    'partitions',
+    name === '' ? '@default' : encodeURIComponent(name.replace(/^persist:/, '')),
+  )
+  const keptCookies = isKept
+    ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log, COOKIE_WRITE_MS)
+    : null
+  const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
+  const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
+  const storage = keptStorage && createPageStorage(keptStorage, targets, contextId, log)
+  const permissions = createPermissions(targets.call, contextId)
+  const schemes = new Map<string, SchemeHandler>()
+  const schemeListeners = new Set<() => void>()
+
+  const session: ShellSession = {
+    storagePath: isKept ? folder : null,
+    cookies,
+    protocol: {
+      handle(scheme, handler) {
+        schemes.set(scheme, handler)
+        for (const listener of schemeListeners) listener()
+      },
+    },
+    setPermissionRequestHandler: permissions.setRequestHandler,
+    setPermissionCheckHandler: permissions.setCheckHandler,
+    // A browser without a screen has no device chooser, so no page gets as far as this handler.
+    setDevicePermissionHandler() {},
+    async clearData() {
+      await targets.call('Storage.clearCookies', { browserContextId: await contextId })
+      await cookies.flushStore()
+      storage?.clear()
+    },
+    resolveProxy: async (url) => resolveProxy(url, process.env),
+  }
+
+  return {
+    session,
+    contextId,
+    zooms: createHostZooms(),
+    schemes: schemes as ReadonlyMap<string, SchemeHandler>,
+    onSchemes(listener: () => void) {
+      schemeListeners.add(listener)
+      return () => void schemeListeners.delete(listener)
+    },
+    permit: permissions.beforeDocument,
+    /** Looks after what a page leaves behind. */
+    follow(page: PageTarget) {
+      // A sign-in usually ends in a new document.
+      page.on('Page.frameNavigated', look)
+      return storage?.follow(page)
+    },
+    /** Writes down what the browser holds. */
+    async save() {
+      dispose()
+      await cookies.flushStore().catch(() => keptCookies?.flush())
+      keptStorage?.flush()
+    },
+  }
+}
+
+export type Partition = ReturnType<typeof createPartition>

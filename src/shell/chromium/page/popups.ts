@@ -1,0 +1,69 @@
+import type { ShellWebContents, WindowOpenHandler } from '../../shell.js'
+import type { OpenedTarget } from '../browser/browser-targets.js'
+
+/** A window that a page has opened. It waits, and has asked the network for nothing yet. */
+export interface Popup extends OpenedTarget {
+  openerId?: string
+  /** Set when it has its first document already: the empty one, which its opener may write into. */
+  firstUrl?: string
+}
+export interface Opener {
+  askWindow: WindowOpenHandler
+  /** Makes the opened window a page of the app, in the partition of its opener. */
+  adopt(popup: Popup): { contents: ShellWebContents; beforeDocument(url: string): Promise<void> }
+}
+
+interface PausedRequest {
+  requestId: string
+  request: { url: string; headers: { Referer?: string } }
+}
+
+const BLANK = 'about:blank'
+/** Scripts often open an empty window first and send it somewhere once they know where. */
+const BLANK_MS = 1_000
+
+/** Lets the app say what becomes of a window that a page opens. */
+export function decidePopup(popup: Popup, opener: Opener | undefined, close: () => void) {
+  // A tab that the browser has opened by itself, as for a dropped file.
+  if (!opener) return close()
+  const { session } = popup
+  const stops: (() => void)[] = []
+  const stop = () => {
+    for (const each of stops.splice(0)) each()
+  }
+  stops.push(
+    session.on<PausedRequest>('Fetch.requestPaused', ({ requestId, request }) => {
+      const adopted = consider(request.url, request.headers.Referer)
+      if (adopted)
+        adopted
+          .beforeDocument(request.url)
+          .then(() => session.call('Fetch.continueRequest', { requestId }))
+          .catch(() => {})
+      // A request that is held goes out when its window closes, so it has to fail first.
+      else session.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(close, close)
+    }),
+    session.on<{ frame: { url: string } }>('Page.frameNavigated', ({ frame }) => {
+      if (frame.url !== BLANK || consider(BLANK)) return
+      const timer = setTimeout(close, BLANK_MS)
+      session.onEnd(() => clearTimeout(timer))
+    }),
+  )
+
+  /** Returns the window's page when it stays. */
+  function consider(url: string, referrer = '') {
+    const answer = opener?.askWindow({ url, referrer: { url: referrer } })
+    if (!opener || answer?.action !== 'allow') return null
+    stop()
+    const adopted = opener.adopt(url === BLANK ? { ...popup, firstUrl: BLANK } : popup)
+    answer.createWindow({ webContents: adopted.contents })
+    return adopted
+  }
+
+  for (const [method, parameters] of [
+    ['Page.enable', {}],
+    ['Fetch.enable', { patterns: [{ resourceType: 'Document' }] }],
+    ['Runtime.runIfWaitingForDebugger', {}],
+  ] as const) {
+    session.call(method, parameters).catch(() => {})
+  }
+}

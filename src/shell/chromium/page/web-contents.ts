@@ -1,0 +1,277 @@
+import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import { isWebAddress } from '../../../shared/web-rules.js'
+import type {
+  MessageBoxOptions,
+  SchemePrivileges,
+  ShellFrame,
+  ShellWebContents,
+  WebPreferences,
+  WindowOpenHandler,
+  WindowRequest,
+} from '../../shell.js'
+import type { BrowserTargets } from '../browser/browser-targets.js'
+import { guardDestroyed } from '../guard-destroyed.js'
+import { createImage } from '../image.js'
+import type { IpcMain } from '../ipc-main.js'
+import { shellEvent } from '../shell-event.js'
+import { filesIn } from './given-files.js'
+import { createNavigation } from './navigation.js'
+import { createPageDebugger } from './page-debugger.js'
+import { createPageDialogs } from './page-dialogs.js'
+import { createPageHealth } from './page-health.js'
+import { createPageHistory } from './page-history.js'
+import { createPageMessages } from './page-messages.js'
+import { observePage } from './page-observer.js'
+import { createPageRequests } from './page-requests.js'
+import { createPageTarget, type PageLook } from './page-target.js'
+import { createPageVisibility } from './page-visibility.js'
+import type { Partition } from './partition.js'
+import type { Popup } from './popups.js'
+
+export interface WebContentsParts {
+  targets: BrowserTargets
+  partition: Partition
+  ipc: IpcMain
+  look: PageLook
+  privileges: ReadonlyMap<string, SchemePrivileges>
+  /** Gives the page the keyboard. */
+  focus(id: number): void
+  isFocused(id: number): boolean
+  /** For pages without a handler of their own. */
+  openWindow: WindowOpenHandler
+  showMessageBox(id: number, options: MessageBoxOptions): Promise<{ response: number }>
+}
+
+/** A page that has loaded holds as much waste as content, and would keep it while it rests. */
+const TIDY_MS = 5_000
+
+/** A web page without a title is called by its address, as in Electron. */
+function addressAsTitle(url: string) {
+  if (!isWebAddress(url)) return ''
+  const { host, pathname, search, hash } = new URL(url)
+  return host + (pathname + search + hash).replace(/^\/$/, '')
+}
+
+let lastId = 0
+
+/** One page of the app, with Electron's names on a page of the browser. */
+export function createWebContents(parts: WebContentsParts, preferences: WebPreferences, popup?: Popup) {
+  const { preload, backgroundThrottling = true, focusOnNavigation = true } = preferences
+  const { targets, partition, ipc, look } = parts
+  const id = ++lastId
+  const events = new EventEmitter().setMaxListeners(0)
+  const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, look)
+  if (popup) page.open()
+  const mainFrame: ShellFrame = {
+    get url() {
+      return navigation.url
+    },
+  }
+  let title = ''
+  let destroyed = false
+  let askWindow = parts.openWindow
+
+  /** The frame of a message is gone as soon as the page has another document. */
+  function senderFrame() {
+    const { documentId } = navigation
+    return () => (!destroyed && navigation.documentId === documentId ? mainFrame : null)
+  }
+
+  const visibility = createPageVisibility(page, targets.windows, backgroundThrottling)
+  const { pageDebugger, choosesFiles } = createPageDebugger(page, targets, visibility.settled)
+  const storage = partition.follow(page)
+  const messages =
+    preload === undefined
+      ? null
+      : createPageMessages(page, readFileSync(preload, 'utf8'), {
+          receive: (message) => !destroyed && ipc.receive(contents, senderFrame(), message),
+          answers: () => ipc.answers(contents, senderFrame()),
+        })
+  const navigation = createNavigation(page, events, {
+    async beforeLoad(url) {
+      page.open()
+      const permitted = partition.permit(contents, url)
+      await opened
+      await Promise.all([messages?.ready(), storage?.beforeLoad(url), permitted, visibility.settled()])
+    },
+    beforeDocument,
+  })
+  async function beforeDocument(url: string) {
+    await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
+  }
+  const requests = createPageRequests(page, partition.schemes, parts.privileges, navigation.mayLoad)
+  const dialogs = createPageDialogs(page, events, {
+    show: (options) => parts.showMessageBox(id, options),
+    keepPage: navigation.stopNext,
+  })
+  const health = createPageHealth(events, dialogs)
+
+  page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
+    'Runtime.consoleAPICalled',
+    ({ type, args }) => {
+      const message = args.map(({ value, description }) => String(value ?? description ?? value)).join(' ')
+      events.emit(
+        'console-message',
+        shellEvent({ message, level: type === 'warning' || type === 'error' ? type : 'info' }),
+      )
+    },
+  )
+
+  let tidying: NodeJS.Timeout | undefined
+  events.on('did-stop-loading', () => {
+    clearTimeout(tidying)
+    tidying = setTimeout(() => page.tell('HeapProfiler.collectGarbage'), TIDY_MS).unref()
+  })
+
+  function destroy() {
+    if (destroyed) return
+    destroyed = true
+    clearTimeout(tidying)
+    stopSchemes()
+    stopZooms()
+    events.emit('destroyed')
+  }
+  const stopSchemes = partition.onSchemes(() => requests.start())
+  const stopZooms = partition.zooms.onChange(() => page.setLook({ zoom: partition.zooms.get(navigation.url) }))
+  page.onEnd(destroy)
+
+  events.prependListener('did-navigate', () => {
+    title = ''
+  })
+  events.on('did-navigate', () => {
+    page.setLook({ zoom: partition.zooms.get(navigation.url) })
+    if (focusOnNavigation) parts.focus(id)
+  })
+  const history = createPageHistory(page, events, navigation, async () => {
+    page.open()
+    await opened
+    await Promise.all([messages?.ready(), visibility.settled()])
+  })
+
+  const opened = page.opened.then(async ({ targetId }) => {
+    targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
+    for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
+    page.applyColours()
+    observePage(page, {
+      title(latest) {
+        title = latest || addressAsTitle(navigation.url)
+        events.emit('page-title-updated', shellEvent(), title)
+      },
+      state: history.keepState,
+      link(url) {
+        const answer = askWindow({ url, referrer: { url: '' } })
+        if (answer.action === 'allow') answer.createWindow({})
+      },
+    })
+    messages?.start()
+    requests.start()
+    // Its first, empty document only begins now, and would end any other load on the way.
+    await page.call('Runtime.runIfWaitingForDebugger')
+  })
+  opened.catch(destroy)
+
+  const loadEnded = () =>
+    new Promise<void>((resolve, reject) => {
+      const end = () => {
+        events.off('did-stop-loading', end).off('destroyed', end)
+        if (destroyed) reject(new Error('Object has been destroyed'))
+        else resolve()
+      }
+      events.on('did-stop-loading', end).on('destroyed', end)
+    })
+
+  async function evaluate(code: string, userGesture: boolean) {
+    if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
+    await visibility.settled()
+    const { result, exceptionDetails } = await page.call<{
+      result: { value?: unknown }
+      exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
+    }>('Runtime.evaluate', { expression: code, userGesture, awaitPromise: true, returnByValue: true })
+    if (!exceptionDetails) return result.value
+    const { text, exception } = exceptionDetails
+    const firstLine = exception?.description?.split('\n')[0]?.replace(/^\w*Error: /, '')
+    throw new Error(firstLine ?? String(exception?.value ?? text))
+  }
+
+  function reportPress(method: string, { type, key }: { type?: string; key?: string } = {}) {
+    if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
+    else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
+      events.emit('before-input-event', shellEvent(), { type: 'keyDown', key })
+    }
+  }
+
+  const contents: ShellWebContents = guardDestroyed<ShellWebContents>({
+    id,
+    session: partition.session,
+    mainFrame,
+    debugger: pageDebugger,
+    isDestroyed: () => destroyed,
+    close() {
+      destroy()
+      page.close().catch(() => {})
+    },
+    getURL: () => navigation.url,
+    getTitle: () => title,
+    loadURL: (url) => navigation.load(url),
+    loadFile(path, { hash } = {}) {
+      const url = pathToFileURL(path)
+      if (hash) url.hash = hash
+      return navigation.load(url.href)
+    },
+    reload: () => page.tell('Page.reload'),
+    stop: () => page.tell('Page.stopLoading'),
+    isLoading: () => navigation.isLoading,
+    isLoadingMainFrame: () => navigation.isLoadingMainFrame,
+    focus: () => parts.focus(id),
+    isFocused: () => parts.isFocused(id),
+    send: (channel, ...values) => messages?.send(channel, ...values),
+    executeJavaScript: (code, userGesture = false) => evaluate(code, userGesture),
+    async capturePage(area) {
+      page.open()
+      const clip = area && { ...area, scale: 1 }
+      const { data } = await visibility.whilePainting(() =>
+        page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip }),
+      )
+      return createImage(Buffer.from(data, 'base64'))
+    },
+    async insertText(text) {
+      await page.call('Input.insertText', { text })
+    },
+    setZoomLevel: (level) => partition.zooms.set(navigation.url, 1.2 ** level),
+    getZoomLevel: () => Math.log(page.zoom) / Math.log(1.2),
+    navigationHistory: history.navigationHistory,
+    setWindowOpenHandler(handler) {
+      askWindow = handler
+    },
+    on: events.on.bind(events),
+    removeListener: events.removeListener.bind(events),
+  })
+
+  return {
+    contents,
+    page,
+    /** What a person does to the page: notices when it doesn't answer any more, and where its files come from. */
+    call<Result = unknown>(method: string, parameters?: object) {
+      reportPress(method, parameters)
+      const send = () => page.call<Result>(method, parameters)
+      const files = filesIn(parameters)
+      // A file that arrived before its path would count as pasted, and be left out of the request.
+      return health.watch(method, messages && files.length > 0 ? messages.knowFiles(files).then(send) : send())
+    },
+    tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
+    get url() {
+      return navigation.url || (popup?.firstUrl ?? '')
+    },
+    /** The preferences that its pop-ups get. */
+    inherited: { focusOnNavigation },
+    beforeDocument,
+    setShown: visibility.setShown,
+    choosesFiles,
+    partition,
+    askWindow: (details: WindowRequest) => askWindow(details),
+  }
+}
+
+export type WebContents = ReturnType<typeof createWebContents>

@@ -1,0 +1,71 @@
+import type { TaskStatus } from '../shared/tasks.js'
+
+/** What one task is doing, as the rail and the title bar show it, and whether its user has seen the result. */
+export function createTaskActivity({
+  isVisible,
+  onChange = () => {},
+  now = Date.now,
+}: {
+  isVisible: () => boolean
+  onChange?: () => void
+  now?: () => number
+}) {
+  let status: TaskStatus = 'idle'
+  let unseen = false
+  let updatedAt = now()
+  let cancelled = false
+  const questions = new Set<string>()
+
+  function change(next: TaskStatus, { attention = false } = {}) {
+    status = next
+    updatedAt = now()
+    if (attention && !isVisible()) unseen = true
+    onChange()
+  }
+
+  return {
+    get: () => ({ status, unseen, updatedAt }),
+    starting() {
+      cancelled = false
+      change('starting')
+    },
+    ready() {
+      if (status === 'starting') change('idle')
+    },
+    begin() {
+      cancelled = false
+      unseen = false
+      questions.clear()
+      change('running')
+    },
+    ask(id: string) {
+      questions.add(id)
+      change('waiting', { attention: true })
+    },
+    answer(id: string) {
+      questions.delete(id)
+      if (status === 'waiting' && !questions.size) change('running')
+    },
+    finish(error = false) {
+      questions.clear()
+      if (cancelled) change('stopped')
+      else change(error ? 'error' : 'completed', { attention: true })
+    },
+    /** What fails after a stop is part of the stop. */
+    fail() {
+      if (!cancelled) change('error', { attention: true })
+    },
+    cancel() {
+      cancelled = true
+      questions.clear()
+      change('stopped')
+    },
+    seen() {
+      if (!unseen || !isVisible()) return
+      unseen = false
+      onChange()
+    },
+  }
+}
+
+export type TaskActivity = ReturnType<typeof createTaskActivity>

@@ -1,0 +1,183 @@
+import { messageOf } from '../../shared/message-of.js'
+import type { ShellEvent, ShellWebContents } from '../../shell/shell.js'
+import type { KeyName } from '../keys.js'
+import type { ScreenGateHit } from './screen-gate.js'
+import { createScreenGuard, type Stop } from './screen-guard.js'
+import { createScreenInputs, type Filled } from './screen-inputs.js'
+import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './screen-view.js'
+
+const PATH_RE = /^\/(?!\/)[\w/.%?=&+,~:@-]*$/
+const BATCH_TIMEOUT_MS = 30_000
+const LOAD_TIMEOUT_MS = 15_000
+/** The load was replaced by another one, as in a redirect. */
+const ABORTED = -3
+
+/** `text` is the snapshot after the action. */
+export type ScreenActionResult<Done = object> = Stop | (Done & { text: string })
+
+export type BatchOperation = { ref: string } & (
+  | { type: 'type'; text: string; clear: boolean }
+  | { type: 'select'; value: string }
+)
+
+export interface ScreenBatchResult {
+  completed: (Partial<Filled> & { index: number; ref: string; type: string })[]
+  /** Without an index when only the final snapshot failed. */
+  failure?: { index?: number; error: string }
+  text?: string
+}
+
+export const isStop = (outcome: object): outcome is Stop => 'refused' in outcome || 'gated' in outcome
+
+function load(view: ShellWebContents, url: string) {
+  return new Promise<void>((resolve, reject) => {
+    function finish(problem?: string) {
+      clearTimeout(timer)
+      view.removeListener('did-finish-load', onLoad)
+      view.removeListener('did-fail-load', onFailure)
+      view.removeListener('will-prevent-unload', onStay)
+      if (problem) reject(new Error(problem))
+      else resolve()
+    }
+    const onLoad = () => finish()
+    const onStay = () => finish('이동 실패: 저장하지 않은 내용이 있어 페이지가 이동을 막았어요.')
+    const onFailure = (_event: ShellEvent, code: number, description: string, _url: string, isMainFrame: boolean) => {
+      if (isMainFrame && code !== ABORTED) finish(`이동 실패: ${description}`)
+    }
+    const timer = setTimeout(finish, LOAD_TIMEOUT_MS, '페이지가 15초 안에 뜨지 않았어요.')
+    view.on('did-finish-load', onLoad)
+    view.on('did-fail-load', onFailure)
+    view.on('will-prevent-unload', onStay)
+    // A redirect rejects this while the page goes on loading: the events decide.
+    view.loadURL(url).catch(() => {})
+  })
+}
+
+/** Operates the shop's page for the agent. Every input passes the guard first and answers with a new snapshot. */
+export function createScreenActions(
+  options: ScreenViewOptions & { wrenfieldOrigin: string; onGate(hit: ScreenGateHit): void },
+) {
+  const { view, page, wrenfieldOrigin, onGate } = options
+  const { withRef, settleAndSnapshot, currentBinding, snapshotBinding, lastShot, ...looking } =
+    createScreenView(options)
+  const guard = createScreenGuard(page, wrenfieldOrigin, onGate)
+  const inputs = createScreenInputs(page, guard)
+
+  async function prepare() {
+    await page.ensureDomains()
+    await page.clearHighlight()
+  }
+
+  async function onTarget<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
+    await prepare()
+    return withRef(ref, step)
+  }
+
+  async function finish<Done extends object>(outcome: Stop | Done): Promise<ScreenActionResult<Done>> {
+    return isStop(outcome) ? outcome : { ...outcome, text: await settleAndSnapshot() }
+  }
+
+  async function clickTarget({ node, name }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
+    const stop = await guard.checkNode(node)
+    if (stop) return stop
+    const { centre } = await page.nodeBox(node)
+    return (await guard.click(centre, { target: node, count: double ? 2 : 1 })) ?? { name }
+  }
+
+  /** Fills fields of the latest snapshot, and stops at the first problem. What was done stays done. */
+  async function batch(operations: BatchOperation[]): Promise<ScreenBatchResult> {
+    const expected = snapshotBinding()
+    const deadline = Date.now() + BATCH_TIMEOUT_MS
+    const result: ScreenBatchResult = { completed: [] }
+
+    async function checkBinding() {
+      if (!expected) throw new Error('먼저 screen_snapshot을 부르세요. 배치는 그 스냅샷의 ref만 써요.')
+      const { url, documentId } = await currentBinding()
+      if (url !== expected.url || documentId !== expected.documentId) {
+        throw new Error('첫 screen_snapshot 뒤 문서가 바뀌었어요. screen_snapshot을 다시 부르세요.')
+      }
+    }
+    async function mayChange() {
+      await checkBinding()
+      if (Date.now() >= deadline) throw new Error('배치 실행 시간이 너무 길어요. 일부만 완료했어요.')
+    }
+
+    for (const [index, operation] of operations.entries()) {
+      const { ref, type } = operation
+      try {
+        await mayChange()
+        const outcome = await onTarget(ref, (target) =>
+          operation.type === 'type'
+            ? inputs.type(target, operation.text, operation.clear, mayChange)
+            : inputs.select(target, operation.value, mayChange),
+        )
+        if ('gated' in outcome) throw new Error(`사람이 눌러야 하는 대상이에요: ${outcome.gated.name || ref}`)
+        if ('refused' in outcome) throw new Error(outcome.refused)
+        result.completed.push({ index, ref, type, ...outcome, name: outcome.name || undefined })
+        await checkBinding()
+      } catch (error) {
+        result.failure = { index, error: messageOf(error) }
+        break
+      }
+    }
+    try {
+      result.text = await settleAndSnapshot()
+    } catch (error) {
+      result.failure ??= { error: messageOf(error) }
+    }
+    return result
+  }
+
+  return {
+    ...looking,
+    batch,
+
+    async click(ref: string, { double = false } = {}) {
+      return finish<{ name: string }>(await onTarget(ref, (target) => clickTarget(target, double)))
+    },
+
+    async type(ref: string, text: string, { clear = true, submit = false } = {}) {
+      const outcome = await onTarget(ref, (target) => inputs.type(target, text, clear))
+      const stop = submit && !isStop(outcome) ? await guard.press('Enter') : null
+      return finish<Filled>(stop ?? outcome)
+    },
+
+    async select(ref: string, value: string) {
+      return finish<Filled>(await onTarget(ref, (target) => inputs.select(target, value)))
+    },
+
+    async press(key: KeyName) {
+      await prepare()
+      return finish((await guard.press(key)) ?? {})
+    },
+
+    /** In pixels of this turn's latest screenshot. */
+    async clickAt(x: number, y: number) {
+      const shot = lastShot()
+      if (!shot) throw new Error('먼저 screen_screenshot을 찍으세요. 좌표는 그 그림 기준이에요.')
+      await prepare()
+      return finish((await guard.click({ x: x * shot.cssPerPixel, y: y * shot.cssPerPixel })) ?? {})
+    },
+
+    /** Brings an element into view, or turns the wheel at the viewport's centre. */
+    async scroll(to: { ref: string } | { deltaY: number }) {
+      if ('ref' in to) {
+        await onTarget(to.ref, ({ node }) => page.send('DOM.scrollIntoViewIfNeeded', { backendNodeId: node }))
+      } else {
+        await prepare()
+        const [x, y] = await page.evaluate<[number, number]>('[innerWidth / 2, innerHeight / 2]')
+        await page.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY: to.deltaY })
+      }
+      return finish({})
+    },
+
+    async navigate(path: string) {
+      if (!PATH_RE.test(path)) throw new Error('같은 오리진의 경로만 이동할 수 있어요. 예: /crm/campaigns')
+      await page.clearHighlight()
+      await load(view, new URL(path, wrenfieldOrigin).href)
+      return finish({})
+    },
+  }
+}
+
+export type ScreenActions = ReturnType<typeof createScreenActions>

@@ -1,0 +1,98 @@
+import { axRole } from '../ax-tree.js'
+import type { KeyName } from '../keys.js'
+import {
+  EXTERNAL_LINK_REFUSAL,
+  FILE_INPUT_REFUSAL,
+  findExternalLink,
+  findGate,
+  isFileInput,
+  type ScreenChainNode,
+  type ScreenGateHit,
+  withoutInvisible,
+} from './screen-gate.js'
+import type { Point, ScreenPage } from './screen-page.js'
+import { CHAIN_FN, elementAtScript, FOCUSED_SCRIPT, REACHED_FN, type Use } from './screen-page-scripts.js'
+
+const ORANGE = { r: 180, g: 83, b: 10 }
+const NOTHING_THERE =
+  '그 좌표에서 요소를 찾지 못했어요. screen_screenshot을 다시 찍거나 screen_snapshot의 ref로 누르세요.'
+const FRAME_REFUSAL = '안을 확인할 수 없는 프레임은 조작하지 않아요. 사용자가 직접 하도록 안내하세요.'
+
+/** Why an action was not carried out. */
+export type Stop = { refused: string } | { gated: ScreenGateHit }
+
+/** Checks what an input would reach before it is sent. Each check returns null when the input may go ahead. */
+export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
+  /** By its markup, and then as a snapshot names it: a tooltip or an icon makes the two differ. */
+  async function chainOf(backendNodeId: number): Promise<ScreenChainNode[]> {
+    const [written, { nodes }] = await Promise.all([
+      page.callOnNode<ScreenChainNode[]>(backendNodeId, CHAIN_FN),
+      page.send('Accessibility.getAXNodeAndAncestors', { backendNodeId }),
+    ])
+    const named = nodes.map((node) => ({
+      role: axRole(node),
+      name: withoutInvisible(String(node.name?.value ?? '')).slice(0, 80),
+    }))
+    return [...written, ...named]
+  }
+
+  /** Throws when the page's script does: an element that cannot be described is not operated. */
+  const describe = async (node: number, use: Use = 'point') =>
+    Promise.all((await page.nodesFrom(node, REACHED_FN, use)).map(chainOf))
+
+  async function checkGate(node: number, chains: ScreenChainNode[][]): Promise<Stop | null> {
+    const gated = findGate(chains.flat())
+    if (!gated) return null
+    await page.highlightNode(node, ORANGE).catch(() => {})
+    onGate(gated)
+    return { gated }
+  }
+
+  async function checkNode(node: number, described?: ScreenChainNode[][]): Promise<Stop | null> {
+    const chains = described ?? (await describe(node))
+    if (chains.some(isFileInput)) return { refused: FILE_INPUT_REFUSAL }
+    if (findExternalLink(chains.flat(), wrenfieldOrigin)) return { refused: EXTERNAL_LINK_REFUSAL }
+    return checkGate(node, chains)
+  }
+
+  /** The element on top gets the click, and may be another one than the checked target. */
+  async function checkPoint({ x, y }: Point, target?: number): Promise<Stop | null> {
+    const node = await page.findNode(elementAtScript(x, y)).catch(() => null)
+    if (node === null) return { refused: NOTHING_THERE }
+    if (node === 'frame') return { refused: FRAME_REFUSAL }
+    return node === target ? null : checkNode(node)
+  }
+
+  async function checkKey(use: Use): Promise<Stop | null> {
+    const node = await page.findNode(FOCUSED_SCRIPT)
+    if (node === null) return null
+    if (node === 'frame') return use === 'enter' ? { refused: FRAME_REFUSAL } : null
+    return (use === 'enter' ? checkNode : checkGate)(node, await describe(node, use))
+  }
+
+  return {
+    describe,
+    checkNode,
+    checkPoint,
+
+    /** Clicks unless a check stops it. `target` has been checked already. */
+    async click(point: Point, { target, count = 1 }: { target?: number; count?: number } = {}) {
+      const covered = await checkPoint(point, target)
+      if (covered) return covered
+      await page.mouseMove(point)
+      // A row may show its buttons only under the pointer.
+      const revealed = await checkPoint(point, target)
+      if (!revealed) await page.mouseClick(point, count)
+      return revealed
+    },
+
+    /** Presses a key unless it would work a control that is the user's. Leaving one is always allowed. */
+    async press(key: KeyName): Promise<Stop | null> {
+      const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
+      if (!stop) await page.keyPress(key)
+      return stop
+    },
+  }
+}
+
+export type ScreenGuard = ReturnType<typeof createScreenGuard>

@@ -1,0 +1,165 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+import { type KeyName, keyEvents } from '../keys.js'
+import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
+
+const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
+const MOVE_WAIT_MS = 40
+
+type Commands = ProtocolMapping.Commands
+
+function resultOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse) {
+  if (!exceptionDetails) return result
+  const { exception, text } = exceptionDetails
+  throw new Error(exception?.description?.split('\n')[0]?.replace(/^Error: /, '') ?? String(exception?.value ?? text))
+}
+
+/** The DevTools commands with which the screen tools reach the shop's page. The screen capture attaches the debugger. */
+export function createScreenPage(view: ShellWebContents) {
+  const dbg = view.debugger
+  /** A crashed page answers nothing: the commands that wait for it are failed here. */
+  const waiting = new Set<() => void>()
+  let hasDomains = false
+  let hasCrashed = false
+  let isMarked = false
+  let documentNumber = 0
+
+  function disconnect() {
+    hasDomains = false
+    for (const fail of waiting) fail()
+  }
+  dbg.on('detach', disconnect)
+  view.on('render-process-gone', () => {
+    hasCrashed = true
+    disconnect()
+  })
+  view.on('did-navigate', () => {
+    hasCrashed = false
+    documentNumber += 1
+  })
+
+  function send<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]) {
+    return new Promise<Commands[Method]['returnType']>((resolve, reject) => {
+      const fail = () => reject(new Error(DISCONNECTED))
+      if (view.isDestroyed() || hasCrashed || !dbg.isAttached()) return fail()
+      waiting.add(fail)
+      dbg
+        .sendCommand(method, params)
+        .then(
+          (answer) => resolve(answer as Commands[Method]['returnType']),
+          (error: Error) => (/navigated|destroyed|closed|crashed/i.test(error.message) ? fail() : reject(error)),
+        )
+        .finally(() => waiting.delete(fail))
+    })
+  }
+
+  /** Runs an expression in the page's own world, as a user gesture, and awaits its value. Fails when the document goes. */
+  async function evaluate<Value = unknown>(expression: string): Promise<Value> {
+    const params = { expression, returnByValue: true, awaitPromise: true, userGesture: true }
+    return resultOf(await send('Runtime.evaluate', params)).value
+  }
+
+  /** Otherwise the page could never free the elements that were looked at. */
+  const release = (objectId: string) => void send('Runtime.releaseObject', { objectId }).catch(() => {})
+
+  async function callFunction(backendNodeId: number, call: Protocol.Runtime.CallFunctionOnRequest, values: unknown[]) {
+    const { objectId = '' } = (await send('DOM.resolveNode', { backendNodeId })).object
+    const params = { ...call, objectId, arguments: values.map((value) => ({ value })) }
+    return resultOf(await send('Runtime.callFunctionOn', params).finally(() => release(objectId)))
+  }
+
+  return {
+    send,
+    evaluate,
+    /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
+    documentNumber: () => documentNumber,
+
+    async ensureDomains() {
+      if (hasDomains) return
+      for (const domain of ['DOM', 'Accessibility', 'Overlay'] as const) await send(`${domain}.enable`)
+      hasDomains = true
+    },
+
+    /** The page keeps a tree as large as itself while the domain is on. Overlay stays on, and with it a highlight. */
+    async releaseAccessibility() {
+      if (!hasDomains) return
+      hasDomains = false
+      await send('Accessibility.disable').catch(() => {})
+    },
+
+    async callOnNode<Value>(node: number, functionDeclaration: string, ...values: unknown[]): Promise<Value> {
+      return (await callFunction(node, { functionDeclaration, returnByValue: true }, values)).value
+    },
+
+    /** The elements that a function on an element returns as a list. */
+    async nodesFrom(node: number, functionDeclaration: string, ...values: unknown[]) {
+      const serializationOptions = { serialization: 'deep', maxDepth: 1 } as const
+      const list = await callFunction(node, { functionDeclaration, serializationOptions }, values)
+      if (list.objectId) release(list.objectId)
+      const elements: { value: { backendNodeId: number } }[] = list.deepSerializedValue?.value
+      return elements.map(({ value }) => value.backendNodeId)
+    },
+
+    /** The element that an expression yields, "frame" when it yields that text, else null. */
+    async findNode(expression: string): Promise<number | 'frame' | null> {
+      const { objectId, value } = resultOf(await send('Runtime.evaluate', { expression }))
+      if (!objectId) return value === 'frame' ? value : null
+      return (await send('DOM.describeNode', { objectId }).finally(() => release(objectId))).node.backendNodeId
+    },
+
+    /** Scrolls an element into view and measures it, in CSS pixels of the viewport. */
+    async nodeBox(backendNodeId: number) {
+      await send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).catch(() => {})
+      const content = await send('DOM.getContentQuads', { backendNodeId }).catch(() => null)
+      const quad = content?.quads[0] ?? (await send('DOM.getBoxModel', { backendNodeId })).model.content
+      const xs = quad.filter((_, index) => index % 2 === 0)
+      const ys = quad.filter((_, index) => index % 2 === 1)
+      const [x, y] = [Math.min(...xs), Math.min(...ys)]
+      const [width, height] = [Math.max(...xs) - x, Math.max(...ys) - y]
+      return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
+    },
+
+    /** Resolves once the page has seen the pointer there. */
+    async mouseMove({ x, y }: Point) {
+      const moved = send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }).then(() => true)
+      // A move waits for the next frame, which a hidden page doesn't draw. A key that does nothing pushes it through.
+      while (!(await Promise.race([moved, pause(MOVE_WAIT_MS, false)]))) {
+        await send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Shift', code: 'ShiftLeft' })
+      }
+    },
+
+    async mouseClick({ x, y }: Point, clickCount: number) {
+      const pressed = { x, y, button: 'left', clickCount } as const
+      await Promise.all([
+        send('Input.dispatchMouseEvent', { type: 'mousePressed', ...pressed }),
+        send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...pressed }),
+      ])
+    },
+
+    async keyPress(key: KeyName) {
+      for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
+    },
+
+    async highlightNode(backendNodeId: number, colour: { r: number; g: number; b: number }) {
+      isMarked = true
+      const highlightConfig = { contentColor: { ...colour, a: 0.25 }, borderColor: { ...colour, a: 1 } }
+      await send('Overlay.highlightNode', { backendNodeId, highlightConfig })
+    },
+
+    /** Removes the highlight and its callout. Never fails. */
+    async clearHighlight() {
+      if (!isMarked) return
+      isMarked = false
+      await Promise.allSettled([send('Overlay.hideHighlight'), evaluate(REMOVE_CALLOUT_SCRIPT)])
+    },
+  }
+}
+
+export interface Point {
+  x: number
+  y: number
+}
+
+export type ScreenPage = ReturnType<typeof createScreenPage>

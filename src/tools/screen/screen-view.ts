@@ -1,0 +1,127 @@
+import { rmSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { messageOf } from '../../shared/message-of.js'
+import type { ShellWebContents } from '../../shell/shell.js'
+import { compactAxTree, inTreeOrder } from '../ax-tree.js'
+import { capturePage, fitToWidth } from '../capture.js'
+import type { ScreenCapture } from './screen-capture.js'
+import type { ScreenPage } from './screen-page.js'
+import { calloutScript, NEXT_TASK_SCRIPT } from './screen-page-scripts.js'
+import { createRefStore, formatSnapshot } from './screen-snapshot.js'
+
+const TEAL = { r: 14, g: 124, b: 107 }
+/** The protocol's words for an element that has left the page. */
+const NODE_GONE_RE = /no node|find node|does not belong|detached|compute box model|layout object/i
+
+/** The document that a snapshot was read from. */
+export interface SnapshotBinding {
+  url: string
+  documentId: number
+}
+
+export interface ScreenTarget {
+  node: number
+  name: string
+}
+
+export interface ScreenViewOptions {
+  view: ShellWebContents
+  page: ScreenPage
+  capture: Pick<ScreenCapture, 'settle' | 'indexLines'>
+  getScreenPath(): string
+  /** Screenshots are written below it. */
+  workspaceDir: string
+}
+
+/** Reads and shows the shop's page: snapshots with their references, highlights and screenshots. */
+export function createScreenView({ view, page, capture, getScreenPath, workspaceDir }: ScreenViewOptions) {
+  const refs = createRefStore()
+  const filePath = join(workspaceDir, 'screenshots', 'latest.png')
+  let latest: (SnapshotBinding & { documentNumber: number }) | null = null
+  let lastShot: { cssPerPixel: number } | null = null
+
+  async function currentBinding(): Promise<SnapshotBinding> {
+    const { root } = await page.send('DOM.getDocument', { depth: 0 })
+    return { url: view.getURL(), documentId: root.backendNodeId }
+  }
+
+  async function snapshot(maxItems = 300) {
+    await page.ensureDomains()
+    const documentNumber = page.documentNumber()
+    const binding = await currentBinding()
+    const { nodes } = await page.send('Accessibility.getFullAXTree')
+    const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true })
+    latest = { ...binding, documentNumber }
+    const path = getScreenPath()
+    const indexLines = capture.indexLines(path)
+    return formatSnapshot({ path, title: view.getTitle(), items: refs.commit(items), truncatedCount, indexLines })
+  }
+
+  async function settledSnapshot() {
+    const { settled } = await capture.settle({ idleMs: 500, timeoutMs: 8000 })
+    const text = await snapshot()
+    return settled ? text : `${text}\n(아직 불러오는 중인 요청이 있어요)`
+  }
+
+  /** Runs a step on the element of a reference. One that is outdated, or whose element has gone, fails as stale. */
+  async function withRef<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
+    const stale = new Error(`ref가 오래됐어요(${ref}). screen_snapshot을 다시 부르세요.`)
+    const item = latest?.documentNumber === page.documentNumber() ? refs.resolve(ref) : null
+    if (item?.backendDOMNodeId === undefined) throw stale
+    try {
+      return await step({ node: item.backendDOMNodeId, name: item.name })
+    } catch (error) {
+      throw NODE_GONE_RE.test(messageOf(error)) ? stale : error
+    }
+  }
+
+  return {
+    snapshot,
+    withRef,
+    currentBinding,
+    snapshotBinding: (): SnapshotBinding | null => latest,
+    lastShot: () => lastShot,
+
+    /** What an action answers with: the page once its requests have come to rest. */
+    async settleAndSnapshot() {
+      // The requests that the action has started must be known before they can be waited for.
+      await page.evaluate(NEXT_TASK_SCRIPT).catch(() => {})
+      // Once more when it fails: the action may have replaced the document under the first attempt.
+      return settledSnapshot().catch(settledSnapshot)
+    },
+
+    /** Returns the element's name. */
+    async highlight(ref: string, note = '') {
+      await page.ensureDomains()
+      return withRef(ref, async ({ node, name }) => {
+        await page.highlightNode(node, TEAL)
+        if (note) await page.evaluate(calloutScript(note, await page.nodeBox(node)))
+        return name
+      })
+    },
+
+    async screenshot() {
+      const picture = await capturePage(view)
+      const image = fitToWidth(picture)
+      const { width, height } = image.getSize()
+      const ratio = Number(await view.executeJavaScript('devicePixelRatio')) || 1
+      const cssPerPixel = picture.getSize().width / (ratio * width)
+      const png = image.toPNG()
+      await mkdir(dirname(filePath), { recursive: true })
+      await writeFile(filePath, png)
+      lastShot = { cssPerPixel }
+      return { pngBase64: png.toString('base64'), filePath, width, height, cssPerPixel }
+    },
+
+    /** A later turn must not take an old picture for the current screen. */
+    clearScreenshot() {
+      lastShot = null
+      try {
+        rmSync(filePath, { force: true })
+      } catch (error) {
+        console.warn('[screen-actions] 스크린샷을 지우지 못했어요:', messageOf(error))
+      }
+    },
+  }
+}

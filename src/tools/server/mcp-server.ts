@@ -1,0 +1,237 @@
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback } from '../../base/loopback.js'
+import { fieldsOf } from '../../shared/is-record.js'
+import { messageOf } from '../../shared/message-of.js'
+import type { McpServerEntry } from '../../shared/sessions.js'
+import type { ToolDefinition } from '../../shared/tools.js'
+import { createToolQueue } from './tool-queue.js'
+import { McpInputError } from './tool-results.js'
+
+const PROTOCOL_VERSION = '2025-11-25'
+const MAX_BODY_BYTES = 1024 * 1024
+/** Longer than the slowest ordinary call: a form action of 25 seconds and the wait for its requests. */
+const DEFAULT_TOOL_TIMEOUT_MS = 40_000
+const MAX_SEEN_METHODS = 200
+const PROGRESS_MS = 15_000
+const SSE_HEADERS = {
+  'content-type': 'text/event-stream; charset=utf-8',
+  'cache-control': 'no-cache',
+  connection: 'keep-alive',
+}
+const UNAUTHORIZED = { error: 'invalid_token', error_description: '화면 MCP 비밀이 필요해요.' }
+
+export interface McpServerOptions {
+  tools: ToolDefinition[]
+  instructions?: string
+  version?: string
+  name?: string
+  toolTimeoutMs?: number
+  /** Gets one JSON line for each call. */
+  logFile?: string | null
+}
+
+export interface RpcRequest {
+  id?: unknown
+  method: string
+  params?: unknown
+}
+
+const newSecret = () => randomBytes(24).toString('hex')
+const rpcError = (id: unknown, code: number, message: string) => ({
+  jsonrpc: '2.0',
+  id: id ?? null,
+  error: { code, message },
+})
+
+const wantsEventStream = ({ headers }: IncomingMessage) =>
+  (headers.accept ?? '').split(',').some((entry) => entry.trim().toLowerCase().startsWith('text/event-stream'))
+
+function sendJson(response: ServerResponse, status: number, body: object) {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+}
+
+const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message)}\n\n`
+
+/**
+ * Keeps the agent waiting for a call that takes more than a minute: Claude Code gives up without headers, OpenCode
+ * without progress. Returns the way to stop.
+ */
+function openStream(response: ServerResponse, params: unknown) {
+  response.writeHead(200, SSE_HEADERS).flushHeaders()
+  const { progressToken } = fieldsOf(fieldsOf(params)._meta)
+  if (progressToken === undefined) return () => {}
+  let progress = 0
+  const timer = setInterval(() => {
+    const params = { progressToken, progress: ++progress }
+    response.write(streamEvent({ jsonrpc: '2.0', method: 'notifications/progress', params }))
+  }, PROGRESS_MS).unref()
+  return () => clearInterval(timer)
+}
+
+/** Reads a request's text. What exceeds the limit is discarded, so that the refusal can still be sent. */
+export const readBody = (request: IncomingMessage) =>
+  new Promise<string>((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size > MAX_BODY_BYTES) reject(new Error('본문이 너무 커요'))
+      else chunks.push(chunk)
+    })
+    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('error', reject)
+  })
+
+/** The stateless MCP server on loopback that every local tool set of a task runs on. */
+export function createScreenMcpServer({
+  tools,
+  instructions = '',
+  version = '0.0.0',
+  name = 'wrenfield-screen',
+  toolTimeoutMs = DEFAULT_TOOL_TIMEOUT_MS,
+  logFile = null,
+}: McpServerOptions) {
+  const queue = createToolQueue(toolTimeoutMs, logFile)
+  const seenMethods: string[] = []
+  const openResponses = new Set<Promise<unknown>>()
+  let secret = newSecret()
+  let url: string | null = null
+  let closing: Promise<void> | undefined
+
+  function hasSecret({ headers }: IncomingMessage) {
+    const given = /^Bearer\s+(.+)$/i.exec(headers.authorization ?? '')?.[1] ?? ''
+    return isSameSecret(given.trim(), secret)
+  }
+
+  function callTool(params: unknown, signal?: AbortSignal) {
+    const call = fieldsOf(params)
+    const tool = tools.find((candidate) => candidate.name === call.name)
+    if (!tool) throw new McpInputError(`알 수 없는 도구예요: ${call.name}`)
+    return queue.call(tool, fieldsOf(call.arguments), signal)
+  }
+
+  async function dispatch({ id, method, params }: RpcRequest, signal?: AbortSignal) {
+    const answer = (result: object) => ({ jsonrpc: '2.0', id: id ?? null, result })
+    switch (method) {
+      case 'initialize':
+        return answer({
+          protocolVersion: PROTOCOL_VERSION,
+          capabilities: { tools: { listChanged: false } },
+          serverInfo: { name, version },
+          instructions,
+        })
+      case 'ping':
+        return answer({})
+      case 'tools/list':
+        return answer({
+          tools: tools.map(({ name, description, inputSchema, annotations }) => ({
+            name,
+            description,
+            inputSchema,
+            ...(annotations && { annotations }),
+          })),
+        })
+      case 'tools/call':
+        try {
+          const { content, isError } = await callTool(params, signal)
+          return answer({ content, ...(isError && { isError }) })
+        } catch (error) {
+          const code = error instanceof McpInputError ? -32602 : -32000
+          return rpcError(id, code, messageOf(error) || '도구 실행에 실패했어요.')
+        }
+      default:
+        return rpcError(id, -32601, `지원하지 않는 MCP method예요: ${method}`)
+    }
+  }
+
+  /** The JSON-RPC dispatcher alone, without the checks of a request. */
+  async function handleRpc(request: RpcRequest, { signal }: { signal?: AbortSignal } = {}) {
+    return { status: 200, body: await dispatch(request, signal) }
+  }
+
+  async function onPost(request: IncomingMessage, response: ServerResponse) {
+    const clientGone = new AbortController()
+    response.once('close', () => response.writableEnded || clientGone.abort())
+    let message: Record<string, unknown>
+    try {
+      message = fieldsOf(JSON.parse(await readBody(request)))
+    } catch {
+      return sendJson(response, 400, rpcError(null, -32700, 'JSON body를 파싱할 수 없어요.'))
+    }
+    const { jsonrpc, id, method, params } = message
+    if (jsonrpc !== '2.0' || typeof method !== 'string') {
+      return sendJson(response, 400, rpcError(id, -32600, '유효하지 않은 JSON-RPC 요청이에요.'))
+    }
+    const isAuthorized = hasSecret(request)
+    if (isAuthorized && seenMethods.push(method) > MAX_SEEN_METHODS) seenMethods.shift()
+    if (method.startsWith('notifications/')) return void response.writeHead(202).end()
+    if (!isAuthorized) return sendJson(response, 401, UNAUTHORIZED)
+
+    const closed = new Promise((resolve) => response.once('close', resolve))
+    openResponses.add(closed)
+    closed.then(() => openResponses.delete(closed))
+    const stopProgress = wantsEventStream(request) ? openStream(response, params) : null
+    const { status, body } = await handleRpc({ id, method, params }, { signal: clientGone.signal })
+    if (!stopProgress) return sendJson(response, status, body)
+    stopProgress()
+    response.end(streamEvent(body))
+  }
+
+  async function onRequest(request: IncomingMessage, response: ServerResponse) {
+    // Agents never send an Origin; web pages always do.
+    if (request.headers.origin) return sendJson(response, 403, { error: 'forbidden_origin' })
+    if (request.method === 'POST') return onPost(request, response)
+    if (request.method !== 'GET') return sendJson(response, 405, { error: 'method_not_allowed' })
+    if (!wantsEventStream(request)) return sendJson(response, 406, { error: 'not_acceptable' })
+    if (!hasSecret(request)) return sendJson(response, 401, UNAUTHORIZED)
+    response.writeHead(200, SSE_HEADERS).end(': wrenfield-screen stream opened\n\n')
+  }
+
+  const server = createServer(KEEP_CONNECTIONS, (request, response) => {
+    onRequest(request, response).catch((error) => {
+      if (response.headersSent) response.destroy()
+      else sendJson(response, 500, rpcError(null, -32000, messageOf(error) || '서버 오류'))
+    })
+  })
+
+  async function shutDown() {
+    queue.cancelPending()
+    const stopped = new Promise((resolve) => server.close(resolve))
+    // Cancelled calls get a moment to answer. One that ignores its signal must not hold up the task's end or the quit.
+    await Promise.race([Promise.all(openResponses), new Promise((resolve) => setTimeout(resolve, 500).unref())])
+    server.closeAllConnections()
+    await Promise.all([stopped, queue.flushLog()])
+  }
+
+  return {
+    async listen() {
+      url = `http://127.0.0.1:${await listenOnLoopback(server)}/mcp`
+      return { url, secret }
+    },
+    close: () => (closing ??= shutDown()),
+    /** Carries the current secret: read it again after each rotation. The server must be listening. */
+    mcpServerEntry(): Extract<McpServerEntry, { url: string }> {
+      if (!url) throw new Error(`${name} is not listening yet`)
+      return { name, type: 'http', url, headers: [{ name: 'Authorization', value: `Bearer ${secret}` }] }
+    },
+    /** Locks out every earlier agent process, its queued calls included. */
+    rotateSecret() {
+      queue.cancelPending()
+      secret = newSecret()
+      return secret
+    },
+    cancelPending: queue.cancelPending,
+    handleRpc,
+    /** The methods of authorized requests, oldest first. */
+    seenMethods,
+    get secret() {
+      return secret
+    },
+    get url() {
+      return url
+    },
+  }
+}
+
+export type ScreenMcpServer = ReturnType<typeof createScreenMcpServer>

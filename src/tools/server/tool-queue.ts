@@ -1,0 +1,86 @@
+import { appendFile } from 'node:fs/promises'
+import { messageOf } from '../../shared/message-of.js'
+import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
+import { failResult, resultBytes } from './tool-results.js'
+
+export interface ToolCallLogRecord {
+  t: string
+  tool: string
+  /** Time in the queue is not counted. */
+  ms: number
+  bytes: number
+  ok: boolean
+  error?: string
+}
+
+/** Runs the tool calls of one server one at a time, each under a time limit, and logs them. */
+export function createToolQueue(timeoutMs: number, logFile: string | null) {
+  const running = new Set<AbortController>()
+  let generation = 0
+  let tail: Promise<unknown> = Promise.resolve()
+  let lastWrite: Promise<unknown> = Promise.resolve()
+
+  function log(tool: string, startedAt: number, outcome: Pick<ToolCallLogRecord, 'bytes' | 'ok' | 'error'>) {
+    if (!logFile) return
+    const record: ToolCallLogRecord = { t: new Date().toISOString(), tool, ms: Date.now() - startedAt, ...outcome }
+    lastWrite = lastWrite.then(() => appendFile(logFile, `${JSON.stringify(record)}\n`)).catch(() => {})
+  }
+
+  /**
+   * The caller is answered within the limit. The queue moves on only once the handler has really ended, or after twice
+   * the limit: the next tool must not act on the same page underneath a stalled one.
+   */
+  function runWithTimeout(tool: ToolDefinition, values: Record<string, unknown>, request?: AbortSignal) {
+    const controller = new AbortController()
+    const abort = () => controller.abort()
+    running.add(controller)
+    request?.addEventListener('abort', abort)
+
+    const outcome = Promise.resolve().then(() =>
+      controller.signal.aborted
+        ? failResult('도구 실행이 중단됐어요.')
+        : tool.handler(values, { signal: controller.signal }),
+    )
+    const timers: NodeJS.Timeout[] = []
+    const after = (ms: number) => new Promise((resolve) => timers.push(setTimeout(resolve, ms).unref()))
+    const timedOut = after(timeoutMs).then(() => {
+      abort()
+      const seconds = Math.round(timeoutMs / 1000)
+      return failResult(`도구 실행이 ${seconds}초 안에 끝나지 않았어요. 화면 상태를 확인하고 다시 시도하세요.`)
+    })
+    const drained = Promise.race([outcome.catch(() => {}), after(2 * timeoutMs)]).then(() => {
+      timers.forEach(clearTimeout)
+      running.delete(controller)
+      request?.removeEventListener('abort', abort)
+    })
+    return { answer: Promise.race([timedOut, outcome]), drained }
+  }
+
+  return {
+    async call(tool: ToolDefinition, values: Record<string, unknown>, request?: AbortSignal): Promise<ToolResult> {
+      const arrivedIn = generation
+      let startedAt = 0
+      const started = tail.then(() => {
+        startedAt = Date.now()
+        if (arrivedIn === generation && !request?.aborted) return runWithTimeout(tool, values, request)
+        return { answer: failResult('이전 실행의 대기 도구는 실행하지 않아요.'), drained: undefined }
+      })
+      tail = started.then(({ drained }) => drained)
+      try {
+        const result = await (await started).answer
+        log(tool.name, startedAt, { bytes: resultBytes(result), ok: !result.failed })
+        return result
+      } catch (error) {
+        log(tool.name, startedAt, { bytes: 0, ok: false, error: messageOf(error) })
+        throw error
+      }
+    },
+    /** Queued calls will not run; running ones get their signal. */
+    cancelPending() {
+      generation += 1
+      for (const controller of running) controller.abort()
+    },
+    /** Resolves once every line logged so far is in the file. */
+    flushLog: () => lastWrite,
+  }
+}

@@ -1,0 +1,179 @@
+import { EventEmitter } from 'node:events'
+import { BRIDGE_CHANNEL } from '../../src/shared/bridge/transport.js'
+import type { MessageBoxOptions, Rectangle, Shell, WindowOpenHandler, WindowOptions } from '../../src/shell/shell.js'
+import { skipOnboarding } from './skip-onboarding.js'
+
+const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+
+const createSession = () => ({
+  cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {}, flushStore: async () => {} }),
+  storagePath: null,
+  setPermissionRequestHandler() {},
+  setPermissionCheckHandler() {},
+  setDevicePermissionHandler() {},
+  clearData: async () => {},
+  resolveProxy: async () => 'DIRECT',
+  protocol: { handle() {} },
+})
+
+/** A page that loads nothing: tests raise its events and read what it was sent. */
+export class FakePage extends EventEmitter {
+  static last = 0
+  readonly id = ++FakePage.last
+  readonly sent: unknown[][] = []
+  readonly mainFrame = { url: '' }
+  readonly session = createSession()
+  readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: async () => ({}) })
+  destroyed = false
+  reloads = 0
+  private windowHandler: WindowOpenHandler = () => ({ action: 'deny' })
+
+  constructor(readonly partition?: string) {
+    super()
+  }
+  isDestroyed = () => this.destroyed
+  close() {
+    this.destroyed = true
+  }
+  getURL = () => this.mainFrame.url
+  async loadURL(url: string) {
+    this.mainFrame.url = url
+  }
+  async loadFile(path: string, { hash = '' } = {}) {
+    this.mainFrame.url = `file://${path}${hash && `#${hash}`}`
+  }
+  reload() {
+    this.reloads++
+  }
+  isLoading = () => true
+  focus() {}
+  isFocused = () => false
+  send(...message: unknown[]) {
+    this.sent.push(message)
+  }
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.windowHandler = handler
+  }
+  openWindow = ({ url }: { url: string }) => this.windowHandler({ url, referrer: { url: '' } })
+  /** Everything that a page was told under one name. */
+  heard = (name: string) => this.sent.filter(([, target]) => target === name).map(([, , payload]) => payload)
+}
+
+export class FakeView {
+  readonly webContents: FakePage
+  bounds = noBounds
+  visible = true
+  constructor({ webPreferences = {} }: { webPreferences?: { partition?: string } } = {}) {
+    this.webContents = new FakePage(webPreferences.partition)
+  }
+  setBounds(bounds: Rectangle) {
+    this.bounds = bounds
+  }
+  getBounds = () => this.bounds
+  setVisible(visible: boolean) {
+    this.visible = visible
+  }
+  getVisible = () => this.visible
+  setBackgroundColor() {}
+}
+
+export class FakeWindow extends EventEmitter {
+  readonly views: FakeView[] = []
+  options: WindowOptions = {}
+  content: Rectangle = { x: 100, y: 50, width: 1440, height: 900 }
+  destroyed = false
+  readonly contentView = {
+    addChildView: (view: FakeView) => {
+      this.contentView.removeChildView(view)
+      this.views.push(view)
+    },
+    removeChildView: (view: FakeView) => {
+      if (this.views.includes(view)) this.views.splice(this.views.indexOf(view), 1)
+    },
+  }
+  isDestroyed = () => this.destroyed
+  isFocused = () => true
+  show() {}
+  focus() {}
+  getContentBounds = () => this.content
+  setBackgroundColor() {}
+  close() {
+    if (this.destroyed || isPrevented(this, 'close')) return
+    this.destroyed = true
+    this.emit('closed')
+  }
+}
+
+/** Raises an event that a listener may prevent; says whether one did. */
+export function isPrevented(emitter: EventEmitter, name: string, details: object = {}) {
+  let prevented = false
+  emitter.emit(name, { ...details, preventDefault: () => (prevented = true) })
+  return prevented
+}
+
+/** A desktop without a screen, for tests of what the app does with one. */
+export function createFakeShell({ userDataDir, firstStart = false }: { userDataDir: string; firstStart?: boolean }) {
+  if (userDataDir && !firstStart) skipOnboarding(userDataDir)
+  const windows: FakeWindow[] = []
+  const ipcMain = new EventEmitter()
+  const app = Object.assign(new EventEmitter(), {
+    isPackaged: true,
+    getVersion: () => '1.2.3',
+    getPath: () => userDataDir,
+    quits: 0,
+    quit() {
+      if (isPrevented(app, 'before-quit')) return
+      for (const window of windows) window.close()
+      if (windows.every(({ destroyed }) => destroyed)) app.quits++
+    },
+  })
+  const questions: (MessageBoxOptions & { answer: (response: number) => void })[] = []
+  const opened: string[] = []
+  const cursor = { x: 0, y: 0 }
+  const nativeTheme = Object.assign(new EventEmitter(), { themeSource: 'light', shouldUseDarkColors: false })
+
+  const shell = {
+    app,
+    BaseWindow: class extends FakeWindow {
+      constructor(options: WindowOptions = {}) {
+        super()
+        this.options = options
+        windows.push(this)
+        this.on('closed', () => {
+          if (windows.every(({ destroyed }) => destroyed)) app.emit('window-all-closed')
+        })
+      }
+    },
+    WebContentsView: FakeView as unknown as new () => FakeView,
+    ipcMain,
+    session: { defaultSession: createSession(), fromPartition: createSession },
+    nativeTheme,
+    dialog: {
+      showMessageBox: (_window: unknown, options: MessageBoxOptions) =>
+        new Promise((resolve) => questions.push({ ...options, answer: (response) => resolve({ response }) })),
+      showErrorBox() {},
+    },
+    Notification: { isSupported: () => false },
+    Menu: { buildFromTemplate: (items: unknown) => items, setApplicationMenu() {} },
+    shell: { openExternal: async (url: string) => void opened.push(url) },
+    screen: { getCursorScreenPoint: () => cursor },
+    systemPreferences: {
+      getAnimationSettings: () => ({ shouldRenderRichAnimation: false, prefersReducedMotion: true }),
+    },
+  }
+
+  /** A page asks; the answer is what the app sends back to it. */
+  async function ask(page: FakePage, name: string, ...values: unknown[]) {
+    const id = `${name} ${page.sent.length}`
+    ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values, id)
+    for (;;) {
+      const answer = page.sent.find(([, target]) => target === id)
+      if (answer) return answer[2]
+      await new Promise(setImmediate)
+    }
+  }
+  const tell = (page: FakePage, name: string, ...values: unknown[]) =>
+    void ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values)
+
+  return { shell: shell as unknown as Shell, app, windows, questions, opened, cursor, nativeTheme, ask, tell }
+}
