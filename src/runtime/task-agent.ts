@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
-import { createRestartScheduler } from '../sessions/identity-restart.js'
+import { createRestartScheduler } from '../sessions/restart-scheduler.js'
 import { RESUME_FAILED } from '../sessions/resume-context.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'

@@ -1,10 +1,10 @@
-import { isWrenfieldSessionCookie } from '../../product/mcp-connection-policy.js'
 import {
   type IdentityAnswer,
   readIdentityResponse,
   sessionIdentityKey,
   shouldRestartForIdentity,
-} from '../../sessions/identity-restart.js'
+} from '../../product/login/member-identity.js'
+import { isWrenfieldSessionCookie } from '../../product/mcp-connection-policy.js'
 import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
 
 /** A renewed login arrives as a removal and a new cookie. */

@@ -1,11 +1,5 @@
-import { expect, it, vi } from 'vitest'
-import {
-  createRestartScheduler,
-  readIdentityResponse,
-  sessionIdentityKey,
-  shouldRestartForIdentity,
-  tenantLabel,
-} from './identity-restart.js'
+import { expect, it } from 'vitest'
+import { readIdentityResponse, sessionIdentityKey, shouldRestartForIdentity, tenantLabel } from './member-identity.js'
 
 it.each([
   [{ memberId: 'm1', email: 'a@shop.kr', tenant: { tenantId: 't1' } }, 'm1:t1'],
@@ -28,22 +22,8 @@ it.each([
   ['m1:t1', 'm1:t2', true],
   ['m1:t1', null, true],
   [null, 'm1:t1', true],
-])('restarts for somebody else: %s to %s', (previous, next, restarts) => {
+])('restarts for another member or shop: %s to %s', (previous, next, restarts) => {
   expect(shouldRestartForIdentity(previous, next)).toBe(restarts)
-})
-
-it('restarts once, after the running turn', () => {
-  let running = true
-  const restart = vi.fn()
-  const scheduler = createRestartScheduler({ isTurnRunning: () => running, restart })
-  for (let request = 0; request < 3; request++) scheduler.request()
-  expect(restart).not.toHaveBeenCalled()
-  running = false
-  scheduler.onTurnEnd()
-  scheduler.onTurnEnd()
-  expect(restart).toHaveBeenCalledTimes(1)
-  scheduler.request()
-  expect(restart).toHaveBeenCalledTimes(2)
 })
 
 it.each([

@@ -1,6 +1,6 @@
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../../shared/is-record.js'
 
-/** Who is signed in to the product page, as its server tells. Only these fields are read. */
+/** The shop server's answer about the member who is signed in to the web app. Only these fields are read. */
 export interface IdentityAnswer {
   memberId?: string | number
   email?: string
@@ -8,7 +8,7 @@ export interface IdentityAnswer {
   tenant?: { tenantId?: string | number; koreanName?: string; englishName?: string } | null
 }
 
-/** The member, and the shop or else the address; null when nobody is signed in. */
+/** The member, and the shop or else the address; null when no member is signed in. */
 export function sessionIdentityKey(answer: unknown): string | null {
   const { memberId, email, tenant } = fieldsOf(answer)
   if (!memberId) return null
@@ -16,34 +16,12 @@ export function sessionIdentityKey(answer: unknown): string | null {
   return detail ? `${memberId}:${detail}` : String(memberId)
 }
 
-/** Whether an agent's session belongs to somebody else now. `undefined`: nobody was seen yet, so this is the first. */
+/** Whether the member or the shop has changed. `undefined`: there was no answer before, so this is the first. */
 export const shouldRestartForIdentity = (previous: string | null | undefined, next: string | null): boolean =>
   previous !== undefined && previous !== next
 
-/** Holds a restart back until the running turn has ended. Many requests make one restart. */
-export function createRestartScheduler({
-  isTurnRunning,
-  restart,
-}: {
-  isTurnRunning(): boolean
-  restart(when: { atTurnEnd: boolean }): void
-}) {
-  let pending = false
-  return {
-    request() {
-      if (isTurnRunning()) pending = true
-      else restart({ atTurnEnd: false })
-    },
-    onTurnEnd() {
-      if (!pending) return
-      pending = false
-      restart({ atTurnEnd: true })
-    },
-  }
-}
-
 /**
- * Reads who is signed in: an answer, null when the server says that nobody is, or undefined when it can't be told now.
+ * Reads who is signed in: an answer, null when the server reports a sign-out, or undefined when the response is unusable.
  * Taking a failed request for a sign-out would restart the agent twice.
  */
 export async function readIdentityResponse(
