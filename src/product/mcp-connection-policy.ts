@@ -1,12 +1,4 @@
 import type { TokenSource } from '../shared/app-state.js'
-import type { ShellCookie } from '../shell/shell.js'
-import { isProductCookie } from './login/wrenfield-login-cookies.js'
-
-const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
-  name,
-  `__Secure-${name}`,
-  `__Host-${name}`,
-])
 
 /** Whether a task may get the shop's tools, and from which login. */
 export function createMcpConnectionPolicy({
@@ -32,14 +24,6 @@ export function createMcpConnectionPolicy({
     canConnect: () => !disabled,
     canFallbackToOAuth: () => !disabled && !webSessionPinned,
   }
-}
-
-/** Whether a cookie carries the login of the web app. */
-export function isWrenfieldSessionCookie(
-  cookie: Pick<ShellCookie, 'name' | 'domain'> | null | undefined,
-  wrenfieldOrigin: string,
-) {
-  return !!cookie && SESSION_COOKIES.includes(cookie.name) && isProductCookie(cookie, wrenfieldOrigin)
 }
 
 /** What to make of a session that has started: without the tools that it was given it is started once more. */

@@ -3,6 +3,12 @@ import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
 /** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
 const SHARED = 'refreshToken'
 
+const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
+  name,
+  `__Secure-${name}`,
+  `__Host-${name}`,
+])
+
 type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'flushStore'>
 
 /** Reads whose token it is and when it was issued. Only for telling tokens apart: the server alone validates them. */
@@ -28,6 +34,14 @@ export function isProductCookie({ domain = '' }: Pick<ShellCookie, 'domain'>, wr
   const name = domain.replace(/^\./, '').toLowerCase()
   const host = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).hostname : ''
   return name !== '' && (host === name || host.endsWith(`.${name}`))
+}
+
+/** Whether a cookie carries the login of the web app. */
+export function isWrenfieldSessionCookie(
+  cookie: Pick<ShellCookie, 'name' | 'domain'> | null | undefined,
+  wrenfieldOrigin: string,
+) {
+  return !!cookie && SESSION_COOKIES.includes(cookie.name) && isProductCookie(cookie, wrenfieldOrigin)
 }
 
 /**

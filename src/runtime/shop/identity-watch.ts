@@ -4,7 +4,7 @@ import {
   sessionIdentityKey,
   shouldRestartForIdentity,
 } from '../../product/login/member-identity.js'
-import { isWrenfieldSessionCookie } from '../../product/mcp-connection-policy.js'
+import { isWrenfieldSessionCookie } from '../../product/login/wrenfield-login-cookies.js'
 import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
 
 /** A renewed login arrives as a removal and a new cookie. */
