@@ -11,14 +11,14 @@ import type { TaskParts } from './task-parts.js'
 /** A session for another shop doesn't wait any longer for that shop's skills. */
 const SKILLS_MS = 1_500
 
-/** Keeps a task's link to the agent server with the user and the shop of its web app, and the skills with both. */
+/** Keeps a task's link to the hub with the member and the shop of its web app, and the skills with both. */
 export function addHub(
   services: Pick<Services, 'conversations'>,
   parts: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'requests' | 'conversation' | 'project' | 'shop'>,
   skills: SkillSync,
 ): HubFeature {
   const { task, runtime, tasks, requests, project, shop } = parts
-  const { hub, hubStatus } = shop.knowledge
+  const { hub } = shop
   const shownTenant = () => shop.shown()?.tenantId ?? ''
   let changing: Promise<unknown> = Promise.resolve()
   const warn = (error: unknown) => console.warn('[hub] 신원 따라가기 실패:', messageOf(error))
@@ -36,8 +36,8 @@ export function addHub(
   async function syncHubIdentity({ previous, key }: IdentityStep) {
     if (key !== null && previous === undefined) return connect()
     if (key !== null && memberOf(previous) === memberOf(key)) {
-      if (hubStatus().state === 'unreachable') return connect()
-      if (hubStatus().state !== 'password_needed') await hub.syncShop().catch(warn)
+      if (hub.status().state === 'unreachable') return connect()
+      if (hub.status().state !== 'password_needed') await hub.syncShop().catch(warn)
       return showSkills()
     }
     void skills.identityChanged(true)
@@ -47,8 +47,8 @@ export function addHub(
 
   requests.handle('hub.status', () => {
     // Nothing else would try again once the server is back.
-    if (hubStatus().state === 'unreachable') connect().catch(warn)
-    return hubStatus()
+    if (hub.status().state === 'unreachable') connect().catch(warn)
+    return hub.status()
   })
   requests.handle('hub.login', async (_event, email, password) => {
     try {
@@ -74,7 +74,7 @@ export function addHub(
     skillsSettled: () => changing,
     activate: () => void showSkills(),
     loggedIn() {
-      if (hubStatus().state === 'password_needed') hub.connect().catch(warn)
+      if (hub.status().state === 'password_needed') hub.connect().catch(warn)
     },
     beginTurn() {
       if (project.folder()) skills.noteProjectTurn(task.id)

@@ -26,8 +26,8 @@ export function handleVexlyRequests(
     shop,
   }: Pick<TaskParts, 'task' | 'tasks' | 'requests' | 'conversation' | 'shop'>,
 ) {
-  const { hub, hubStatus } = shop.knowledge
-  const isCustomer = () => hubStatus().role === 'customer'
+  const { hub } = shop
+  const isCustomer = () => hub.status().role === 'customer'
   /** Without a shop the server would take the device's, which another task may have changed. */
   const needsShop = (tenantId: string) => !tenantId && isCustomer()
   const vexlyTenant = () => shop.current()?.tenantId ?? ''

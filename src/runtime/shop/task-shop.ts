@@ -11,6 +11,7 @@ import type { TaskConversation } from '../task-conversation.js'
 import { taskFolder } from '../task-folder.js'
 import type { ProductView } from '../views/product-view.js'
 import { createConversationShop } from './conversation-shop.js'
+import { createHubClient } from './hub-client.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
@@ -54,12 +55,13 @@ export function createTaskShop(
     proxy,
     onState: (change) => state.set({ wrenfield: change }),
   })
-  const knowledge = createShopKnowledge(services, {
-    features,
+  const getTenantId = () => conversationShop.current()?.tenantId ?? null
+  const hub = createHubClient(services, {
     sendToChat,
     getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
-    getTenantId: () => conversationShop.current()?.tenantId ?? null,
+    getTenantId,
   })
+  const knowledge = createShopKnowledge({ features }, hub, getTenantId)
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
     cookies,
@@ -105,6 +107,7 @@ export function createTaskShop(
     folder,
     link,
     identity,
+    hub,
     knowledge,
     current: conversationShop.current,
     shown: conversationShop.shown,
@@ -134,7 +137,7 @@ export function createTaskShop(
 
     dispose() {
       identity.dispose()
-      knowledge.dispose()
+      hub.dispose()
       link.dispose()
     },
   }
