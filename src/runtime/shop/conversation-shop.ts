@@ -55,7 +55,7 @@ export function createConversationShop(
     },
 
     /** The server has said which shop is open; `isChange`: another member or shop than before. */
-    show(next: NamedShop | null, isChange: boolean) {
+    setShownShop(next: NamedShop | null, isChange: boolean) {
       const before = otherShop()
       shown = next
       writeProxyShopFile()
@@ -72,7 +72,7 @@ export function createConversationShop(
     },
 
     /** A request is accepted: a conversation without a shop gets the one on screen. */
-    fix() {
+    pinToShownShop() {
       isLate = ranWithoutShop && shown !== null
       if (conversation.pinnedShop() || !shown) return
       ranWithoutShop = false

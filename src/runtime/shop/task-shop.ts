@@ -68,7 +68,7 @@ export function createTaskShop(
     request: link.request,
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
-      conversationShop.show(shopOf(answer), step.previous !== step.key)
+      conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       notifyFeatures(step)
@@ -125,7 +125,7 @@ export function createTaskShop(
         await sessionSettled()
         return link.source ? UNKNOWN_SHOP : null
       }
-      conversationShop.fix()
+      conversationShop.pinToShownShop()
       // Another shop or account may have called for another session just now.
       await sessionSettled()
       if (conversation.pinnedShop() || !link.source) return null
