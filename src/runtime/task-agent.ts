@@ -17,8 +17,8 @@ import { createTaskShop } from './shop/task-shop.js'
 import { createTaskConversation } from './task-conversation.js'
 import { currentModel } from './task-state.js'
 import { createPromptRun } from './turn/prompt-run.js'
+import { createTurnWatch } from './turn/turn-progress.js'
 import { createTurnSteps } from './turn/turn-steps.js'
-import { createTurnWatch } from './turn/turn-watch.js'
 import { createUpdateFeed } from './turn/update-feed.js'
 
 /** Changes that come in a burst start one program, not several. */

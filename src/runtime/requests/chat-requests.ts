@@ -12,8 +12,8 @@ import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { PromptRequest } from '../turn/build-prompt.js'
 import { CHANGED, type createPromptRun, NOT_READY } from '../turn/prompt-run.js'
+import type { TurnWatch } from '../turn/turn-progress.js'
 import type { TurnSteps } from '../turn/turn-steps.js'
-import type { TurnWatch } from '../turn/turn-watch.js'
 
 /** The other side of a JSON-RPC connection doesn't know the method. */
 const UNKNOWN_METHOD = -32601

@@ -14,10 +14,10 @@ import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import { createPromptBuilder, type PromptRequest, type PromptSurroundings } from './build-prompt.js'
+import { createLoopCorrection } from './loop-correction.js'
 import { describeTurnFailure } from './turn-failure.js'
+import type { TurnWatch } from './turn-progress.js'
 import type { TurnSteps } from './turn-steps.js'
-import type { TurnWatch } from './turn-watch.js'
-import { watchLoops } from './watch-loops.js'
 
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
@@ -131,7 +131,7 @@ export function createPromptRun(
       notice(text)
     }
     answerTracker.reset()
-    turnWatch.begin(watchLoops(session, { notice, stopped, record, turnWatch }))
+    turnWatch.begin(createLoopCorrection(session, { notice, stopped, record, turnWatch }))
     turnSteps.begin(request)
     try {
       session.turnHasOutput = false

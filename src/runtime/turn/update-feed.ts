@@ -6,7 +6,7 @@ import type { SessionUpdate } from '../../shared/sessions.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
-import type { TurnWatch } from './turn-watch.js'
+import type { TurnWatch } from './turn-progress.js'
 
 /** The order in which each update of the agent is seen: by all who keep track of it first, then by the chat page. */
 export function createUpdateFeed(

@@ -1,6 +1,6 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { createLoopGuard } from '../../sessions/loop-guard.js'
-import type { TurnWatch } from './turn-watch.js'
+import type { TurnWatch } from './turn-progress.js'
 
 const CORRECTION =
   '같은 도구를 같은 인자로 반복하고 있어요. 새 snapshot을 읽거나 다른 방법으로 진행하고, 그래도 막히면 지금까지 시도와 막힌 지점을 한 줄로 설명하세요.'
@@ -9,7 +9,7 @@ const CORRECTION =
  * Tells an agent that keeps failing with the same call to try something else, and stops it in the end. `stopped` hears
  * why, for the user.
  */
-export const watchLoops = (
+export const createLoopCorrection = (
   session: AgentSessionBase,
   {
     notice,
