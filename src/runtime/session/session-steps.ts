@@ -47,7 +47,7 @@ export function createSessionSteps(
     consentRefusal,
 
     /** The session is about to be replaced or closed. */
-    leave() {
+    beforeReplace() {
       void runStep('browser', () => features().browser.cancel())
     },
 

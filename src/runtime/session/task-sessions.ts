@@ -181,7 +181,7 @@ export function createTaskSessions(
   /** Replaces the session, when its time has come. Never fails: how it went stands in the task's state. */
   function startSession(time?: Promise<unknown>): Promise<void> {
     nextGeneration()
-    steps.leave()
+    steps.beforeReplace()
     const gen = startGen
     const isNewest = () => gen === startGen && !task.closed
     // Nobody waits for it any more, so nobody has to wait until it gives up.
@@ -235,7 +235,7 @@ export function createTaskSessions(
     /** Closes the session at once, and starts no other. */
     invalidateCurrentSession() {
       nextGeneration()
-      steps.leave()
+      steps.beforeReplace()
       end()
       report.ready({ mcpConnected: false, refreshing: true })
       state.set({ agent: { status: 'refreshing', mcpConnected: false } })
