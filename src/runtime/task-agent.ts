@@ -70,7 +70,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     subagents,
     onUpdate,
     ask: askBroker.ask,
-    onShopBack: () => restartScheduler.request(),
+    onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
 

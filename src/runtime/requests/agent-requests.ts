@@ -63,7 +63,7 @@ export function handleAgentRequests(
     const answer = await link.connect((url, closed) => openLoginWindow(services, url, closed))
     if (!answer.ok) {
       // The agent goes on with what it has.
-      sessions.awaitShop()
+      sessions.reconnectShop()
       return answer
     }
     notice(answer.notice)

@@ -6,7 +6,7 @@ import { startWithin } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { StartRefusal } from '../features/task-features.js'
 import type { Services } from '../services.js'
-import { createShopReturn } from '../shop/shop-return.js'
+import { createShopReconnect } from '../shop/shop-reconnect.js'
 import { NO_TOOLS, WRENFIELD } from '../shop/shop-servers.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
@@ -25,7 +25,7 @@ interface Parts extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools can be had again: a session that had to start without them should be replaced. */
-  onShopBack(): void
+  onShopReconnect(): void
 }
 
 /** Holds the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
@@ -40,10 +40,10 @@ export function createTaskSessions(
   const steps = createSessionSteps(services, task, parts)
   const report = createStartReport(task)
   let hadShopTools = false
-  const shopReturn = createShopReturn(shop, (isSignedIn) => {
+  const shopReconnect = createShopReconnect(shop, (isSignedIn) => {
     if (!isSignedIn) return state.set({ wrenfield: { ...NO_TOOLS, error: null } })
     notice(hadShopTools ? '렌필드가 다시 연결됐어요.' : '렌필드가 연결됐어요.')
-    parts.onShopBack()
+    parts.onShopReconnect()
   })
   /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
   let startGen = 0
@@ -74,7 +74,7 @@ export function createTaskSessions(
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
     if (!prepared) return
-    const { servers, isAway } = prepared.product
+    const { servers, isUnreachable } = prepared.product
 
     const session = makeSession({ vendor, values: prepared.values, resume, isNewest, onLost: lose })
     opening = session
@@ -111,7 +111,7 @@ export function createTaskSessions(
       account: state.get().agent.account,
     })
     report.started(session, { lacksShopTools: outcome === 'degraded' })
-    if (isAway) shopReturn.wait()
+    if (isUnreachable) shopReconnect.start()
     if (hasTools) void countTools(isNewest)
   }
 
@@ -121,7 +121,7 @@ export function createTaskSessions(
     state.set({ wrenfield: { toolCount } })
     if (toolCount !== null) return
     notice('렌필드 서버가 답하지 않아 쇼핑몰 도구 없이 시작했어요. 서버가 돌아오면 다시 연결할게요.')
-    shopReturn.wait()
+    shopReconnect.start()
   }
 
   /** A silent tool server may be why the start has failed: then its return brings another one. */
@@ -129,7 +129,7 @@ export function createTaskSessions(
     const toolCount = await shop.link.count()
     if (!isNewest()) return
     state.set({ wrenfield: toolCount === null ? NO_TOOLS : { toolCount } })
-    if (toolCount === null) shopReturn.wait()
+    if (toolCount === null) shopReconnect.start()
   }
 
   async function alignModel(session: AgentSessionBase) {
@@ -174,7 +174,7 @@ export function createTaskSessions(
   /** From here on, what the last session or a start under way does no longer counts. */
   function nextGeneration() {
     startGen += 1
-    shopReturn.stop()
+    shopReconnect.stop()
     subagents.stopRunning()
   }
 
@@ -210,7 +210,7 @@ export function createTaskSessions(
     /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
     /** The shop's tools are missing, and may come back. */
-    awaitShop: shopReturn.wait,
+    reconnectShop: shopReconnect.start,
     consentRefusal: steps.consentRefusal,
     /** The session has given up: the user may open another one. */
     lose,

@@ -7,11 +7,11 @@ import type { TaskShop } from './task-shop.js'
 export const WRENFIELD = 'wrenfield'
 export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 
-/** Gets the shop's tools for a new session. Without them the agent starts all the same; `isAway`: they may come back. */
+/** Gets the shop's tools for a new session. Without them the agent starts all the same; `isUnreachable`: they may come back. */
 export async function openShopServers(
   { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
   { state, notice, sendToChat }: Pick<TaskContext, 'state' | 'notice' | 'sendToChat'>,
-): Promise<{ servers: McpServerEntry[]; isAway: boolean }> {
+): Promise<{ servers: McpServerEntry[]; isUnreachable: boolean }> {
   const { vendor } = state.get()
   try {
     // They must know for which shop they work.
@@ -25,11 +25,11 @@ export async function openShopServers(
     const servers = (found ?? []).map((server) =>
       'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
     )
-    return { servers, isAway: false }
+    return { servers, isUnreachable: false }
   } catch (error) {
     const { message } = error as Error
     notice(`렌필드 연결 실패: ${message}`)
     state.set({ wrenfield: { ...NO_TOOLS, error: message } })
-    return { servers: [], isAway: true }
+    return { servers: [], isUnreachable: true }
   }
 }

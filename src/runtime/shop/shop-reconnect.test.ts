@@ -1,40 +1,40 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createShopReturn } from './shop-return.js'
+import { createShopReconnect } from './shop-reconnect.js'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('tells once when the tools can be had again, and looks less and less often until then', async () => {
+test('reports once that the tools are available again, and polls less and less often until then', async () => {
   let answer: 'away' | 'no tools' | 'signed out' | 'back' = 'away'
-  let looks = 0
-  const told: boolean[] = []
+  let polls = 0
+  const calls: boolean[] = []
   const link = {
     async servers() {
-      looks++
+      polls++
       if (answer === 'away') throw new Error('away')
       return answer === 'signed out' ? null : []
     },
     count: async () => (answer === 'back' ? 288 : null),
   }
-  const shopReturn = createShopReturn(
+  const reconnect = createShopReconnect(
     { link, identity: { refreshIdentityBaseline: async () => false } },
-    (isSignedIn) => told.push(isSignedIn),
+    (isSignedIn) => calls.push(isSignedIn),
   )
-  shopReturn.wait()
+  reconnect.start()
   await vi.advanceTimersByTimeAsync(10 * 60_000)
-  expect(looks).toBeLessThan(20)
+  expect(polls).toBeLessThan(20)
   answer = 'no tools'
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(told).toEqual([])
+  expect(calls).toEqual([])
   answer = 'back'
   await vi.advanceTimersByTimeAsync(10 * 60_000)
-  expect(told).toEqual([true])
+  expect(calls).toEqual([true])
 
   answer = 'signed out'
-  shopReturn.wait()
+  reconnect.start()
   await vi.advanceTimersByTimeAsync(60_000)
-  shopReturn.wait()
-  shopReturn.stop()
+  reconnect.start()
+  reconnect.stop()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(told).toEqual([true, false])
+  expect(calls).toEqual([true, false])
 })

@@ -5,32 +5,33 @@ const FIRST_MS = 3_000
 const LONGEST_MS = 60_000
 
 /**
- * Looks after a shop that didn't answer when a session started: an agent reads its tools only once, at its start.
- * `onBack` hears once that the shop answers again, and whether somebody is signed in.
+ * Polls an unreachable shop server with back-off and calls `onReconnect` once when it responds: an agent reads its tools
+ * only at its start, so it needs a new session then.
  */
-export function createShopReturn(
+export function createShopReconnect(
   {
     link,
     identity,
   }: { link: Pick<ProductLink, 'servers' | 'count'>; identity: Pick<IdentityWatch, 'refreshIdentityBaseline'> },
-  onBack: (isSignedIn: boolean) => void,
+  onReconnect: (isSignedIn: boolean) => void,
 ) {
   let timer: NodeJS.Timeout | undefined
 
-  async function look() {
+  /** Returns whether a member is signed in; throws while the tools are unreachable. */
+  async function poll() {
     const [servers] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
     if (servers && (await link.count()) === null) throw new Error('the tools are still away')
     return servers !== null
   }
 
-  function wait(delay: number) {
+  function schedule(delay: number) {
     const own = setTimeout(async () => {
-      const answer = await look().catch(() => null)
+      const isSignedIn = await poll().catch(() => null)
       // Another session may have started meanwhile.
       if (timer !== own) return
       timer = undefined
-      if (answer === null) wait(Math.min(delay * 2, LONGEST_MS))
-      else onBack(answer)
+      if (isSignedIn === null) schedule(Math.min(delay * 2, LONGEST_MS))
+      else onReconnect(isSignedIn)
     }, delay)
     timer = own
     own.unref()
@@ -41,9 +42,9 @@ export function createShopReturn(
     timer = undefined
   }
   return {
-    wait() {
+    start() {
       stop()
-      wait(FIRST_MS)
+      schedule(FIRST_MS)
     },
     stop,
   }
