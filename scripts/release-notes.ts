@@ -1,7 +1,7 @@
 // Validates the release history, and derives the texts of a release from it.
 import { writeFileSync } from 'node:fs'
-import { isRecord } from '../src/shared/is-record.js'
 import { messageOf } from '../src/shared/message-of.js'
+import { isRecord } from '../src/shared/read-value.js'
 import { archiveName } from './release-files.js'
 import { ensure, readJson, requireSettings, writeJson } from './tooling.js'
 

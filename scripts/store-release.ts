@@ -3,7 +3,7 @@ import { type ExecFileSyncOptionsWithStringEncoding, execFileSync } from 'node:c
 import { constants, copyFileSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
-import { isRecord } from '../src/shared/is-record.js'
+import { isRecord } from '../src/shared/read-value.js'
 import { APP_ROOT, ensure, readJson } from './tooling.js'
 
 type Fields = Record<string, unknown>

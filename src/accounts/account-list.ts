@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import type { AccountEntry } from '../shared/accounts.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 export const NO_SUCH_ACCOUNT = '계정을 찾지 못했어요.'
 /** Ids name folders, so nothing else may pass. */

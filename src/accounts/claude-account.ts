@@ -1,5 +1,5 @@
 import type { ClaudeAccount } from '../shared/accounts.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 const LONGEST = { email: 254, organization: 100, subscriptionType: 40, apiProvider: 40, apiKeySource: 40 }
 /** Any other source may be the path of a file with a key. */

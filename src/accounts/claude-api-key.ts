@@ -4,8 +4,8 @@ import { keepDamagedFile, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 import type { ClaudeApiKeyState } from '../shared/accounts.js'
-import { isRecord } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { isRecord } from '../shared/read-value.js'
 
 const UNREADABLE = 'Claude API 키 파일을 읽지 못했어요. 새 키를 등록하거나 키를 지워 주세요.'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 import type { OpenRouterAccountsState } from '../shared/accounts.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { ACCOUNT_ID, newAccountEntry, openAccountList } from './account-list.js'
 
 const SHOWN_CHARACTERS = 7

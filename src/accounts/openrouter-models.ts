@@ -1,6 +1,6 @@
 import type { OpenRouterModel } from '../shared/accounts.js'
-import { fieldsOf } from '../shared/is-record.js'
 import { OPENROUTER_URL } from '../shared/product-constants.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 export const DEFAULT_OPENROUTER_MODEL = 'deepseek/deepseek-v4.1-flash-1017'
 /** Known to work with the app's tools. */

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { runProgram } from '../base/run-program.js'
 import type { UsageRecord, UsageWindow } from '../shared/accounts.js'
-import { fieldsOf, isRecord } from '../shared/is-record.js'
 import { ANTHROPIC_API_URL, OPENCODE_URL } from '../shared/product-constants.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { emptyUsage, REQUEST_TIMEOUT_MS, usageOf } from './usage-record.js'
 
 /** The usage of the vendors that tell it over HTTP. No text of theirs, and no credential, reaches a record. */

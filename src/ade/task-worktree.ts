@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { join, normalize } from 'node:path'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath } from './real-paths.js'
 import { createWorktreeGit } from './worktree-git.js'
 import {

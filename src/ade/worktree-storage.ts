@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { closeSync, existsSync, fsyncSync, lstatSync, mkdirSync, openSync, readFileSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
-import { fieldsOf } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { fieldsOf } from '../shared/read-value.js'
 import {
   directoryRealPath,
   isAbsolutePath,

@@ -1,5 +1,5 @@
 import type { BrowserContext } from '../shared/browser.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 interface Panel {
   context(): BrowserContext | null

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserActionAnswer } from '../shared/browser.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { Cafe24Login } from './cafe24-login.js'
 import type { PanelTabs } from './panel-tabs.js'
 

@@ -1,5 +1,5 @@
 import { isForbiddenToolCall, type JudgedTool } from '../product/mcp-eval-policy.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { AgentUpdate } from '../shared/sessions.js'
 import type { EvalQuestion } from './eval-questions.js'
 import { toolRole } from './eval-scoring.js'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { fieldsOf, isRecord } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { fieldsOf, isRecord, listOf, textOr } from '../shared/read-value.js'
 
 /** What is read of a case. Answers and tool calls never enter a comparison. */
 interface ComparedCase {
@@ -51,9 +51,10 @@ export function readReport(file: string, label: string): ComparedReport {
   return validateReport(report, label)
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const originOf = ({ vendor, startedAt }: ComparedReport) => ({ vendor: textOf(vendor), startedAt: textOf(startedAt) })
+const originOf = ({ vendor, startedAt }: ComparedReport) => ({
+  vendor: textOr(vendor, null),
+  startedAt: textOr(startedAt, null),
+})
 
 const toolsOnlyIn = (one: ComparedCase, other: ComparedCase) =>
   [...new Set(listOf(one.tools))].filter(
@@ -69,7 +70,7 @@ function statusOf(before?: ComparedCase, after?: ComparedCase) {
 function changesOf(before: ComparedCase, after: ComparedCase) {
   const duration = Number(before.durationMs) || 0
   const delta = (Number(after.durationMs) || 0) - duration
-  const [from, to] = [textOf(before.stopReason) || null, textOf(after.stopReason) || null]
+  const [from, to] = [textOr(before.stopReason, null) || null, textOr(after.stopReason, null) || null]
   return {
     durationDeltaMs: delta,
     durationChangePercent: duration > 0 ? Math.round((delta / duration) * 1_000) / 10 || 0 : null,

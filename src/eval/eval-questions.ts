@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 export const DEFAULT_TIMEOUT_MS = 300_000
 /** Finding the way, reading the screen, changing values. */

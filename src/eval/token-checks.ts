@@ -1,5 +1,5 @@
 import { isDangerousToolName, type JudgedTool } from '../product/mcp-eval-policy.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const MOST_PAGES = 100

@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 
 export const PRODUCT_SERVER = 'wrenfield'
 export const SCREEN_SERVER = 'wrenfield-screen'

@@ -2,7 +2,7 @@ import { lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, normalize } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { renameFile } from '../base/rename-file.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 /** Lists the skills that the app wrote into a root. Everything else there is the user's. */
 export const MANIFEST = '.quorlix-skills.json'

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { SpokenMessage } from '../shared/transcript/spoken-messages.js'
 
 /** The newest messages that fit into the server's limit for a request. */

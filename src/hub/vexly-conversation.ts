@@ -1,4 +1,4 @@
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'

@@ -1,5 +1,5 @@
 import { Ajv } from 'ajv'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 
 interface Field {
   type?: string

@@ -1,5 +1,5 @@
 import { singleFlight } from '../base/single-flight.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 
 const DAY_MS = 24 * 60 * 60_000

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { isMutatingTurn, type LedgerCall, type LedgerTurn } from './ledger-turn.js'
 import { parseMcpTitle } from './review-policy.js'
 

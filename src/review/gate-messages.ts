@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { isReadOnlyTool } from './review-policy.js'
 
 export const DENIED_TEXT = '검수 세션은 조회 도구만 쓸 수 있어요.'

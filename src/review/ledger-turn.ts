@@ -1,5 +1,5 @@
 import { isWatchableTool } from '../sessions/loop-guard.js'
-import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { AgentUpdate, ToolCallChange, ToolCallStart } from '../shared/sessions.js'
 import { isReadOnlyTool } from './review-policy.js'
 

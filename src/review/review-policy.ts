@@ -1,5 +1,5 @@
-import { fieldsOf, isRecord } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { PermissionRequest, VendorId } from '../shared/sessions.js'
 
 const READ_ONLY_PREFIXES = [

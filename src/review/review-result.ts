@@ -1,5 +1,5 @@
-import { isRecord } from '../shared/is-record.js'
 import { messageOf } from '../shared/message-of.js'
+import { isRecord } from '../shared/read-value.js'
 import { isVerdict, type ReviewClaim, type ReviewResult } from '../shared/reviews.js'
 
 export const REVIEW_RETRY_PROMPT =

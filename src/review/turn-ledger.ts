@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
-import { fieldsOf } from '../shared/is-record.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { SessionUpdate } from '../shared/sessions.js'
 import { encodeLedger, type LedgerRecord } from './ledger-file.js'
 import { type LedgerTurn, openLedgerTurn } from './ledger-turn.js'

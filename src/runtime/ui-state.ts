@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 import { THEME_PREFERENCES, type ThemePreference, type ThemePreferences } from '../shared/theme.js'
 
 export const PANEL_MIN = 320

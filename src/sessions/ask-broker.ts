@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 import type { AskRequest, AskResponse } from '../shared/sessions.js'
 
 const LONGEST_ANSWER = 4_000

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 import type { FigmaStatus } from './agent-session-options.js'
 
 /** The name under which every agent knows the Figma server. */

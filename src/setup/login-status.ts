@@ -2,7 +2,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { type ProgramResult, runProgram } from '../base/run-program.js'
 import type { Environment } from '../sessions/child-environment.js'
 import type { ChosenBinary, LoginStatus } from '../shared/diagnosis.js'
-import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 
 type Provider = NonNullable<LoginStatus['providers']>[number]
 

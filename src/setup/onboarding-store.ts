@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 
 type Preferences = Record<string, string | null>
 

@@ -7,8 +7,8 @@ import { renameFile } from '../base/rename-file.js'
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv } from '../sessions/child-environment.js'
 import { compareSemver, parseSemver } from '../sessions/executables/versions.js'
-import { fieldsOf } from '../shared/is-record.js'
 import { CODEX_REGISTRY, RELEASES } from '../shared/product-constants.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 export interface UpdateOptions {
   /** The vendor's managed folder. */

@@ -1,5 +1,5 @@
 import { CODEX_MIN_VERSION } from '../sessions/executables/vendor-binary.js'
-import { fieldsOf, isRecord } from '../shared/is-record.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { VENDORS, type VendorId } from '../shared/sessions.js'
 import { describeDiagnosis, installCommand } from './diagnosis-copy.js'
 import { maskHome, maskPersonal } from './mask-personal.js'

@@ -3,7 +3,7 @@ import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFil
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 
 /** What the store needs to know of a file, without its transcript. */

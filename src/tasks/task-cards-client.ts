@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { withTimeout } from '../base/with-timeout.js'
-import { fieldsOf } from '../shared/is-record.js'
 import { onDemand } from '../shared/on-demand.js'
+import { fieldsOf } from '../shared/read-value.js'
 import {
   type CardShop,
   createEventQueue,

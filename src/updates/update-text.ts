@@ -1,4 +1,4 @@
-import { isRecord } from '../shared/is-record.js'
+import { isRecord } from '../shared/read-value.js'
 
 const SENTENCES: [RegExp, string][] = [
   // As a word: a port or a digest in the message may hold the same digits.

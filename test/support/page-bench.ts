@@ -6,7 +6,7 @@ import { type BrowserContextOptions, chromium, type Page } from 'playwright-core
 import { afterAll, beforeAll, onTestFinished, vi } from 'vitest'
 import { buildPages } from '../../scripts/build.mjs'
 import { findChromium } from '../../scripts/setup.mjs'
-import { fieldsOf } from '../../src/shared/is-record.js'
+import { fieldsOf } from '../../src/shared/read-value.js'
 import { createLiveWindow } from '../../src/shell/chromium/live-window/create-live-window.js'
 import { stateWith } from './blank-state.js'
 

@@ -7,7 +7,7 @@ import { withTimeout } from '../../base/with-timeout.js'
 import { spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME, isFigmaMcpUrl } from '../../sessions/figma-mcp.js'
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 
 /** The `code` of an error that lies with the executable, not with the settings file. */
 export const CODEX_START_FAILED = 'codex_start_failed'

@@ -5,7 +5,7 @@ import { type CodexRpcChannel, spawnCodexRpc } from '../../drivers/codex/codex-r
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import type { UsageRecord, UsageWindow } from '../../shared/accounts.js'
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { emptyUsage, REQUEST_TIMEOUT_MS, usageOf } from '../usage-record.js'
 
 const LONGEST_NAME = 100

@@ -1,7 +1,7 @@
 import { type Runtime, Session } from 'node:inspector'
 import { builtinModules, createRequire } from 'node:module'
 import { constants, createContext, runInContext, Script } from 'node:vm'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 const CONTEXT_NAME = 'browser-repl'
 const RECEIVER = '__receiver'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import type { BrowserOutcome } from '../../shared/browser.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { browserError } from './browser-error.js'
 import { CHANGES, createLedger, EXECUTION_ENDED, failure, fitsContract, HOST_TOOLS, sha256 } from './commands.js'
 import type { BrowserHost } from './host.js'

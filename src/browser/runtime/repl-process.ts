@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { childProcesses } from '../../base/child-processes.js'
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { jsonBytes, MAX_FRAME, type ToWorker } from './repl-protocol.js'
 
 /** Nothing else of the app's environment reaches a script: it may hold keys. */

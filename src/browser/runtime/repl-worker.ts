@@ -2,7 +2,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { format, inspect } from 'node:util'
 import type { BrowserOutcome } from '../../shared/browser.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { browserError } from './browser-error.js'
 import { createBrowserApi, type Request } from './repl-browser-api.js'
 import { type Completion, createEvaluator } from './repl-evaluator.js'

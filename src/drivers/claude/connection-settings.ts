@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readJsonFile } from '../../base/atomic-file.js'
 import type { Environment } from '../../sessions/child-environment.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 /**
  * What the settings files say of where Claude connects and how it logs in, for a Claude that loads none of them. Throws

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { PlanEntry, ToolCallContent } from '../../shared/sessions.js'
 
 export interface ToolInfo {

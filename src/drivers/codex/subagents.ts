@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/is-record.js'
+import { isRecord } from '../../shared/read-value.js'
 import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
 import type { SubagentItem, ThreadItem } from './protocol.js'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/is-record.js'
+import { isRecord } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>

@@ -5,7 +5,7 @@ import { writeFileAtomically } from '../../base/atomic-file.js'
 import { fileIdentity } from '../../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
 import type { OpencodeAccountsState } from '../../shared/accounts.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 /** Every version of OpenCode reads its key from here. */
 const ENV_KEY = 'OPENCODE_API_KEY'

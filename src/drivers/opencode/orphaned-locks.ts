@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readJsonFile } from '../../base/atomic-file.js'
 import { isRunning } from '../../base/is-running.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 /** A lock's owner writes its name right after taking it. */
 const UNNAMED_MS = 3_000

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 export const FAKE_SERVER_NAME = 'probe-fake'
 const SESSION = { 'mcp-session-id': 'probe-session' }

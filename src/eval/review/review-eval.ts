@@ -7,7 +7,7 @@ import { isReviewVendor, type ReviewVendor } from '../../review/review-policy.js
 import { buildReviewPrompt } from '../../review/review-prompt.js'
 import { askForVerdicts } from '../../review/review-result.js'
 import { openReviewSession } from '../../review/review-session.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { ReviewResult } from '../../shared/reviews.js'
 import { maskMessage, optionOf, prepareVendorEnv } from './review-tools.js'
 

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { LANGUAGES, PAUSES, SPEEDS, VOICES, type VoiceSettings } from '../../shared/voice.js'
 
 export const oneOf = <Value>(allowed: readonly Value[], value: unknown) => allowed.find((each) => each === value)

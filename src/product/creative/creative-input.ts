@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 
 const COPY_FIELDS = ['headline', 'body', 'coupon', 'price'] as const
 const LONGEST_COPY = 200

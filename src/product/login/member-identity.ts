@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 /** The shop server's answer about the member who is signed in to the web app. Only these fields are read. */
 export interface IdentityAnswer {

@@ -1,5 +1,5 @@
 import { appendFileSync, readFileSync } from 'node:fs'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { readShopPin } from '../shop-pin.js'
 import { cacheKey, createReadCache } from './read-cache.js'

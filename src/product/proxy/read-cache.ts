@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import type { ToolResult } from './tool-result.js'
 
 const MAX_CACHED = 50

@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './table-query.js'
 import { byteSize, type ContentBlock, TEXT_MARKER, type ToolResult } from './tool-result.js'
 

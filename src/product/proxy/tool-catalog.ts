@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { augmentShopTools, type CatalogTool } from './shop-gate.js'
 import type { CallUpstream } from './upstream.js'
 

@@ -1,7 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 import { openRequest } from '../../base/system-network.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 
 export interface RpcError {
   code: number

@@ -7,7 +7,7 @@ import { createBrowserDriver } from '../../browser/runtime/driver/create-browser
 import { createAgentConsoleOpener } from '../../hub/agent-console-opener.js'
 import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from '../views/toolbar-view.js'

@@ -1,5 +1,5 @@
 import { readCookieHeader } from '../../product/login/desktop-token.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { builtInCards, createTaskCardsClient } from '../../tasks/task-cards-client.js'
 import type { Services } from '../services.js'
 import type { TaskCardsFeature } from './task-features.js'

@@ -1,5 +1,5 @@
 import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../hub/vexly-conversation.js'
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'

@@ -1,6 +1,6 @@
 import { supported, UNSUPPORTED_COMPUTER } from '../../drivers/quorlix/quorlix-engine.js'
-import { fieldsOf } from '../../shared/is-record.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import { isVendorId, VENDORS } from '../../shared/sessions.js'
 import type { ConsentAnswer } from '../features/task-features.js'

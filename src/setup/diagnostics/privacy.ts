@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 
 const COMPUTER_MARKER = /wrenfield-computer|computer_\w/i
 const SAFE_UPDATE_KINDS: readonly unknown[] = [

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import { singleFlight } from '../../base/single-flight.js'
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { BATCH_SUFFIX } from './batch-queue.js'
 
 const CONFIG_TTL_MS = 3_600_000

@@ -1,3 +1,4 @@
+import { parseJson } from '../read-value.js'
 import { shopToolTitle } from './tool-titles.js'
 
 /** The few facts that a conversation keeps of tool results; the results themselves are never stored. */
@@ -16,14 +17,6 @@ const QUOTED_PATHS = new RegExp(`(?<=["'])${imagePath(`"'`)}(?=["'])`, 'gi')
 const STRUCTURED = '구조화 결과 JSON:\n'
 const REGISTERING = new Set(['confirm_asset_upload', 'list_ad_assets', 'list_meta_ad_assets'].map(shopToolTitle))
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 interface Search {
   /** What a text gives by itself; without an answer it is read as JSON. */
   fromText(text: string): string[] | undefined
@@ -40,7 +33,7 @@ function search(value: unknown, rules: Search, level = 0): string[] {
     if (value.length > MAX_TEXT) return []
     const own = rules.fromText(value)
     if (own) return own
-    const inner = parsed(rules.jsonIn(value))
+    const inner = parseJson(rules.jsonIn(value))
     return inner === undefined ? rules.otherwise(value) : search(inner, rules, level + 1)
   }
   if (typeof value !== 'object') return []

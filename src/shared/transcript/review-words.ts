@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../is-record.js'
+import { fieldsOf, isRecord } from '../read-value.js'
 import { isVerdict, type ReviewClaim, type ReviewVerdict } from '../reviews.js'
 import type { ReviewItem } from '../transcript.js'
 

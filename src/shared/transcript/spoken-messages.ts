@@ -1,4 +1,4 @@
-import { fieldsOf } from '../is-record.js'
+import { fieldsOf } from '../read-value.js'
 
 export interface SpokenMessage {
   role: 'user' | 'assistant'

@@ -1,5 +1,5 @@
 import type { BrowserContext } from '../browser.js'
-import { fieldsOf } from '../is-record.js'
+import { fieldsOf } from '../read-value.js'
 import type { ReviewResult } from '../reviews.js'
 import type { AskRequest, PlanEntry, SessionUpdate } from '../sessions.js'
 import type {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../is-record.js'
+import { fieldsOf } from '../read-value.js'
 import type { TranscriptToolCall, VideoJobState } from '../transcript.js'
 import { mcpToolOf, SHOP_SERVER } from './tool-titles.js'
 

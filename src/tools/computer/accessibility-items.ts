@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shared/is-record.js'
+import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { FORMAT_ERROR, RESPONSE_SIZE_ERROR } from './computer-errors.js'
 
 export const MAX_AX_VALUE_BYTES = 8 * 1024 * 1024

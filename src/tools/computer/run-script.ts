@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { runProgram } from '../../base/run-program.js'
-import { fieldsOf } from '../../shared/is-record.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { MAX_AX_VALUE_BYTES, parseAnswer } from './accessibility-items.js'
 import {
   ACCESS_ERROR,

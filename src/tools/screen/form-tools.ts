@@ -1,5 +1,5 @@
-import { fieldsOf } from '../../shared/is-record.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
 import {
   batchFailure,

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/is-record.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { isKeyName, KEYS } from '../keys.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
 import {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/is-record.js'
+import { isRecord } from '../../shared/read-value.js'
 
 const SECRET_WORDS =
   'token|secret|password|passwd|authorization|credential|session|cookie|signature|otp|jwt|private|api[_-]?key'

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
-import { fieldsOf } from '../../../shared/is-record.js'
+import { fieldsOf } from '../../../shared/read-value.js'
 import type { CommandContext } from '../tab-driver.js'
 import { messageFor, refusal, uncertain, unlessEnded } from './refusals.js'
 import { MAIN_SESSION, type PageSession } from './session.js'

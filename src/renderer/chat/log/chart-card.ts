@@ -1,5 +1,5 @@
-import { isRecord } from '../../../shared/is-record.js'
 import { onDemand } from '../../../shared/on-demand.js'
+import { isRecord } from '../../../shared/read-value.js'
 
 /** Draws the charts that agents put into answers: they give the kind and the data, the look is the app's. */
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/is-record.js'
+import { isRecord } from '../../../shared/read-value.js'
 
 const MAX_TITLE = 40
 const MAX_SUMMARY = 120

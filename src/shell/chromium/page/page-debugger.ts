@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { fieldsOf } from '../../../shared/is-record.js'
+import { fieldsOf } from '../../../shared/read-value.js'
 import type { ShellDebugger } from '../../shell.js'
 import type { BrowserTargets } from '../browser/browser-targets.js'
 import type { DevToolsSession } from '../browser/devtools-connection.js'
