@@ -1,6 +1,7 @@
 import type { Result } from '../../shared/result.js'
+import { answerOf } from '../shared/answer-of.js'
 import { el, label } from '../shared/elements.js'
-import { answerOf, changeDetector } from './setup-page.js'
+import { changeDetector } from './setup-page.js'
 
 export type Choice = readonly [value: string, text: string]
 

@@ -1,7 +1,6 @@
 import type { AppState, TokenSource } from '../../shared/app-state.js'
 import type { SetupMode } from '../../shared/bridge/setup.js'
 import type { AgentDiagnosis, HandshakeResult } from '../../shared/diagnosis.js'
-import { messageOf } from '../../shared/message-of.js'
 import type { VendorId } from '../../shared/sessions.js'
 import type { Logins } from './logins.js'
 
@@ -22,17 +21,6 @@ export const sessionTime = ({ ms = 0 }: HandshakeResult) => `세션 생성 ${(ms
 
 /** Lets a page tell its own login's progress events from those of others. */
 export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-
-/** The answer of a request; one that fails or brings nothing counts as a refusal. */
-export async function answerOf<Answer>(
-  request: Promise<Answer>,
-): Promise<NonNullable<Answer> | { ok: false; error?: string }> {
-  try {
-    return (await request) ?? { ok: false }
-  } catch (error) {
-    return { ok: false, error: messageOf(error) }
-  }
-}
 
 /** Returns a test that is true when its values differ from those of the call before, and on the first call. */
 export function changeDetector() {

@@ -4,13 +4,14 @@ import './onboarding.css'
 import './settings.css'
 import type { AppState } from '../../shared/app-state.js'
 import type { SetupMode } from '../../shared/bridge/setup.js'
+import { answerOf } from '../shared/answer-of.js'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { banner, isComposing } from './controls.js'
 import { createLogins } from './logins.js'
 import { createOnboarding } from './onboarding/onboarding.js'
 import { createSettings } from './settings/settings.js'
-import { answerOf, type SetupPage } from './setup-page.js'
+import type { SetupPage } from './setup-page.js'
 
 /** Builds the page once there is a state to draw from. */
 function createSetup(firstState: AppState, firstMode: SetupMode) {

@@ -1,5 +1,5 @@
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { NO_ANSWER } from './panel-words.js'
 
@@ -68,14 +68,14 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, on
 
   async function send(value: (name: string) => string): Promise<Outcome> {
     if (kind === 'commit') {
-      const answer = await ask(agent.adeCommit(value('message')))
+      const answer = await answerOf(agent.adeCommit(value('message')))
       return answer.ok ? { ok: true, text: `커밋했어요: ${answer.hash}` } : answer
     }
     if (kind === 'branch') {
-      const answer = await ask(agent.adeBranch(value('name')))
+      const answer = await answerOf(agent.adeBranch(value('name')))
       return answer.ok ? { ok: true, text: `${answer.branch} 브랜치로 옮겼어요.` } : answer
     }
-    const answer = await ask(agent.adePr({ title: value('title'), body: value('body'), base: value('base') }))
+    const answer = await answerOf(agent.adePr({ title: value('title'), body: value('body'), base: value('base') }))
     if (!answer.ok) return answer
     return answer.url
       ? { ok: true, text: 'PR 을 올렸어요:', url: answer.url }

@@ -1,6 +1,6 @@
 import type { AdeStatus } from '../../../shared/ade.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { createActionForm } from './action-form.js'
 import { createFileList } from './file-list.js'
@@ -43,7 +43,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
   }
 
   async function adeShowDiff(file: string) {
-    const answer = await ask(agent.adeDiff(file))
+    const answer = await answerOf(agent.adeDiff(file))
     if (file !== adeSelected) return
     const isOtherFile = diff.dataset.file !== file
     if (!answer.ok) {
@@ -81,7 +81,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
 
   async function refresh() {
     const own = ++refreshes
-    const answer = await ask(agent.adeStatus())
+    const answer = await answerOf(agent.adeStatus())
     if (own !== refreshes) return
     if (answer.ok) return draw(answer)
     clearStatus()

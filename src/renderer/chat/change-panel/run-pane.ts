@@ -1,5 +1,5 @@
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { endLine, NO_ANSWER } from './panel-words.js'
 
@@ -53,13 +53,13 @@ export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
     input.focus()
     start.disabled = true
     output.replaceChildren(el('span', 'sys', `$ ${command}\n`))
-    const answer = await ask(agent.adeRun(command))
+    const answer = await answerOf(agent.adeRun(command))
     setRun(answer.ok ? answer.id : null)
     if (!answer.ok) adeAppend(`${answer.error || NO_ANSWER}\n`, 'err')
   }
 
   form.addEventListener('submit', submitAdeCommand)
-  stop.addEventListener('click', () => ask(agent.adeCancel()))
+  stop.addEventListener('click', () => answerOf(agent.adeCancel()))
   agent.onAdeOutput(({ id, stream, text }) => {
     if (id === adeRunId) adeAppend(text, stream === 'stderr' ? 'err' : undefined)
   })

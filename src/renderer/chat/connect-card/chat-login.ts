@@ -1,5 +1,5 @@
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { createLoginLink, newLoginId } from './login-link.js'
 
@@ -50,7 +50,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     code.placeholder = PASTE_CODE
     setChecking(false)
     cancel.focus()
-    const answer = await ask(agent.claudeLogin(id))
+    const answer = await answerOf(agent.claudeLogin(id))
     if (chatLogin === id && !answer.ok) endChatLogin(answer.error || '로그인을 시작하지 못했어요.')
   }
 
@@ -80,7 +80,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     code.value = ''
     // Before the answer: the tool may ask again sooner than that.
     setChecking(true)
-    if ((await ask(agent.submitLoginCode(typed))).ok) return
+    if ((await answerOf(agent.submitLoginCode(typed))).ok) return
     code.placeholder = '코드를 다시 확인해 주세요'
     setChecking(false)
     code.focus()
@@ -90,7 +90,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
   })
   cancel.addEventListener('click', () => {
     endChatLogin()
-    void ask(agent.cancelLogin())
+    void answerOf(agent.cancelLogin())
   })
 
   return { startChatLogin, isRunning: () => chatLogin !== null }

@@ -1,7 +1,7 @@
 import './connect-card.css'
 import type { FigmaState } from '../../../shared/diagnosis.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { createListeners } from '../listeners.js'
 import { createLoginLink, newLoginId } from './login-link.js'
@@ -50,7 +50,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
     if (document.activeElement === button) close.focus()
     button.disabled = true
     say('브라우저에서 피그마에 로그인해 주세요', '로그인하고 "허용"을 누르면 자동으로 이어져요.')
-    const answer = await ask(agent.figmaLogin(id))
+    const answer = await answerOf(agent.figmaLogin(id))
     if (figmaLoginId !== id) return
     if (answer.ok) button.hidden = true
     else offerLogin(CONNECT, answer.error || '피그마 로그인을 시작하지 못했어요. 다시 눌러 주세요.')
@@ -66,7 +66,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
 
   button.addEventListener('click', startLogin)
   close.addEventListener('click', () => {
-    if (figmaLoginId) void ask(agent.cancelFigmaLogin())
+    if (figmaLoginId) void answerOf(agent.cancelFigmaLogin())
     hide()
   })
   agent.onFigmaLoginProgress(({ loginId, phase, url }) => {

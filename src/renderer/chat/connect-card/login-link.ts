@@ -1,4 +1,4 @@
-import { ask } from '../ask.js'
+import { answerOf } from '../../shared/answer-of.js'
 import type { ChatPage } from '../chat-page.js'
 
 /** Tells the progress of one login from that of others. */
@@ -7,7 +7,7 @@ export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slic
 /** The button for a browser that didn't open by itself. Returns the way to show it for an address, or to hide it. */
 export function createLoginLink(button: HTMLElement, agent: ChatPage['agent']) {
   let address = ''
-  button.addEventListener('click', () => void ask(agent.openExternal(address)))
+  button.addEventListener('click', () => void answerOf(agent.openExternal(address)))
   return (url: string | null | undefined) => {
     address = url ?? ''
     button.hidden = !url

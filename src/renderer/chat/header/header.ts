@@ -1,7 +1,7 @@
 import './header.css'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
@@ -16,7 +16,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
   /** The new conversation opens as a task of its own; this one goes on. */
   async function openNewChat() {
     await conversation.save()
-    const answer = await ask(agent.newConversation())
+    const answer = await answerOf(agent.newConversation())
     if (!answer.ok) notice(answer.error || '새 작업을 시작하지 못했어요.', true)
   }
 

@@ -1,7 +1,7 @@
 import type { Result } from '../../../shared/result.js'
 import type { VendorId } from '../../../shared/sessions.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
-import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 
 /** Asks the task for another agent, account, model or setting. What it grants comes back with its state. */
@@ -10,7 +10,7 @@ export function createAgentChoices(
   agent: Pick<typeof window.agent, 'setVendor' | 'setModel' | 'setOption' | 'accountActivate'>,
 ) {
   async function accepted(request: Promise<Result>, describe: (error?: string) => string): Promise<boolean> {
-    const answer = await ask(request)
+    const answer = await answerOf(request)
     if (!answer.ok) notice(describe(answer.error), true)
     return answer.ok
   }

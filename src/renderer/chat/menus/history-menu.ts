@@ -1,10 +1,10 @@
 import { onDemand } from '../../../shared/on-demand.js'
 import { shortModelName } from '../../../shared/option-words.js'
 import type { ConversationMeta } from '../../../shared/tasks.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
-import { ask } from '../ask.js'
 import { createHubRows } from './hub-rows.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
@@ -41,7 +41,7 @@ export function createHistoryMenu(
   async function openConversation(id: string) {
     // The order of the two requests is enough: nothing here is lost by the other task's opening.
     save()
-    const answer = await ask(agent.openTask(id))
+    const answer = await answerOf(agent.openTask(id))
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
   }
 
@@ -55,7 +55,7 @@ export function createHistoryMenu(
 
   async function remove(id: string) {
     if (!(await confirmRemoval())) return
-    const answer = await ask(agent.deleteConversation(id))
+    const answer = await answerOf(agent.deleteConversation(id))
     if (!answer.ok) notice(`대화를 지우지 못했어요: ${answer.error || '알 수 없는 이유'}`, true)
     await draw()
   }

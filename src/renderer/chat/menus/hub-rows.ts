@@ -1,7 +1,7 @@
 import type { HubStatus } from '../../../shared/hub.js'
 import type { Result } from '../../../shared/result.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
-import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 
 interface HistoryMenu {
@@ -22,7 +22,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
   async function press<Answer extends Result>(button: HTMLButtonElement, request: Promise<Answer>, failure: string) {
     const hadFocus = document.activeElement === button
     button.disabled = true
-    const answer = await ask(request)
+    const answer = await answerOf(request)
     button.disabled = false
     if (hadFocus && document.activeElement === document.body) button.focus()
     if (answer.ok) return answer as Extract<Answer, { ok: true }>

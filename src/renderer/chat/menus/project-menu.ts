@@ -1,8 +1,8 @@
 import type { AppState } from '../../../shared/app-state.js'
 import type { ProjectView } from '../../../shared/tasks.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
-import { ask } from '../ask.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -43,12 +43,12 @@ export function createProjectMenu(
 
   async function select(id: string | null) {
     await save()
-    const answer = await ask(agent.selectProject(id))
+    const answer = await answerOf(agent.selectProject(id))
     if (!answer.ok) notice(answer.error || '작업 폴더를 바꾸지 못했어요.', true)
   }
 
   async function remove(id: string) {
-    const answer = await ask(agent.removeProject(id))
+    const answer = await answerOf(agent.removeProject(id))
     if (answer.ok) return draw()
     // The menu would cover the reason.
     menu.hidePopover()
@@ -58,7 +58,7 @@ export function createProjectMenu(
   /** A new folder is used at once. */
   async function add(request: ReturnType<typeof agent.addProject>, failure: string) {
     menu.hidePopover()
-    const answer = await ask(request)
+    const answer = await answerOf(request)
     if (answer.ok) await select(answer.project.id)
     else if (!('canceled' in answer && answer.canceled)) notice(`${failure}: ${answer.error || UNKNOWN}`, true)
   }

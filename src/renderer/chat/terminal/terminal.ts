@@ -1,8 +1,8 @@
 import './terminal.css'
 import { messageOf } from '../../../shared/message-of.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
-import { ask } from '../ask.js'
 import type { ChatPage } from '../chat-page.js'
 import { createTerminalWidget, type TerminalWidget } from './terminal-widget.js'
 
@@ -51,7 +51,7 @@ export function addTerminal({ agent, getState, notice }: ChatPage) {
     if (isOpening) return
     isOpening = true
     fitXterm()
-    const answer = await ask(agent.termOpen({ cols: terminal.cols, rows: terminal.rows }))
+    const answer = await answerOf(agent.termOpen({ cols: terminal.cols, rows: terminal.rows }))
     isOpening = false
     if (!answer.ok) return terminal.write(`\r\n\x1b[31m${answer.error || '터미널을 열지 못했어요.'}\x1b[0m\r\n`)
     shellOpen = true

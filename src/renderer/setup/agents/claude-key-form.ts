@@ -1,7 +1,8 @@
 import { KEY_PAGES } from '../../../shared/product-constants.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, buttons, field, group, hint, messageLine } from '../controls.js'
-import { answerOf, changeDetector, type SetupPage } from '../setup-page.js'
+import { changeDetector, type SetupPage } from '../setup-page.js'
 import { keyPageButton } from './key-accounts.js'
 
 /** Registers, replaces and removes the Anthropic API key, and switches between it and the subscription. */

@@ -3,11 +3,12 @@ import type { AgentDiagnosis, DiagnosisCopy, HandshakeResult } from '../../../sh
 import { messageOf } from '../../../shared/message-of.js'
 import { onDemand } from '../../../shared/on-demand.js'
 import { VENDORS, type VendorId } from '../../../shared/sessions.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { banner, button, buttons, copyOnClick, group, hint, redraw, statusRow } from '../controls.js'
 import type { LoginHost } from '../logins.js'
 import { type ConsentButton, consentCard } from '../onboarding/consent-card.js'
-import { answerOf, type SetupPage, sessionTime } from '../setup-page.js'
+import { type SetupPage, sessionTime } from '../setup-page.js'
 import { createOpencodeForm } from './opencode-form.js'
 
 type Copy = Omit<DiagnosisCopy, 'code'>

@@ -1,8 +1,9 @@
 import type { OpencodeState } from '../../../shared/accounts.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { banner, button, buttons, group, hint, pill } from '../controls.js'
-import { answerOf, changeDetector, type SetupPage } from '../setup-page.js'
+import { changeDetector, type SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
 
 type Account = OpencodeState['accounts'][number]

@@ -1,9 +1,10 @@
 import type { OpenRouterAccountsState } from '../../../shared/accounts.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { createChoiceSelect } from '../choice-select.js'
 import { banner, busyButton, buttons, field, group, hint, setText, statusLine } from '../controls.js'
-import { answerOf, changeDetector, type SetupPage } from '../setup-page.js'
+import { changeDetector, type SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
 import { normalizeOpenRouterSlug, openRouterChoices } from './openrouter-choices.js'
 

@@ -1,8 +1,9 @@
 import { VENDORS } from '../../../shared/sessions.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { createConnectionPanel } from '../agents/connection-panel.js'
 import { banner, pill } from '../controls.js'
-import { answerOf, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { createVendorCards } from './vendor-cards.js'
 import { createWrenfieldStep } from './wrenfield-step.js'
 

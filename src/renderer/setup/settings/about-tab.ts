@@ -1,6 +1,7 @@
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { setText, whileBusy } from '../controls.js'
-import { answerOf, changeDetector, type SetupPage } from '../setup-page.js'
+import { changeDetector, type SetupPage } from '../setup-page.js'
 import { type UpdateLine, updateLine } from './update-line.js'
 
 const PLATFORM_LABEL: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }

@@ -7,12 +7,13 @@ import {
   type VoiceSettings,
   type VoiceStatus,
 } from '../../../shared/voice.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isPlaying, play, stop } from '../../shared/voice-playback.js'
 import { optionsOf } from '../choice-select.js'
 import { button, group, pill, whileBusy } from '../controls.js'
-import { answerOf, changeDetector } from '../setup-page.js'
+import { changeDetector } from '../setup-page.js'
 
 const LANGUAGES: [VoiceSettings['language'], string][] = [
   ['auto', '자동'],

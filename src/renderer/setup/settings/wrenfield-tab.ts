@@ -1,9 +1,10 @@
 import type { WrenfieldState } from '../../../shared/app-state.js'
 import type { McpToolInfo } from '../../../shared/diagnosis.js'
 import { searchTools } from '../../../shared/tool-search.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { busyButton, buttons, group, setText, statusLine } from '../controls.js'
-import { answerOf, changeDetector, type SetupPage, sourceLabel } from '../setup-page.js'
+import { changeDetector, type SetupPage, sourceLabel } from '../setup-page.js'
 
 const FALLBACK_TOOL_CATEGORY = '기타'
 
