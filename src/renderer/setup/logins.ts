@@ -1,8 +1,8 @@
 import type { DiagnosisCopy, LoginProgress } from '../../shared/diagnosis.js'
 import type { VendorId } from '../../shared/sessions.js'
 import { answerOf } from '../shared/answer-of.js'
+import { newLoginId } from '../shared/login-id.js'
 import { banner, button, buttons, field, group } from './controls.js'
-import { newLoginId } from './setup-page.js'
 
 /** A cancelled login command is killed after two seconds. */
 const EXIT_WAIT_MS = 3000

@@ -19,9 +19,6 @@ export const sourceLabel = (source: TokenSource | null) => (source && SOURCE_LAB
 
 export const sessionTime = ({ ms = 0 }: HandshakeResult) => `세션 생성 ${(ms / 1000).toFixed(1)}초`
 
-/** Lets a page tell its own login's progress events from those of others. */
-export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-
 /** Returns a test that is true when its values differ from those of the call before, and on the first call. */
 export function changeDetector() {
   let last: string | undefined

@@ -1,7 +1,8 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
+import { newLoginId } from '../../shared/login-id.js'
 import type { ChatPage } from '../chat-page.js'
-import { createLoginLink, newLoginId } from './login-link.js'
+import { createLoginLink } from './login-link.js'
 
 interface Card {
   show(title: string, body: string): void

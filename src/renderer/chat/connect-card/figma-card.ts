@@ -2,9 +2,10 @@ import './connect-card.css'
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
+import { newLoginId } from '../../shared/login-id.js'
 import type { ChatPage } from '../chat-page.js'
 import { createListeners } from '../listeners.js'
-import { createLoginLink, newLoginId } from './login-link.js'
+import { createLoginLink } from './login-link.js'
 
 const CONNECT = '피그마를 연결해 주세요'
 

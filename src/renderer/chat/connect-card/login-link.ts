@@ -1,9 +1,6 @@
 import { answerOf } from '../../shared/answer-of.js'
 import type { ChatPage } from '../chat-page.js'
 
-/** Tells the progress of one login from that of others. */
-export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-
 /** The button for a browser that didn't open by itself. Returns the way to show it for an address, or to hide it. */
 export function createLoginLink(button: HTMLElement, agent: ChatPage['agent']) {
   let address = ''

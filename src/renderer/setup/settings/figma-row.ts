@@ -1,8 +1,8 @@
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
+import { newLoginId } from '../../shared/login-id.js'
 import { button, buttons, statusLine, type Tone } from '../controls.js'
-import { newLoginId } from '../setup-page.js'
 
 const FIGMA_TEXT: Record<FigmaState['status'], string> = {
   connected: '연결됨 · 에이전트가 피그마 파일을 읽고 고칠 수 있어요',
