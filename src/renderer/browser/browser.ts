@@ -1,5 +1,6 @@
 import { type BrowserPanelAction, type BrowserPanelState, PRODUCT_TAB } from '../../shared/browser.js'
 import { byId } from '../shared/elements.js'
+import { isComposing } from '../shared/keyboard.js'
 
 const { browser } = window
 const address = byId('address', HTMLInputElement)
@@ -74,8 +75,8 @@ address.addEventListener('input', () => {
 })
 address.addEventListener('focus', () => edit || address.select())
 window.addEventListener('blur', () => edit?.place === place() || showAddress())
-address.addEventListener('keydown', ({ key, isComposing }) => {
-  if (key !== 'Escape' || isComposing) return
+address.addEventListener('keydown', (event) => {
+  if (event.key !== 'Escape' || isComposing(event)) return
   showAddress()
   address.select()
 })

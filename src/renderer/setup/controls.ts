@@ -1,5 +1,6 @@
 import { el } from '../shared/elements.js'
 import { type IconName, icon } from '../shared/icons.js'
+import { isComposing } from '../shared/keyboard.js'
 
 /** The small building blocks of the setup page. All text goes in as text. */
 
@@ -62,9 +63,6 @@ export function redraw(element: HTMLElement, ...children: Child[]): void {
   const target = before instanceof HTMLElement && before.isConnected ? before : element
   target.focus({ preventScroll: true })
 }
-
-/** Key code 229 marks the key that ends a composition, where `isComposing` is already false. */
-export const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229
 
 /** A text field in which Enter presses `submit`. */
 export function field(

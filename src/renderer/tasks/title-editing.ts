@@ -1,4 +1,5 @@
 import { el } from '../shared/elements.js'
+import { isComposing } from '../shared/keyboard.js'
 
 /** Puts a field in the place of a task's title until the user is done; gives the new name, or null to leave it. */
 export function editTitle(row: HTMLElement, current: string): Promise<string | null> {
@@ -36,7 +37,7 @@ export function editTitle(row: HTMLElement, current: string): Promise<string | n
     input.addEventListener('keydown', (event) => {
       event.stopPropagation()
       // While Korean is being composed, Enter belongs to the letter.
-      if (event.isComposing || event.keyCode === 229) return
+      if (isComposing(event)) return
       if (event.key === 'Enter') end(true)
       else if (event.key === 'Escape') end(false)
       else return

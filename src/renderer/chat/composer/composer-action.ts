@@ -1,9 +1,7 @@
+import { isComposing } from '../../shared/keyboard.js'
+
 export type ComposerAction = 'none' | 'newline' | 'send' | 'steer' | 'queue' | 'answer'
 type Key = Pick<KeyboardEvent, 'key' | 'isComposing' | 'keyCode' | 'shiftKey' | 'metaKey' | 'ctrlKey'>
-
-/** An Enter that ends a Korean syllable arrives like any other; only these marks tell it apart. */
-export const isComposing = (event: Pick<KeyboardEvent, 'isComposing' | 'keyCode'>): boolean =>
-  event.isComposing || event.keyCode === 229
 
 /** What a key means in the message box while a turn runs (`busy`) or a card waits for an answer (`asking`). */
 export function composerAction(event: Key | null | undefined, { busy = false, asking = false } = {}): ComposerAction {

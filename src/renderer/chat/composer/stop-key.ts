@@ -1,5 +1,5 @@
+import { isComposing } from '../../shared/keyboard.js'
 import type { ChatPage } from '../chat-page.js'
-import { isComposing } from './composer-action.js'
 
 /** Esc stops the running turn, unless an earlier listener has handled the key. */
 export function addStopKey({ conversation, sendQueue }: ChatPage) {

@@ -1,5 +1,6 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
+import { isComposing } from '../../shared/keyboard.js'
 import { newLoginId } from '../../shared/login-id.js'
 import type { ChatPage } from '../chat-page.js'
 import { createLoginLink } from './login-link.js'
@@ -86,8 +87,8 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     setChecking(false)
     code.focus()
   })
-  code.addEventListener('keydown', ({ key, isComposing }) => {
-    if (key === 'Enter' && !isComposing) submit.click()
+  code.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && !isComposing(event)) submit.click()
   })
   cancel.addEventListener('click', () => {
     endChatLogin()

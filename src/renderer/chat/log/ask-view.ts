@@ -2,7 +2,7 @@ import type { AskQuestion, AskRequest, AskResponse } from '../../../shared/sessi
 import type { AskItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
-import { isComposing } from '../composer/composer-action.js'
+import { isComposing } from '../../shared/keyboard.js'
 import { type AnswerSurroundings, createAnswerView } from './answer-view.js'
 import { type AskProgress, askNextStep } from './ask-answers.js'
 import type { Draw } from './item-views.js'

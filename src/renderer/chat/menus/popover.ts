@@ -1,3 +1,5 @@
+import { isComposing } from '../../shared/keyboard.js'
+
 /** What can have the focus in a menu, in reading order. */
 const FOCUSABLE = 'button:not(:disabled), input'
 
@@ -23,7 +25,7 @@ export function bindPopover(menu: HTMLElement, draw: () => void): void {
   menu.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     const focused = event.target
-    if (!step || event.defaultPrevented || event.isComposing || !(focused instanceof HTMLElement)) return
+    if (!step || event.defaultPrevented || isComposing(event) || !(focused instanceof HTMLElement)) return
     event.preventDefault()
     const list = focused.closest('[role="menu"]') ?? menu
     const rows = [...list.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(

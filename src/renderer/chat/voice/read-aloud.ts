@@ -1,8 +1,8 @@
 import { type TranscriptItem, type UserItem, WAITING } from '../../../shared/transcript.js'
 import { byId } from '../../shared/elements.js'
+import { isComposing } from '../../shared/keyboard.js'
 import { isPlaying, play, stop } from '../../shared/voice-playback.js'
 import type { ChatPage } from '../chat-page.js'
-import { isComposing } from '../composer/composer-action.js'
 
 /** The answer since the user's last message. One that still waits for its turn doesn't count as that. */
 function lastAnswer(items: readonly TranscriptItem[]) {
