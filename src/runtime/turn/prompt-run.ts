@@ -3,6 +3,7 @@ import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-t
 import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
+import { clockTime } from '../../shared/clock-time.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
@@ -21,12 +22,6 @@ import type { TurnSteps } from './turn-steps.js'
 
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
-
-/** Written by hand: the locale data of some runtimes says "PM" in Korean too. */
-function clockTime(time: Date) {
-  const digits = [time.getHours() % 12 || 12, time.getMinutes()].map((part) => String(part).padStart(2, '0'))
-  return `${time.getHours() < 12 ? '오전' : '오후'} ${digits.join(':')}`
-}
 
 interface Parts extends PromptSurroundings {
   shop: Pick<TaskShop, 'knowledge' | 'promptNote'>
