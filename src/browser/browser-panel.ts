@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserContext, BrowserPanelState } from '../shared/browser.js'
+import { changeDetector } from '../shared/change-detector.js'
 import { onDemand } from '../shared/on-demand.js'
 import { createBrowserServer } from './browser-server.js'
 import { type Cafe24Login, createCafe24Login, type FetchCafe24Credentials } from './cafe24-login.js'
@@ -18,25 +19,17 @@ export interface BrowserPanelOptions extends PanelTabsOptions {
   figmaFileKeyOf(address: string): string | null
 }
 
-/** Pages redraw for every event, and most changes of the host alter nothing that they draw. */
-function whenChanged<Value>(listener: (value: Value) => void = () => {}) {
-  let last = 'null'
-  return (value: Value) => {
-    const next = JSON.stringify(value)
-    if (next === last) return
-    last = next
-    listener(value)
-  }
-}
-
 /** The work browser of one task: its tabs, the agent's tool server with the script worker, and the Cafe24 login. */
 export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } = { createRepl: createBrowserRepl }) {
   const { version = '1.0.0', fetchCafe24Credentials: fetchCredentials, figmaFileKeyOf } = options
-  const reportState = whenChanged(options.onStateChange)
-  const reportContext = whenChanged(options.onContextChange)
+  // Pages redraw for every event, and most changes of the host alter nothing that they draw.
+  const stateChanged = changeDetector()
+  const contextChanged = changeDetector(null)
   const tabs = createPanelTabs(options, () => {
-    reportContext(tabs.context())
-    reportState(state())
+    const context = tabs.context()
+    if (contextChanged(context)) options.onContextChange?.(context)
+    const newState = state()
+    if (stateChanged(newState)) options.onStateChange?.(newState)
   })
   const { host } = tabs
   const state = (): BrowserPanelState => ({ ...tabs.state(), cafe24: Boolean(fetchCredentials) })

@@ -1,7 +1,7 @@
+import { changeDetector } from '../../shared/change-detector.js'
 import type { Result } from '../../shared/result.js'
 import { answerOf } from '../shared/answer-of.js'
 import { el, label } from '../shared/elements.js'
-import { changeDetector } from './setup-page.js'
 
 export type Choice = readonly [value: string, text: string]
 

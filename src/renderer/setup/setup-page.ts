@@ -18,14 +18,3 @@ const SOURCE_LABEL: Record<TokenSource, string> = { web: '로그인 세션', oau
 export const sourceLabel = (source: TokenSource | null) => (source && SOURCE_LABEL[source]) || '연결됨'
 
 export const sessionTime = ({ ms = 0 }: HandshakeResult) => `세션 생성 ${(ms / 1000).toFixed(1)}초`
-
-/** Returns a test that is true when its values differ from those of the call before, and on the first call. */
-export function changeDetector() {
-  let last: string | undefined
-  return (...values: unknown[]) => {
-    const signature = JSON.stringify(values)
-    const changed = signature !== last
-    last = signature
-    return changed
-  }
-}

@@ -1,11 +1,12 @@
 import { resetLabel, statusLabel, tone, type UsageRow, windows } from '../../../shared/account-usage.js'
 import type { AccountEntry, AccountVendor, AgentAccountList } from '../../../shared/accounts.js'
 import type { AppState } from '../../../shared/app-state.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, field, group, hint, messageLine, pill, redraw } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 
 export const accountInfo = (state: AppState, vendor: AccountVendor): AgentAccountList =>
   vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor]

@@ -1,8 +1,9 @@
+import { changeDetector } from '../../../shared/change-detector.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, buttons, field, group, hint, messageLine } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { keyPageButton } from './key-accounts.js'
 
 /** Registers, replaces and removes the Anthropic API key, and switches between it and the subscription. */

@@ -1,8 +1,8 @@
 import type { AccountEntry } from '../../../shared/accounts.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, button, field, group, messageLine, redraw } from '../controls.js'
-import { changeDetector } from '../setup-page.js'
 
 type KeyAction = Parameters<typeof window.setup.opencodeSave>[0]
 type SaveAnswer = { ok: true; warning?: string } | { ok: false; error?: string }

@@ -1,9 +1,10 @@
 import type { OpencodeState } from '../../../shared/accounts.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { banner, button, buttons, group, hint, pill } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
 
 type Account = OpencodeState['accounts'][number]

@@ -1,10 +1,11 @@
 import type { OpenRouterAccountsState } from '../../../shared/accounts.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { createChoiceSelect } from '../choice-select.js'
 import { banner, busyButton, buttons, field, group, hint, setText, statusLine } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
 import { normalizeOpenRouterSlug, openRouterChoices } from './openrouter-choices.js'
 

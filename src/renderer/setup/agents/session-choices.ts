@@ -1,11 +1,12 @@
 import type { SessionOption } from '../../../shared/app-state.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { optionLabel, optionValueLabel } from '../../../shared/option-words.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { type Choice, createChoiceSelect } from '../choice-select.js'
 import { group, redraw } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 
 /** A vendor's default model and session options. `report` gets the sentence for a refused change, or "". */
 export function createSessionChoices(page: SetupPage, vendor: VendorId, report: (text: string) => void) {

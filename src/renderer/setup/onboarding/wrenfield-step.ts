@@ -1,9 +1,10 @@
 import type { WrenfieldState } from '../../../shared/app-state.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { banner, busyButton, button, buttons, group, hint, redraw, statusRow } from '../controls.js'
-import { changeDetector, sourceLabel } from '../setup-page.js'
+import { sourceLabel } from '../setup-page.js'
 
 /** The onboarding step that connects the shop's tools. `onDrawn` hears of each state that it shows. */
 export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {

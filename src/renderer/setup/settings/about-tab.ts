@@ -1,7 +1,8 @@
+import { changeDetector } from '../../../shared/change-detector.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { setText, whileBusy } from '../controls.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { type UpdateLine, updateLine } from './update-line.js'
 
 const PLATFORM_LABEL: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }

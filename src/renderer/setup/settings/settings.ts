@@ -1,6 +1,7 @@
+import { changeDetector } from '../../../shared/change-detector.js'
 import { byId } from '../../shared/elements.js'
 import { createAgentsTab } from '../agents/agents-tab.js'
-import { changeDetector, type SetupPage } from '../setup-page.js'
+import type { SetupPage } from '../setup-page.js'
 import { createAboutTab } from './about-tab.js'
 import { createFigmaRow } from './figma-row.js'
 import { createAppearanceTab } from './general-tab.js'

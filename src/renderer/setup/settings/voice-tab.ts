@@ -1,3 +1,4 @@
+import { changeDetector } from '../../../shared/change-detector.js'
 import {
   PAUSES,
   SPEEDS,
@@ -13,7 +14,6 @@ import { icon } from '../../shared/icons.js'
 import { isPlaying, play, stop } from '../../shared/voice-playback.js'
 import { optionsOf } from '../choice-select.js'
 import { button, group, pill, whileBusy } from '../controls.js'
-import { changeDetector } from '../setup-page.js'
 
 const LANGUAGES: [VoiceSettings['language'], string][] = [
   ['auto', '자동'],

@@ -1,10 +1,11 @@
 import type { WrenfieldState } from '../../../shared/app-state.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import type { McpToolInfo } from '../../../shared/diagnosis.js'
 import { searchTools } from '../../../shared/tool-search.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { busyButton, buttons, group, setText, statusLine } from '../controls.js'
-import { changeDetector, type SetupPage, sourceLabel } from '../setup-page.js'
+import { type SetupPage, sourceLabel } from '../setup-page.js'
 
 const FALLBACK_TOOL_CATEGORY = '기타'
 
