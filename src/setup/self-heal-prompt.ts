@@ -1,10 +1,9 @@
 import { CODEX_MIN_VERSION } from '../sessions/executables/vendor-binary.js'
+import { PLATFORM_LABEL } from '../shared/platform-label.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { VENDORS, type VendorId } from '../shared/sessions.js'
 import { describeDiagnosis, installCommand } from './diagnosis-copy.js'
 import { maskHome, maskPersonal } from './mask-personal.js'
-
-export const PLATFORM_LABEL: Readonly<Record<string, string>> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }
 
 interface Situation {
   appVersion: string

@@ -1,11 +1,10 @@
 import { changeDetector } from '../../../shared/change-detector.js'
+import { PLATFORM_LABEL } from '../../../shared/platform-label.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { setText, whileBusy } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 import { type UpdateLine, updateLine } from './update-line.js'
-
-const PLATFORM_LABEL: Record<string, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' }
 
 /** The app's version, its updates, and the way back to onboarding. */
 export function createAboutTab(page: SetupPage) {
