@@ -1,8 +1,8 @@
 import { el } from '../../shared/elements.js'
+import { patchNodes, reuseCards } from '../patch-nodes.js'
 import { type LinkTargets, readBlocks } from './answer-blocks.js'
 import { drawBlock, type MarkupParts, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
-import { patchNodes, reuseCards } from './patch-nodes.js'
 
 export interface AnswerSurroundings extends MarkupParts {
   /** Calls back once the element comes near the screen. */

@@ -10,7 +10,7 @@ import type {
 } from '../../../shared/transcript.js'
 import { el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
-import { patchNodes } from './patch-nodes.js'
+import { patchNodes } from '../patch-nodes.js'
 import { statusMark } from './status-mark.js'
 
 /** Draws the item as it is now; called again after each change. */

@@ -9,7 +9,7 @@ import {
 import type { ReviewItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
-import { patchNodes } from '../log/patch-nodes.js'
+import { patchNodes } from '../patch-nodes.js'
 
 export type ReviewAction = 'fix' | 'toggle' | 'dismiss'
 

@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import type { TranscriptItem } from '../../../shared/transcript.js'
 import { createListeners } from '../listeners.js'
-import { reuseCards } from '../log/patch-nodes.js'
+import { reuseCards } from '../patch-nodes.js'
 import { fromJson, progressWidth } from './video-card-view.js'
 
 type MediaCard = (source: string, alt: string, kind: 'image' | 'video') => HTMLElement | null

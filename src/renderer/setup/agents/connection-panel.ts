@@ -7,8 +7,8 @@ import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { banner, button, buttons, copyOnClick, group, hint, redraw, statusRow } from '../controls.js'
 import type { LoginHost } from '../logins.js'
-import { type ConsentButton, consentCard } from '../onboarding/consent-card.js'
 import { type SetupPage, sessionTime } from '../setup-page.js'
+import { type ConsentButton, consentCard } from './consent-card.js'
 import { createOpencodeForm } from './opencode-form.js'
 
 type Copy = Omit<DiagnosisCopy, 'code'>
