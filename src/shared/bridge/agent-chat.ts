@@ -28,7 +28,10 @@ export interface ReadyMessage {
   refreshing?: true
 }
 
-/** The part of `agent` that runs a conversation. */
+/**
+ * The part of `agent` that runs a conversation. No page uses `onReady`, `onAuthRequired`, `loadConversation`,
+ * `resumeConversation` and `openBrowser` today; they belong to the bridge on purpose, with their handlers.
+ */
 export const agentChat = {
   send: request<[text: string, attachments?: ChatAttachment[], options?: SendOptions], TurnAnswer>({
     from: chat,

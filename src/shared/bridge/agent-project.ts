@@ -43,6 +43,7 @@ export const agentProject = {
   termResize: notice<[cols: number, rows: number]>({ from: chat }),
   /** The page has drawn so many characters of the output; the shell waits for a page that is far behind. */
   termDrawn: notice<[count: number]>({ from: chat }),
+  /** No page uses it today; it belongs to the bridge on purpose, with its handler. */
   termKill: request<[], Result>({ from: chat, refusal: { ok: false } }),
   onTermData: event<string>(),
   /** The shell's exit code, or "folder-changed" when the task moved to another folder. */
