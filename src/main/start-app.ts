@@ -31,12 +31,13 @@ import { createPageBridge } from '../shell/page-bridge.js'
 import type { Shell } from '../shell/shell.js'
 import { makeConversationStore } from '../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../tasks/projects.js'
+import { makeComputerUseState } from '../tools/computer/computer-use-state.js'
 import { openAccounts, watchUsage } from './features/accounts.js'
 import { connectAccountTray } from './features/accounts-tray.js'
-import { openComputerUse } from './features/computer.js'
 import { openDiagnostics } from './features/diagnostics.js'
 import { connectMediaRequests } from './features/media.js'
 import { openReviews } from './features/review.js'
+import { connectSettings } from './features/settings.js'
 import { createSetup, openManagedRuntimes } from './features/setup.js'
 import { openSkills } from './features/skills.js'
 import { scheduleSupportRestore } from './features/support-restore.js'
@@ -116,10 +117,10 @@ export async function startApp(
 
   const runtimes = openManagedRuntimes(services, tasks)
   const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
-  const setup = createSetup(services, { frame, tasks }, { accounts, runtimes })
+  const setup = createSetup(services, tasks, { accounts, runtimes })
   const updates = openUpdates(services, tasks, setup.window)
   const worktrees = createTaskWorktrees({ userDataDir })
-  const computerUse = openComputerUse(services, tasks, computerPlatform)
+  const computerUse = { platform: computerPlatform, ...makeComputerUseState(userDataDir) }
   const video = openVideo(userDataDir)
 
   const skills = openSkills(services, tasks, diagnostics)
@@ -146,6 +147,7 @@ export async function startApp(
   )
 
   connectTaskRequests(services, tasks, opener, worktrees, reviews.turnLedger)
+  connectSettings(services, tasks, { windows: [frame, setup.window], computerUse })
   connectMediaRequests(services, mediaServer)
   connectVoice(services, builtFolder)
   connectUsageCard(services, frame, panels)

@@ -92,6 +92,8 @@ export interface TaskRuntime {
   /** What the user types now is for the agent. */
   focusChat(): void
   updateTheme(theme: ThemeState): void
+  /** An app-wide setting was changed: its pages get the stored ones. */
+  refreshSettings(): void
   reloadWeb(): void
   /** Shows the page of the web app that a work-inbox notice points at. */
   openShopPage(url: string): void

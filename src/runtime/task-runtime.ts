@@ -15,7 +15,7 @@ import { connectSharedLogin } from './shop/shared-login.js'
 import { createTaskAgent, type TaskAgent } from './task-agent.js'
 import type { TaskContext } from './task-context.js'
 import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-interfaces.js'
-import { chooseVendor, createAgentFollower, currentModel, initialTaskState } from './task-state.js'
+import { chooseVendor, createAgentFollower, currentModel, initialTaskState, settingsOf } from './task-state.js'
 import { type ChatView, createChatView } from './views/chat-view.js'
 import { createProductView, type ProductView } from './views/product-view.js'
 
@@ -227,6 +227,7 @@ export function createTaskRuntime(
       sendToChat('appearance.onChanged', theme)
       if (product) services.bridge.send(product.page, 'appearance.onChanged', theme)
     },
+    refreshSettings: () => state.set(settingsOf(services.uiState)),
     reloadWeb() {
       if (!closed) product?.reloadWeb()
     },

@@ -5,6 +5,7 @@ import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TaskActivity } from '../tasks/task-activity.js'
 import type { Services } from './services.js'
+import type { UiState } from './ui-state.js'
 
 /** The environment wins over the stored conversation, and that over the user's last choice. */
 export function chooseVendor(
@@ -15,6 +16,9 @@ export function chooseVendor(
   const wanted = record?.vendor || onboarding.read().vendor
   return [env.AGENT_VENDOR, wanted, config.vendor].find(isVendorId) ?? 'claude'
 }
+
+/** The app-wide settings that a task's pages draw, and that change nothing else in the task. */
+export const settingsOf = (uiState: UiState) => ({ autoReview: uiState.autoReview() }) satisfies Partial<AppState>
 
 /** What a task's pages draw before anything has happened. */
 export function initialTaskState(
@@ -33,7 +37,7 @@ export function initialTaskState(
     platform: process.platform,
     arch: process.arch,
     theme: getTheme(),
-    autoReview: uiState.autoReview(),
+    ...settingsOf(uiState),
     conversationId: task.id,
     vendor: task.vendor,
     vendorLabel: VENDORS[task.vendor].label,

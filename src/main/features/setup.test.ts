@@ -100,6 +100,21 @@ test('the window follows the task that opened it last, outlives it, and takes it
   expect([login.webContents.destroyed, page.destroyed]).toEqual([true, true])
 })
 
+test('a setting reaches every open task, and one that cannot be saved changes nothing', async () => {
+  const { ask, chat, newestChat, setupPage } = await open()
+  await ask(chat, 'agent.newConversation')
+  const pages = [chat, newestChat()]
+  await ask(chat, 'agent.openSettings')
+  const settings = await setupPage()
+  const shown = () => pages.map(stateOf).map(({ autoReview, theme }) => [autoReview, theme.controls])
+
+  expect(await ask(settings, 'setup.autoReview', false)).toEqual({ ok: true })
+  expect(await ask(settings, 'setup.setTheme', 'controls', 'dark')).toEqual({ ok: true })
+  const refusal = { ok: false, error: '화면 테마를 저장하지 못했어요. 다시 선택해 주세요.' }
+  expect(await ask(settings, 'setup.setTheme', 'controls', 'pink')).toEqual(refusal)
+  expect(shown()).toEqual(pages.map(() => [false, 'dark']))
+})
+
 test('model lists share one handshake, and a failed one says what to do without quoting the key', async () => {
   const model = {
     id: 'model',

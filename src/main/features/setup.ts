@@ -1,12 +1,8 @@
 import type { Accounts } from '../../accounts/accounts.js'
-import type { AppSetup } from '../../runtime/features/setup.js'
 import type { Services } from '../../runtime/services.js'
 import { createLogins } from '../../setup/logins.js'
 import { createManagedRuntimes, type ManagedRuntimes } from '../../setup/managed-runtimes.js'
-import { messageOf } from '../../shared/message-of.js'
-import { refuse } from '../../shared/result.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
-import type { WindowFrame } from '../window/window-frame.js'
 import { createSetupWindow } from './setup-window.js'
 
 const FIRST_CHECK_MS = 30_000
@@ -35,10 +31,10 @@ export function openManagedRuntimes(
 /** Makes what setup needs once per app, and handles the requests that belong to no task. */
 export function createSetup(
   services: Services,
-  { frame, tasks }: { frame: WindowFrame; tasks: TaskRegistry },
+  tasks: TaskRegistry,
   { accounts, runtimes }: { accounts: Accounts; runtimes: ManagedRuntimes },
-): AppSetup {
-  const { shell, bridge, uiState } = services
+) {
+  const { shell, bridge } = services
   const logins = createLogins(accounts)
   const window = createSetupWindow(services, tasks, {
     onOpen: () => void accounts.usage.refreshAllUsage(),
@@ -49,24 +45,6 @@ export function createSetup(
     window.close()
   })
 
-  function applyTheme() {
-    const theme = services.getTheme()
-    frame.updateTheme(theme)
-    window.updateTheme(theme)
-    for (const runtime of tasks.present()) runtime.updateTheme(theme)
-  }
-  shell.nativeTheme.on('updated', applyTheme)
-
-  bridge.handle('setup.setTheme', (_event, target, value) => {
-    try {
-      uiState.setTheme(target, value)
-      applyTheme()
-      return { ok: true }
-    } catch (error) {
-      console.warn('[theme] 저장 실패:', messageOf(error))
-      return refuse('화면 테마를 저장하지 못했어요. 다시 선택해 주세요.')
-    }
-  })
   bridge.handle('setup.close', () => {
     window.close()
     return { ok: true }

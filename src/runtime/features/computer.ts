@@ -15,6 +15,7 @@ import type { TaskParts } from './task-parts.js'
 export interface ComputerUse {
   platform: NodeJS.Platform
   isEnabled(): boolean
+  setEnabled(value: unknown): void
 }
 
 const START_FAILED =

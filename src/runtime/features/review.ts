@@ -101,7 +101,6 @@ export function addReview(
       if (isReady) reviewReadyVendors.add(vendor)
       else reviewReadyVendors.delete(vendor)
     },
-    followSetting: () => task.state.set({ autoReview: uiState.autoReview() }),
 
     beginTurn: ({ text }) => void turnLedger.begin(task.id, { userText: text }),
     observe: (record) => turnLedger.observe(task.id, record),

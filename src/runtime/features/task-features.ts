@@ -127,8 +127,6 @@ export interface ReviewFeature {
   sessionPrepared(context: ReviewContext): void
   /** What a session start or a check in the setup window found. */
   rememberReadiness(vendor: VendorId, isReady: boolean): void
-  /** Automatic review was switched on or off. */
-  followSetting(): void
   /** Null when no vendor can review this conversation. */
   startReviewSession(start: ReviewStart): Promise<ReviewSession | null>
   beginTurn(turn: { text: string }): void
