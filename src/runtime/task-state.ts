@@ -1,6 +1,6 @@
 import { supported } from '../drivers/quorlix/quorlix-engine.js'
 import type { AccountsState } from '../shared/accounts.js'
-import type { AgentStatus, AppState } from '../shared/app-state.js'
+import { type AgentStatus, type AppState, FAILED_STATUSES } from '../shared/app-state.js'
 import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TaskActivity } from '../tasks/task-activity.js'
@@ -57,8 +57,6 @@ export function initialTaskState(
   }
 }
 
-const FAILED: readonly AgentStatus[] = ['failed', 'closed', 'login_required', 'consent_required']
-
 /** Shows in the task list how the agent's session is doing, whenever that changes. */
 export function createAgentFollower(activity: TaskActivity) {
   let last: AgentStatus = 'idle'
@@ -67,7 +65,7 @@ export function createAgentFollower(activity: TaskActivity) {
     last = status
     if (status === 'starting') activity.starting()
     else if (status === 'ready') activity.ready()
-    else if (FAILED.includes(status)) activity.fail()
+    else if (FAILED_STATUSES.includes(status)) activity.fail()
   }
 }
 

@@ -6,6 +6,9 @@ import type { ThemeState } from './theme.js'
 export type AgentStatus =
   'idle' | 'starting' | 'ready' | 'refreshing' | 'failed' | 'closed' | 'login_required' | 'consent_required'
 
+/** The task list shows these as an error. */
+export const FAILED_STATUSES: readonly AgentStatus[] = ['failed', 'closed', 'login_required', 'consent_required']
+
 export interface UpdateStatus {
   available?: boolean
   phase?: 'available' | 'downloading' | 'ready' | 'confirming' | 'installing'

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import type { AgentStatus } from '../shared/app-state.js'
+import { type AgentStatus, FAILED_STATUSES } from '../shared/app-state.js'
 import { onDemand } from '../shared/on-demand.js'
 import type { Result } from '../shared/result.js'
 import type {
@@ -25,7 +25,6 @@ const STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   error: '실행 실패',
   idle: '대기',
 }
-const FAILED_STATUSES: readonly string[] = ['failed', 'closed', 'login_required', 'consent_required']
 const MARKETING = '마케팅 작업공간'
 const collator = onDemand(() => new Intl.Collator())
 
