@@ -146,7 +146,7 @@ export async function startApp(
     createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
   )
 
-  connectTaskRequests(services, tasks, opener, worktrees, reviews.turnLedger)
+  connectTaskRequests(services, { tasks, opener, worktrees, turnLedger: reviews.turnLedger })
   connectSettings(services, tasks, { windows: [frame, setup.window], computerUse })
   connectMediaRequests(services, mediaServer)
   connectVoice(services, builtFolder)

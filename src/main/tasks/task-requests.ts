@@ -25,10 +25,17 @@ export function connectTaskRequests(
     productLogin,
     userDataDir,
   }: Pick<Services, 'shell' | 'userDataDir' | 'bridge' | 'conversations' | 'projects' | 'uiState' | 'productLogin'>,
-  tasks: TaskRegistry,
-  opener: TaskOpener,
-  worktrees: TaskWorktreeManager,
-  turnLedger: Pick<TurnLedger, 'remove'>,
+  {
+    tasks,
+    opener,
+    worktrees,
+    turnLedger,
+  }: {
+    tasks: TaskRegistry
+    opener: TaskOpener
+    worktrees: TaskWorktreeManager
+    turnLedger: Pick<TurnLedger, 'remove'>
+  },
 ) {
   /** Answers a change; on success everyone sees the new list at once. */
   const change = <Answer extends Result>(failure: string, run: () => Answer): Answer | Result => {
