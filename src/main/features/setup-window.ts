@@ -1,6 +1,7 @@
 import type { Services } from '../../runtime/services.js'
 import type { SetupWindow } from '../../runtime/setup/setup-window.js'
 import type { TaskRuntime } from '../../runtime/task-interfaces.js'
+import { createEventBuffer } from '../../runtime/views/event-buffer.js'
 import { openNewWindowsOutside } from '../../runtime/views/new-windows.js'
 import { ABORTED } from '../../runtime/views/offline-page.js'
 import { denyNavigation, guardWebNavigation } from '../../runtime/views/product-guard.js'
@@ -25,10 +26,10 @@ interface OpenWindow {
   window: ShellWindow
   view: ShellView
   page: ShellWebContents
-  /** The mode that the page was last told; null makes the next `open` tell it again. */
+  /** The mode that the page was last sent; null makes the next `open` send it again. */
   mode: SetupMode | null
-  /** Events for a page that is still loading; null once it listens. */
-  held: (() => void)[] | null
+  send: SendEvent
+  hasLoaded: boolean
 }
 
 /** The one window for onboarding and settings. The task that opened it last answers its requests. */
@@ -50,10 +51,7 @@ export function createSetupWindow(
   const owner = () => opener ?? tasks.activeRuntime
   const openExternal = (url: string) => void shell.shell.openExternal(url)
 
-  const send: SendEvent = (name, ...payload) => {
-    if (shown) bridge.send(shown.page, name, ...payload)
-  }
-  const whenLoaded = (action: () => void) => (shown?.held ? void shown.held.push(action) : action())
+  const send: SendEvent = (name, ...payload) => shown?.send(name, ...payload)
   function sendState() {
     const state = owner()?.features?.setup.appState()
     if (state) send('agent.onState', state)
@@ -140,7 +138,14 @@ export function createSetupWindow(
     })
     const view = new shell.WebContentsView({ webPreferences: { preload: services.preloadFile('app') } })
     const page = view.webContents
-    const opened: OpenWindow = { window, view, page, mode, held: [] }
+    const events = createEventBuffer(bridge, page, () => {
+      if (shown !== opened) return
+      sendState()
+      // After a crash the page comes back with the address that it was first loaded with.
+      if (opened.hasLoaded && opened.mode) send('setup.onMode', opened.mode)
+      opened.hasLoaded = true
+    })
+    const opened: OpenWindow = { window, view, page, mode, send: events.send, hasLoaded: false }
     shown = opened
     view.setBackgroundColor(background)
     window.contentView.addChildView(view)
@@ -150,15 +155,6 @@ export function createSetupWindow(
     denyNavigation(page, openExternal)
     reloadAfterCrash(page)
 
-    page.on('did-finish-load', () => {
-      if (shown !== opened) return
-      sendState()
-      // After a crash the page comes back with the address that it was first loaded with.
-      if (!opened.held && opened.mode) send('setup.onMode', opened.mode)
-      const held = opened.held ?? []
-      opened.held = null
-      for (const action of held) action()
-    })
     window.on('resize', layout)
     window.on('closed', () => {
       closeWrenfieldLoginEmbed()
@@ -170,7 +166,7 @@ export function createSetupWindow(
     })
     // The tool list is no address of the page, only an event.
     const hash = section === 'voice' ? section : mode
-    if (section === 'wrenfield-tools') whenLoaded(() => send('setup.onSection', section))
+    if (section === 'wrenfield-tools') send('setup.onSection', section)
     page
       .loadFile(services.pageFile('setup'), { hash })
       .catch((error) => {
@@ -195,9 +191,9 @@ export function createSetupWindow(
     if (mode !== shown.mode) {
       closeWrenfieldLoginEmbed()
       shown.mode = mode
-      whenLoaded(() => send('setup.onMode', mode))
+      send('setup.onMode', mode)
     }
-    if (section) whenLoaded(() => send('setup.onSection', section))
+    if (section) send('setup.onSection', section)
     shown.window.focus()
   }
 
@@ -210,7 +206,7 @@ export function createSetupWindow(
     close: () => shown?.window.close(),
     isOpen: () => shown !== null,
     // It is shown once its page has loaded.
-    visibleWindow: () => (shown && !shown.held ? shown.window : null),
+    visibleWindow: () => (shown?.hasLoaded ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
     release(task) {
       if (login?.task === task) closeWrenfieldLoginEmbed()

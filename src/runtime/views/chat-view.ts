@@ -1,7 +1,7 @@
-import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
 import { themeColors } from '../../shared/theme.js'
 import type { Rectangle } from '../../shell/shell.js'
 import type { Services } from '../services.js'
+import { createEventBuffer } from './event-buffer.js'
 import { denyNavigation } from './product-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
 import { recordCrashes } from './view-troubles.js'
@@ -21,48 +21,10 @@ export function createChatView(
   denyNavigation(page, (url) => void shell.shell.openExternal(url))
   let visible = false
   let saved = () => {}
-  /** What the page misses while it loads, for the first time or again; null while it listens. */
-  let missed: (() => void)[] | null = []
   let greet = () => {}
-  page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) missed ??= []
-  })
-  /** A whole document stands on the page. */
-  let isLoaded = false
-  let newestState = () => {}
-  function sendMissed(first: () => void) {
-    const waiting = missed ?? []
-    missed = null
-    first()
-    for (const sendNow of waiting) sendNow()
-  }
-  page.on('did-navigate', () => {
-    isLoaded = false
-  })
-  page.on('did-finish-load', () => {
-    isLoaded = true
-    sendMissed(greet)
-  })
-  // A navigation that was refused has left the old document standing.
-  page.on('did-stop-loading', () => {
-    if (isLoaded && missed) sendMissed(newestState)
-  })
+  const { send, isListening } = createEventBuffer(bridge, page, () => greet())
   recordCrashes(page, 'chat', services.recordUrgent)
-  // The conversation goes on behind a crash.
-  page.on('render-process-gone', () => {
-    isLoaded = false
-    missed ??= []
-  })
   reloadAfterCrash(page)
-
-  /** To this task's chat page, in order; dropped when the page has gone. */
-  function send<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
-    const sendNow = () => bridge.send(page, name, ...payload)
-    // Only the newest state counts, and a new document gets it with the greeting.
-    if (name === 'agent.onState') newestState = sendNow
-    else missed?.push(sendNow)
-    if (!missed) sendNow()
-  }
 
   const setChatVisible = (next: boolean) => {
     view.setVisible(next)
@@ -91,7 +53,7 @@ export function createChatView(
     /** Asks the page to save what it holds; resolves once it says so. */
     save: () =>
       new Promise<void>((resolve) => {
-        if (missed || page.isDestroyed()) return resolve()
+        if (!isListening() || page.isDestroyed()) return resolve()
         saved = resolve
         send('agent.onSaveRequest')
       }),
