@@ -5,6 +5,8 @@ import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase, attachExitHandler } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
+import { buildAgentEnv } from '../../sessions/child-environment.js'
+import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
 import type {
@@ -17,38 +19,21 @@ import type {
   SteerResult,
 } from '../../shared/sessions.js'
 import { createFigmaConnector } from '../opencode/figma-connector.js'
-import type { LocalService } from '../opencode/local-service.js'
+import { createLocalService, type LocalService } from '../opencode/local-service.js'
+import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
 import { planOfTodos } from '../opencode/todo-plan.js'
 import { watchTurn } from '../opencode/turn-watcher.js'
-import type { QuorlixLaunch } from '../quorlix/engine-launch.js'
-import { type AttemptLimits, boundAttempt, promptWithFallback } from '../quorlix/free-turn.js'
-import {
-  ENGINE_MODELS,
-  MODEL,
-  MODEL_NAMES,
-  MODELS,
-  modelIdOf,
-  modelValue,
-  publicOptions,
-} from '../quorlix/quorlix-engine.js'
 import { connectToAgent } from './agent-connection.js'
-import { prepareAgentLaunch } from './agent-launch.js'
 
 export const STEER_METHOD = '_session/steering'
 
-export interface AcpSessionOptions extends AgentSessionOptions {
-  /** Stands in for the built-in engine and for the question whether this computer can run it. */
-  engine?: { supported: boolean; path: string }
-  limits?: Partial<typeof LIMITS>
-}
+/** How long to wait for an agent to confirm a stop. After that, the turn ends all the same. */
+const STOP_MS = 10_000
 
-const LIMITS: AttemptLimits & { stopMs: number } = {
-  /** A stop that the agent doesn't confirm ends the turn all the same. */
-  stopMs: 10_000,
-  attemptMs: 90_000,
-  settleMs: 5_000,
+export interface AcpSessionOptions extends AgentSessionOptions {
+  limits?: { stopMs?: number }
 }
 
 interface AcpInit extends SessionInit {
@@ -59,10 +44,10 @@ interface WithOptions {
 }
 
 const CANCELLED: PromptResult = { stopReason: 'cancelled' }
-const requestCancelled = () => new Error('요청이 취소됐어요.')
+export const requestCancelled = () => new Error('요청이 취소됐어요.')
 
-/** OpenCode and the free engine, over the Agent Client Protocol. */
-export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
+/** OpenCode over the Agent Client Protocol, and the base of the free engine's session. */
+export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptions> extends AgentSessionBase<Options> {
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
@@ -75,21 +60,29 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   #stop = new AbortController()
   /** A stopped prompt that the agent still works on. */
   #leftOver: Promise<void> | null = null
-  readonly #limits = { ...LIMITS, ...this.opts.limits }
-
-  /** Set for the free engine only, whose rules hang on it. */
-  #quorlixLaunch: QuorlixLaunch | null = null
-  /** The running turn is answered by the hidden model. */
-  #fallbackActive = false
-  /** The free engine's updates are looked up one after the other; this ends with the last one. */
-  #updateQueue: Promise<void> = Promise.resolve()
+  readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
 
   // Start.
 
+  /** Finds the agent's program and how to start it. */
+  protected async resolveLaunch(): Promise<{ launch: AcpLaunch; service: LocalService }> {
+    const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers } = this.opts
+    if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
+    const checkEnv = buildAgentEnv(vendor, env)
+    const found = resolveVendorBinary(vendor, { checkEnv, binPath })
+    if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
+    const service = await createLocalService('opencode')
+    const launch = opencodeLaunch(found, checkEnv, service, {
+      reviewReadOnly,
+      servers: mcpServers.map(({ name }) => name),
+    })
+    this.#figma = createFigmaConnector(launch, cwd)
+    return { launch, service }
+  }
+
   protected override async prepareSession(): Promise<SessionInit> {
-    const { launch, service, quorlix } = await prepareAgentLaunch(this.opts, this.opts.engine)
+    const { launch, service } = await this.resolveLaunch()
     if (this.disposed) throw new Error('세션 시작이 취소됐어요.')
-    this.#quorlixLaunch = quorlix
     this.#service = service
     this.ownSecrets.push(service.password)
     const { vendor, cwd, mcpServers } = this.opts
@@ -101,10 +94,11 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     // The last session's process may end before or after this one has started.
     void removeOrphanedLocks(launch.env)
     child.once('exit', () => void removeOrphanedLocks(launch.env))
-    if (vendor === 'opencode') this.#figma = createFigmaConnector(launch, cwd)
 
     const { connection, protocolVersion } = await connectToAgent(child, {
-      onUpdate: (record) => this.#receiveUpdate(record),
+      onUpdate: (record) => {
+        if (record?.update && !this.isIgnoringUpdates) this.receiveUpdate(record)
+      },
       decidePermission: (request) => this.#decidePermission(request),
     })
     this.#connection = connection
@@ -120,13 +114,13 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     this.usedMcpNames = servers.map(({ name }) => name)
     const options = await this.#openSession(agentCapabilities, { cwd, mcpServers: servers })
     await this.#setRules(options?.find(({ category }) => category === 'mode')?.currentValue)
-    this.configOptions = this.#shown(options ?? [])
-    if (this.#quorlixLaunch) {
-      const preferred = modelIdOf(this.opts.options?.model, MODELS)
-      await this.setConfigOption('model', modelValue(preferred ?? MODEL))
-    }
-    this.optionErrors = await applyPreferredOptions(this, this.opts.options)
+    this.configOptions = this.shownOptions(options ?? [])
+    await this.applyPreferences()
     return init
+  }
+
+  protected async applyPreferences() {
+    this.optionErrors = await applyPreferredOptions(this, this.opts.options)
   }
 
   /** Takes over the saved session, or opens a new one. Resolves the agent's options. */
@@ -184,27 +178,15 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
   // What the agent sends.
 
-  #receiveUpdate(record: SessionUpdate) {
-    if (!record?.update || this.#isIgnoring) return
-    // Noted on arrival: an answer that is still being looked up counts, too.
-    this.noteActivity(record.update)
-    const launch = this.#quorlixLaunch
-    if (!launch) return this.#handOn(record)
-    this.#updateQueue = this.#updateQueue.then(async () => {
-      if (!this.#isIgnoring && (await launch.isPublicUpdate(record)) && !this.#isIgnoring) this.#handOn(record)
-    })
-  }
-
-  get #isIgnoring() {
+  protected get isIgnoringUpdates() {
     return this.disposed || this.#replaying || this.#leftOver !== null
   }
 
-  #handOn(record: SessionUpdate) {
+  protected receiveUpdate(record: SessionUpdate) {
     const { update } = record
     try {
       if (update.sessionUpdate === 'config_option_update' && Array.isArray(update.configOptions)) {
-        if (this.#fallbackActive) return
-        const configOptions = this.#shown(update.configOptions)
+        const configOptions = this.shownOptions(update.configOptions)
         this.emitConfigOptions(configOptions)
         return this.deliver({ ...record, update: { ...update, configOptions } })
       }
@@ -234,28 +216,21 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
   // Settings.
 
-  #shown(options: ConfigOption[]) {
-    return this.#quorlixLaunch ? publicOptions(options) : options
+  /** The agent's options as the user sees them. */
+  protected shownOptions(options: ConfigOption[]): ConfigOption[] {
+    return options
   }
 
   override async setConfigOption(id: string, value: string): Promise<ConfigOption[]> {
-    const launch = this.#quorlixLaunch
-    const change = (configId: string, to: string) =>
-      this.#request<WithOptions>('session/set_config_option', { sessionId: this.sessionId, configId, value: to })
-    if (launch) {
-      if (id !== 'model') throw new Error('추론 강도는 낮음으로 고정돼요.')
-      if (!modelIdOf(value, this.#fallbackActive ? ENGINE_MODELS : MODELS)) {
-        throw new Error('선택할 수 없는 모델이에요.')
-      }
-      await launch.checkFreeModel(value)
-    }
-    let { configOptions } = await change(id, value)
-    const effort = launch && configOptions?.find((option) => option.id === 'effort')
-    if (effort && effort.currentValue !== 'low' && effort.options.some((choice) => choice.value === 'low')) {
-      configOptions = (await change('effort', 'low')).configOptions
-    }
-    if (Array.isArray(configOptions)) this.configOptions = this.#shown(configOptions)
+    const options = await this.changeOption(id, value)
+    if (Array.isArray(options)) this.configOptions = this.shownOptions(options)
     return this.configOptions
+  }
+
+  /** Resolves the agent's own options after the change. */
+  protected async changeOption(configId: string, value: string): Promise<ConfigOption[] | null | undefined> {
+    const change = { sessionId: this.sessionId, configId, value }
+    return (await this.#request<WithOptions>('session/set_config_option', change)).configOptions
   }
 
   // Turns.
@@ -263,73 +238,10 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   protected override async runTurn(input: string | PromptBlock[]): Promise<PromptResult> {
     this.#stop = new AbortController()
     if (this.#leftOver) await this.#waitFor(this.#leftOver)
-    const launch = this.#quorlixLaunch
-    if (!launch) return this.#runPrompt(input, this.#model)
-
-    const selected = this.#model ?? modelValue(MODEL)
-    try {
-      return await promptWithFallback({
-        selected,
-        attempt: async (model) => {
-          if (this.userCancelled || this.disposed) throw requestCancelled()
-          await launch.checkFreeModel(model)
-          return this.#runFreePrompt(launch, input, model)
-        },
-        switchTo: async (model) => {
-          this.#fallbackActive = true
-          await this.setConfigOption('model', model)
-        },
-        isUntouched: () => !(this.disposed || this.userCancelled || this.turnHasTools || this.turnHasOutput),
-        onFallback: () => {
-          if (this.promptMetrics) this.promptMetrics.record.fallbackCount += 1
-          this.notify('onFallback', MODEL_NAMES[MODEL]!)
-        },
-      })
-    } catch (error) {
-      this.#end()
-      throw error
-    } finally {
-      await this.#leaveFallback(selected)
-    }
+    return this.runPrompt(input, pickModelOption(this.configOptions)?.currentValue ?? null)
   }
 
-  get #model() {
-    return pickModelOption(this.configOptions)?.currentValue ?? null
-  }
-
-  /** The next turn begins on the model that the user sees. */
-  async #leaveFallback(selected: string) {
-    const wasActive = this.#fallbackActive
-    this.#fallbackActive = false
-    if (!wasActive || this.disposed) return
-    try {
-      await this.setConfigOption('model', selected)
-    } catch (error) {
-      this.#end()
-      throw error
-    }
-  }
-
-  async #runFreePrompt(launch: QuorlixLaunch, input: string | PromptBlock[], model: string) {
-    try {
-      return await boundAttempt(
-        this.#runPrompt(input, model),
-        this.#limits,
-        (signal) => launch.watchQuota(this.sessionId!, signal),
-        () => this.#askToStop(),
-        () => this.#end(),
-      )
-    } finally {
-      // The turn ends when all of its answer has been handed on.
-      let last: Promise<void>
-      do {
-        last = this.#updateQueue
-        await last
-      } while (last !== this.#updateQueue)
-    }
-  }
-
-  async #runPrompt(input: string | PromptBlock[], model: string | null): Promise<PromptResult> {
+  protected async runPrompt(input: string | PromptBlock[], model: string | null): Promise<PromptResult> {
     if (this.userCancelled || this.disposed) throw requestCancelled()
     this.noteModel(model)
     const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input
@@ -367,7 +279,7 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
   /** Ends a stopped turn whose stop the agent doesn't confirm. What still comes for it is dropped. */
   async #giveUpStopped(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
     await once(this.#stop.signal, 'abort', { signal: answered })
-    await wait(this.#limits.stopMs, undefined, { signal: answered })
+    await wait(this.#stopMs, undefined, { signal: answered })
     const letGo = () => {
       this.#leftOver = null
     }
@@ -377,9 +289,9 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
   /** An agent that still hasn't let go of a stopped prompt would mix it into the next answer. */
   async #waitFor(leftOver: Promise<void>) {
-    await Promise.race([leftOver, wait(this.#limits.stopMs, undefined, { ref: false })])
+    await Promise.race([leftOver, wait(this.#stopMs, undefined, { ref: false })])
     if (!this.#leftOver) return
-    this.#end()
+    this.endAgent()
     throw new Error('에이전트가 응답하지 않아요 (Connection closed)')
   }
 
@@ -387,10 +299,10 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
     this.markCancelled()
     this.#stop.abort()
     // An agent that has gone needs no stop.
-    await this.#askToStop().catch(() => {})
+    await this.stopPrompt().catch(() => {})
   }
 
-  async #askToStop() {
+  protected async stopPrompt() {
     if (this.sessionId) await this.#connection?.agent.notify('session/cancel', { sessionId: this.sessionId })
   }
 
@@ -417,11 +329,11 @@ export class AcpAgentSession extends AgentSessionBase<AcpSessionOptions> {
 
   override dispose() {
     this.markDisposed()
-    this.#end()
+    this.endAgent()
   }
 
   /** Ends the agent. Called directly, it doesn't count as the owner's doing. */
-  #end() {
+  protected endAgent() {
     this.disposed = true
     this.#figma?.dispose()
     this.#connection?.close()

@@ -42,16 +42,22 @@ export interface AttemptLimits {
   settleMs: number
 }
 
+export interface AttemptControl {
+  limits: AttemptLimits
+  /** Rejects when the provider can't answer. Runs until the signal. */
+  watchQuota(signal: AbortSignal): Promise<never>
+  stop(): Promise<void>
+  /** The agent still works on the failed attempt. */
+  onStuck(): void
+}
+
 /**
- * Waits for a free model's answer, but no longer than its time limit and only while its provider can answer. Of an
- * attempt that failed, the agent must have let go before another model may be tried: when it doesn't, `onStuck` is called.
+ * Waits for a free model's answer, but no longer than its time limit and only while its provider can answer. The agent
+ * must have stopped a failed attempt before another model may be tried.
  */
 export async function boundAttempt(
   answer: Promise<PromptResult>,
-  { attemptMs, settleMs }: AttemptLimits,
-  watchQuota: (signal: AbortSignal) => Promise<never>,
-  stop: () => Promise<void>,
-  onStuck: () => void,
+  { limits: { attemptMs, settleMs }, watchQuota, stop, onStuck }: AttemptControl,
 ): Promise<PromptResult> {
   const over = new AbortController()
   const { signal } = over
