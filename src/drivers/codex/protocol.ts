@@ -3,6 +3,11 @@
  * not always sent is optional.
  */
 
+export const LONGEST_ID = 256
+/** True for a usable id of a thread, a turn or a subagent. */
+export const isId = (value: unknown): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
+
 export interface ModelRecord {
   id: string
   displayName?: string

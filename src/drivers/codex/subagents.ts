@@ -1,10 +1,9 @@
 import { isRecord } from '../../shared/read-value.js'
 import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
-import type { SubagentItem, ThreadItem } from './protocol.js'
+import { isId, LONGEST_ID, type SubagentItem, type ThreadItem } from './protocol.js'
 
 const MOST_SUBAGENTS = 100
 const MOST_RESUMES = 512
-const LONGEST_ID = 256
 const LONGEST_NAME = 200
 const LONGEST_PATH = 1024
 const LONGEST_WORD = 32
@@ -33,8 +32,6 @@ const TURN_ENDS = new Map<unknown, SubagentStatus>([
 /** Tools that set a finished subagent to work again. */
 const RESUMING_TOOLS: ReadonlySet<unknown> = new Set(['resumeAgent', 'followupTask'])
 
-const isId = (value: unknown): value is string =>
-  typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
 const cut = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : null)
 
 export const isSubagentItem = (item: ThreadItem | undefined): item is ThreadItem & SubagentItem =>

@@ -1,11 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { createEarlyEvents, type EarlyEvent } from './early-events.js'
-import type { NotificationFields, TurnRecord } from './protocol.js'
+import { isId, type NotificationFields, type TurnRecord } from './protocol.js'
 
 /** How long the server may take to say which turn it has started. */
 export const TURN_START_TIMEOUT_MS = 30_000
 const MOST_ENTRIES = 100
-const LONGEST_ID = 256
 
 /** One turn of the session, from its request to its end. */
 export interface CodexTurn {
@@ -29,9 +28,6 @@ interface Effects {
   /** Takes an event that came before the turn's id, as if it came now. */
   replay(event: EarlyEvent): void
 }
-
-const isId = (value: unknown): value is string =>
-  typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
 
 function remember(ids: Set<string>, id: string) {
   ids.delete(id)
