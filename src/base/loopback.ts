@@ -1,6 +1,6 @@
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
-import type { Server as HttpServer } from 'node:http'
+import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import type { AddressInfo, Server } from 'node:net'
 
 /**
@@ -18,6 +18,20 @@ export async function listenOnLoopback(server: Server, port = 0) {
 /** Closes a server without waiting for its open requests. */
 export const closeAtOnce = (server: HttpServer) =>
   new Promise<void>((resolve) => server.close(() => resolve()).closeAllConnections())
+
+/** Reads a request's text. What exceeds the limit is discarded, so that the refusal can still be sent. */
+export const readBody = (request: IncomingMessage, maxBytes: number) =>
+  new Promise<string>((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+    request.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size > maxBytes) reject(new Error('본문이 너무 커요'))
+      else chunks.push(chunk)
+    })
+    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
+    request.on('error', reject)
+  })
 
 const digest = (text: string) => createHash('sha256').update(text).digest()
 

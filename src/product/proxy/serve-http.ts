@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage } from 'node:http'
-import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback } from '../../base/loopback.js'
+import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
@@ -11,27 +11,14 @@ function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
   return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
 }
 
-/** Null: it is too long to be a call. */
-const readBody = (request: IncomingMessage) =>
-  new Promise<string | null>((resolve, reject) => {
-    const parts: Buffer[] = []
-    let size = 0
-    request.on('data', (part: Buffer) => {
-      size += part.length
-      if (size > LONGEST_BODY) resolve(null)
-      else parts.push(part)
-    })
-    request.on('end', () => resolve(Buffer.concat(parts).toString()))
-    request.on('error', reject)
-  })
-
 /** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
 export async function serveHttp(proxy: McpProxy, { port, secret }: { port: number; secret: string | null }) {
   async function answer(request: IncomingMessage): Promise<[status: number, headers?: object, body?: string]> {
     if (isForeign(request)) return [403]
     if (secret !== null && !isSameSecret(request.headers.authorization ?? '', `Bearer ${secret}`)) return [401]
     if (request.method !== 'POST') return [405, { allow: 'POST' }]
-    const body = await readBody(request)
+    // It also fails when the caller disconnects; then the 413 goes nowhere.
+    const body = await readBody(request, LONGEST_BODY).catch(() => null)
     if (body === null) return [413, { connection: 'close' }]
     let message: unknown
     try {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback } from '../../base/loopback.js'
+import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
@@ -68,20 +68,6 @@ function openStream(response: ServerResponse, params: unknown) {
   }, PROGRESS_MS).unref()
   return () => clearInterval(timer)
 }
-
-/** Reads a request's text. What exceeds the limit is discarded, so that the refusal can still be sent. */
-export const readBody = (request: IncomingMessage) =>
-  new Promise<string>((resolve, reject) => {
-    const chunks: Buffer[] = []
-    let size = 0
-    request.on('data', (chunk: Buffer) => {
-      size += chunk.length
-      if (size > MAX_BODY_BYTES) reject(new Error('본문이 너무 커요'))
-      else chunks.push(chunk)
-    })
-    request.on('end', () => resolve(Buffer.concat(chunks).toString()))
-    request.on('error', reject)
-  })
 
 /** The stateless MCP server on loopback that every local tool set of a task runs on. */
 export function createScreenMcpServer({
@@ -155,7 +141,7 @@ export function createScreenMcpServer({
     response.once('close', () => response.writableEnded || clientGone.abort())
     let message: Record<string, unknown>
     try {
-      message = fieldsOf(JSON.parse(await readBody(request)))
+      message = fieldsOf(JSON.parse(await readBody(request, MAX_BODY_BYTES)))
     } catch {
       return sendJson(response, 400, rpcError(null, -32700, 'JSON body를 파싱할 수 없어요.'))
     }
