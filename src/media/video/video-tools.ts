@@ -1,7 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
-import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
 import type { VideoJobSnapshot, VideoProjectInfo } from '../../shared/video.js'
-import { failResult, McpInputError, textResult } from '../../tools/server/tool-results.js'
+import { defineTool, type ToolOptions } from '../../tools/server/define-tool.js'
+import { failResult, McpInputError } from '../../tools/server/tool-results.js'
 import type { VideoEngine } from './engine.js'
 import { importSources } from './import-sources.js'
 import { inspect, MAX_INSPECT_FRAMES } from './inspect.js'
@@ -16,31 +16,6 @@ const TEXT = { type: 'string' }
 const NUMBER = { type: 'number' }
 
 type Values = Record<string, unknown>
-
-interface Tool {
-  name: string
-  description: string
-  readOnly?: true
-  properties?: Record<string, object>
-  required?: string[]
-  run(values: Values, signal: AbortSignal): Promise<string | ToolResult>
-}
-
-const tool = ({ name, description, readOnly, properties = {}, required = [], run }: Tool): ToolDefinition => ({
-  name,
-  description,
-  inputSchema: { type: 'object', properties, required, additionalProperties: false },
-  annotations: { readOnlyHint: readOnly ?? false },
-  async handler(values, { signal }) {
-    try {
-      const answer = await run(values, signal)
-      return typeof answer === 'string' ? textResult(answer) : answer
-    } catch (error) {
-      if (error instanceof McpInputError) throw error
-      return failResult(messageOf(error))
-    }
-  },
-})
 
 const infoLine = ({ frames, seconds, width, height }: VideoProjectInfo) =>
   `길이 ${frames ?? '?'}프레임(${seconds ?? '?'}초), ${width}×${height}`
@@ -78,7 +53,7 @@ export function buildVideoTools(
     jobs: jobs.list,
   }
 
-  const tools: Tool[] = [
+  const tools: ToolOptions[] = [
     {
       name: 'video_engine_status',
       description:
@@ -199,5 +174,5 @@ export function buildVideoTools(
     },
   ]
 
-  return { tools: tools.map(tool), api }
+  return { tools: tools.map(defineTool), api }
 }

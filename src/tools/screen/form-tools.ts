@@ -1,16 +1,6 @@
 import { messageOf } from '../../shared/message-of.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { defineTool, objectSchema } from '../server/define-tool.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
-import {
-  batchFailure,
-  defineScreenTool,
-  isBatchList,
-  listSchema,
-  NOT_INSTRUCTION,
-  objectSchema,
-  requireText,
-  schemaOf,
-} from './define-screen-tool.js'
 import {
   type FormAction,
   type FormActionResult,
@@ -21,6 +11,7 @@ import {
 } from './form-bridge.js'
 import type { ScreenCapture } from './screen-capture.js'
 import { parseJson } from './screen-masking.js'
+import { batchFailure, isBatchList, listSchema, NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
 
 const TEXT = schemaOf('string')
 
@@ -49,12 +40,12 @@ export function buildFormTools(formBridge: FormBridge, capture: Pick<ScreenCaptu
   }
 
   return [
-    defineScreenTool({
+    defineTool({
       name: 'form_manifest',
       description:
         '지금 화면이 폼 브리지가 있는 캠페인 작성 화면이면 필드·액션 매니페스트와 현재 상태를 돌려줍니다. 카카오 예약 마법사, A/B 예약 마법사, 라이브 장바구니 리마인드에서 씁니다. 사용자가 지금 이 화면에서 작성해 달라고 했을 때만 쓰고, 그 밖의 캠페인 생성·수정은 렌필드 MCP 도구로 하세요. 폼을 채우기 전에 먼저 부르세요. 브리지가 없으면 screen_* 도구를 쓰세요.',
       readOnly: true,
-      inputSchema: objectSchema({}),
+
       async run() {
         const info = await formBridge.manifest()
         if (!info) return failResult(NO_BRIDGE)
@@ -66,48 +57,45 @@ export function buildFormTools(formBridge: FormBridge, capture: Pick<ScreenCaptu
         return textResult(asData({ screenId, phase: state?.phase, manifest, ...values }))
       },
     }),
-    defineScreenTool({
+    defineTool({
       name: 'form_set_field',
       description:
         '매니페스트의 필드에 값을 넣습니다. 값 형식은 매니페스트 description을 따르세요(json 타입은 객체 그대로). 등록·발송 같은 필드는 매니페스트에 없고, 있어도 집행기가 거부합니다.',
-      inputSchema: objectSchema(
-        {
-          field_id: TEXT,
-          value: { description: '필드 값. json 타입 필드는 객체를 그대로 주세요(JSON 문자열로 줘도 풀어서 넣어요).' },
-        },
-        ['field_id', 'value'],
-      ),
+      properties: {
+        field_id: TEXT,
+        value: { description: '필드 값. json 타입 필드는 객체를 그대로 주세요(JSON 문자열로 줘도 풀어서 넣어요).' },
+      },
+      required: ['field_id', 'value'],
       async run({ field_id, value }) {
         const fieldId = requireText(field_id, 'field_id가 필요해요.')
         return write({ kind: 'set_field', fieldId, value: coerceJsonString(value) })
       },
     }),
-    defineScreenTool({
+    defineTool({
       name: 'form_set_fields',
       description:
         '같은 폼의 필드에 값을 1~20개 순서대로 넣습니다. 전체 입력을 먼저 확인하고 중간 화면 대기는 생략합니다. 폼 변경·중단·오류가 나면 즉시 멈추고 완료 목록과 실패 위치를 돌려줍니다.',
-      inputSchema: objectSchema(
-        { fields: listSchema(objectSchema({ field_id: TEXT, value: {} }, ['field_id', 'value'])) },
-        ['fields'],
-      ),
+      properties: { fields: listSchema(objectSchema({ field_id: TEXT, value: {} }, ['field_id', 'value'])) },
+      required: ['fields'],
       async run({ fields }) {
         if (!isBatchList(fields)) throw new McpInputError('fields는 1~20개 배열이어야 해요.')
         const result = await formBridge.setFields(fields.map(readField), settle)
         return result.ok ? textResult(asData(result)) : batchFailure(`폼 배치를 끝내지 못했어요.\n${asData(result)}`)
       },
     }),
-    defineScreenTool({
+    defineTool({
       name: 'form_invoke',
       description:
         '매니페스트의 액션을 실행합니다. nextStep·prevStep·previewAudience처럼 단계 이동과 모수 실측만 있습니다. 등록은 사람이 누릅니다. previewAudience는 최대 20초 걸립니다.',
-      inputSchema: objectSchema({ id: schemaOf('string', '예: nextStep') }, ['id']),
+      properties: { id: schemaOf('string', '예: nextStep') },
+      required: ['id'],
       run: async ({ id }) => write({ kind: 'invoke', id: requireText(id, 'id가 필요해요.') }),
     }),
-    defineScreenTool({
+    defineTool({
       name: 'form_read',
       description: '폼의 현재 값을 읽습니다. field_id를 주면 그 필드만, 없으면 전체를 돌려줍니다.',
       readOnly: true,
-      inputSchema: objectSchema({ field_id: TEXT }),
+      properties: { field_id: TEXT },
       run: async ({ field_id }) =>
         formOutcome(await formBridge.execute({ kind: 'read', fieldId: field_id ? String(field_id) : undefined })),
     }),
