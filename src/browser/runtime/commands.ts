@@ -10,7 +10,7 @@ type Change = { commandId: string }
 type OnTab = { tabId: string }
 
 /** A call of one of the host's tools, as the contract has accepted it. */
-export type Command =
+export type ToolCall =
   | { tool: 'browser_tabs'; args: object }
   | { tool: 'browser_open'; args: Change & { url: string } }
   | { tool: 'browser_snapshot'; args: OnTab & SnapshotOptions }
@@ -38,7 +38,7 @@ export function fitsContract(tool: string, args: unknown): boolean {
   return validate(args)
 }
 
-export const isCommand = (call: { tool: string; args: unknown }): call is Command =>
+export const isToolCall = (call: { tool: string; args: unknown }): call is ToolCall =>
   HOST_TOOLS.includes(call.tool) && fitsContract(call.tool, call.args)
 
 export const ok = (data: Record<string, unknown>): BrowserOutcome => ({ status: 'succeeded', data })

@@ -1,7 +1,7 @@
 import type { BrowserOutcome, BrowserTabInfo } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
 import { browserError, isBrowserError } from './browser-error.js'
-import { type Command, createLedger, EXECUTION_ENDED, failure, isCommand, ok, sha256 } from './commands.js'
+import { createLedger, EXECUTION_ENDED, failure, isToolCall, ok, sha256, type ToolCall } from './commands.js'
 import { resolveSearchUrl } from './search-url.js'
 import type { CommandContext, TabDriver } from './tab-driver.js'
 import {
@@ -40,7 +40,7 @@ export interface Actor {
 
 export type Execute = (tool: string, args?: unknown, actor?: Actor) => Promise<BrowserOutcome>
 
-type QueuedCommand = Exclude<Command, { tool: 'browser_tabs' }>
+type QueuedCommand = Exclude<ToolCall, { tool: 'browser_tabs' }>
 
 /** One command on its way. */
 interface Run {
@@ -64,7 +64,7 @@ function outcomeOfError(error: unknown, { started, tab }: Run): BrowserOutcome {
   return failure(code, message, status, recovery ? { ...data, recovery } : data)
 }
 
-const fingerprintOf = ({ tool, args }: Command) =>
+const fingerprintOf = ({ tool, args }: ToolCall) =>
   sha256(JSON.stringify([tool, Object.entries(args).sort(([one], [other]) => (one < other ? -1 : 1))]))
 
 /**
@@ -243,7 +243,7 @@ export function createBrowserHost({
 
   const execute: Execute = async (tool, args = {}, actor = {}) => {
     const call = { tool, args }
-    if (!isCommand(call)) return failure('invalid_arguments', '도구 인자 형식을 확인해 주세요.')
+    if (!isToolCall(call)) return failure('invalid_arguments', '도구 인자 형식을 확인해 주세요.')
     const commandId = 'commandId' in call.args ? call.args.commandId : null
     const passive = actor.user === true || (commandId === null && (active || scope === turnScope))
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')

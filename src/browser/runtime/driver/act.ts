@@ -1,7 +1,7 @@
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { click, clickAt, clickText } from './click.js'
-import type { Command } from './command.js'
-import { type Action, actionState, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
+import type { PageCommand } from './command.js'
+import { type ActionContext, actionState, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
 import { pressKey } from './input.js'
 import { history } from './navigation.js'
@@ -13,7 +13,7 @@ import { upload } from './upload.js'
 /** These expect the document to change, or wait for it to. Every other action stops when it does. */
 export const crossesDocuments = ({ action }: ActArguments) => ['back', 'forward', 'reload', 'waitFor'].includes(action)
 
-async function readyElement(action: Action, ref: string, editable = false) {
+async function readyElement(action: ActionContext, ref: string, editable = false) {
   const element = await resolveElement(action, ref)
   if ((await actionState(action.command, element)).file) throw refusal('file_unsupported')
   await scrollIntoView(action.command, element)
@@ -21,19 +21,19 @@ async function readyElement(action: Action, ref: string, editable = false) {
   return element
 }
 
-async function setValue(action: Action, ref: string, declaration: string, value: string) {
+async function setValue(action: ActionContext, ref: string, declaration: string, value: string) {
   const element = await readyElement(action, ref, declaration === FILL)
   action.command.changed()
   return action.command.call<{ value: string }>(element, declaration, value)
 }
 
-async function requirePageFocus(command: Command) {
+async function requirePageFocus(command: PageCommand) {
   const kind = await command.read<string>(FOCUS_KIND)
   if (kind === 'frame') throw refusal('frame_unsupported')
   if (kind === 'file') throw refusal('file_unsupported')
 }
 
-async function pressOn(action: Action, ref: string, key: string) {
+async function pressOn(action: ActionContext, ref: string, key: string) {
   const { command } = action
   const { objectId, sessionId } = await readyElement(action, ref)
   const { generation } = command.page
@@ -49,7 +49,7 @@ async function pressOn(action: Action, ref: string, key: string) {
   return isSame ? result : { ...result, documentChanged: true as const }
 }
 
-async function answerDialog(command: Command, accept: boolean, promptText?: string) {
+async function answerDialog(command: PageCommand, accept: boolean, promptText?: string) {
   const { page } = command
   if (!page.info().dialog) throw refusal('dialog_missing')
   command.changed()
@@ -57,7 +57,7 @@ async function answerDialog(command: Command, accept: boolean, promptText?: stri
   return page.info()
 }
 
-async function perform(action: Action, args: ActArguments): Promise<ActResult> {
+async function perform(action: ActionContext, args: ActArguments): Promise<ActResult> {
   const { command } = action
   switch (args.action) {
     case 'back':
@@ -97,7 +97,7 @@ async function perform(action: Action, args: ActArguments): Promise<ActResult> {
 }
 
 /** Carries out one action of `browser_act`. */
-export async function act(action: Action, args: ActArguments) {
+export async function act(action: ActionContext, args: ActArguments) {
   const { command } = action
   command.check()
   command.page.forgetStarted()

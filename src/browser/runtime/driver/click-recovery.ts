@@ -1,7 +1,7 @@
 import { type BrowserError, errorCode, isBrowserError } from '../browser-error.js'
 import type { ActResult, RecoveryStep } from '../tab-driver.js'
 import {
-  type Action,
+  type ActionContext,
   type PageElement,
   requireActionable,
   resolveElement,
@@ -21,7 +21,7 @@ interface Rung {
   deliver(): Promise<Omit<RecoveryStep, 'step' | 'ok'> | undefined>
 }
 
-function ladder(action: Action, ref: string, element: PageElement): Rung[] {
+function ladder(action: ActionContext, ref: string, element: PageElement): Rung[] {
   const { command } = action
   return [
     { step: 'dom', inputMode: 'dom', deliver: async () => ({ target: await domClick(command, element) }) },
@@ -71,7 +71,7 @@ function ladder(action: Action, ref: string, element: PageElement): Rung[] {
 }
 
 /** Finishes a click whose element is covered, hidden or mere text. The result, or the error, tells every step tried. */
-export async function recoverClick(action: Action, ref: string, element: PageElement, native: BrowserError) {
+export async function recoverClick(action: ActionContext, ref: string, element: PageElement, native: BrowserError) {
   const { command } = action
   const trace: RecoveryStep[] = [{ step: 'native', ok: false, code: native.code }]
   const readChecked = () => command.call<CheckState>(element, CHECKED).catch(() => undefined)

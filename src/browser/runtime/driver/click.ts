@@ -1,8 +1,15 @@
 import { isBrowserError } from '../browser-error.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { recoverClick } from './click-recovery.js'
-import type { Command, Remote } from './command.js'
-import { type Action, actionState, resolveElement, scrollIntoView, topPoint, waitForActionable } from './elements.js'
+import type { PageCommand, Remote } from './command.js'
+import {
+  type ActionContext,
+  actionState,
+  resolveElement,
+  scrollIntoView,
+  topPoint,
+  waitForActionable,
+} from './elements.js'
 import { frameTarget } from './frames.js'
 import { clickPoint, domClick, isVisible, mouseClick, type Point } from './input.js'
 import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
@@ -13,7 +20,7 @@ import { report, reportReaction } from './results.js'
 const CHECK_READS = 6
 const CHECK_PAUSE_MS = 50
 
-async function verifyChecked(command: Command, element: Remote, before: CheckState) {
+async function verifyChecked(command: PageCommand, element: Remote, before: CheckState) {
   for (let read = 0; read < CHECK_READS; read++) {
     await command.sleep(CHECK_PAUSE_MS)
     const now = await command.call<CheckState>(element, CHECKED).catch((error: unknown) => {
@@ -26,7 +33,7 @@ async function verifyChecked(command: Command, element: Remote, before: CheckSta
   throw uncertain('action_unverified')
 }
 
-export async function click(action: Action, ref: string): Promise<ActResult> {
+export async function click(action: ActionContext, ref: string): Promise<ActResult> {
   const { command, options } = action
   const element = await resolveElement(action, ref)
   let fields: ActResult = { inputMode: 'cdp' }
@@ -50,14 +57,14 @@ export async function click(action: Action, ref: string): Promise<ActResult> {
   return report(command, fields)
 }
 
-export const clickAt = (command: Command, point: Point) =>
+export const clickAt = (command: PageCommand, point: Point) =>
   clickPoint(command, point).then(
     (clicked) => report(command, { inputMode: 'cdp', ...clicked, verification: 'unverified' }),
     (error: unknown) => reportReaction(command, error, 'clickAt', { inputMode: 'cdp' }),
   )
 
 export async function clickText(
-  command: Command,
+  command: PageCommand,
   { text, exact = false, selector = '', nth = 0, frame }: Extract<ActArguments, { action: 'clickText' }>,
 ) {
   if (!text.trim()) throw refusal('invalid_arguments')

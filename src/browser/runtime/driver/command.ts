@@ -3,8 +3,9 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { fieldsOf } from '../../../shared/read-value.js'
 import type { CommandContext } from '../tab-driver.js'
+import { type FrameTarget, MAIN_FRAME, MAIN_SESSION } from './frame.js'
 import { messageFor, refusal, uncertain, unlessEnded } from './refusals.js'
-import { MAIN_SESSION, type PageSession } from './session.js'
+import type { PageSession } from './session.js'
 
 const MAX_DETAIL = 160
 
@@ -15,16 +16,6 @@ export interface Remote {
   objectId: string
   sessionId: string
 }
-
-/** Where code runs. */
-export interface FrameTarget {
-  sessionId: string
-  contextId?: number
-  /** Sees the frame's document, but none of its scripts' globals. */
-  isolated?: true
-}
-
-export const MAIN_FRAME: FrameTarget = { sessionId: MAIN_SESSION }
 
 function resultOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse) {
   if (!exceptionDetails) return result
@@ -39,7 +30,7 @@ const isLastInput = (params: unknown) => ['mouseReleased', 'keyUp'].includes(Str
  * One command's access to the page. It checks before and after every protocol call that the command may go on; when
  * `guarded`, also that the document is still the one it began with. `dispose` releases the page objects it got.
  */
-export function createCommand(page: PageSession, context: CommandContext, { guarded = false } = {}) {
+export function createPageCommand(page: PageSession, context: CommandContext, { guarded = false } = {}) {
   const generation = page.generation
   const held: Remote[] = []
   let isDispatched = false
@@ -142,4 +133,4 @@ export function createCommand(page: PageSession, context: CommandContext, { guar
   }
 }
 
-export type Command = ReturnType<typeof createCommand>
+export type PageCommand = ReturnType<typeof createPageCommand>

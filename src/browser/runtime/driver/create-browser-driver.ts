@@ -1,6 +1,6 @@
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
-import { type Command, createCommand } from './command.js'
+import { createPageCommand, type PageCommand } from './command.js'
 import { navigate } from './navigation.js'
 import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
@@ -21,10 +21,14 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
   const page = createPageSession(webContents, () => options.onChange())
   const observe = createObserver()
 
-  async function run<Result>(context: CommandContext, work: (command: Command) => Promise<Result>, guarded = false) {
+  async function run<Result>(
+    context: CommandContext,
+    work: (command: PageCommand) => Promise<Result>,
+    guarded = false,
+  ) {
     // A cancelled command's detachment counts as a change of the document, and must not fall into this one.
     await page.settled()
-    const command = createCommand(page, context, { guarded })
+    const command = createPageCommand(page, context, { guarded })
     // A page that never answers would keep the command, and every one behind it, waiting for good.
     context.signal.addEventListener('abort', page.release)
     return work(command).finally(() => {

@@ -1,6 +1,6 @@
 import { axName } from '../../../tools/ax-tree.js'
 import type { DriverOptions } from '../tab-driver.js'
-import type { Command, Remote } from './command.js'
+import type { PageCommand, Remote } from './command.js'
 import type { Point } from './input.js'
 import { ACTION_STATE, type ActionState, HIT, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
@@ -10,14 +10,14 @@ import { type Observe, roleOf } from './snapshot.js'
 export type PageElement = Remote & { item: BrowserRef }
 
 /** What the steps of one action work with. */
-export interface Action {
-  command: Command
+export interface ActionContext {
+  command: PageCommand
   options: Required<DriverOptions>
   observe: Observe
 }
 
 /** Reads only this one node again: it must still have the role and the name that the agent saw. */
-async function liveElement(command: Command, ref: string): Promise<PageElement> {
+async function liveElement(command: PageCommand, ref: string): Promise<PageElement> {
   const item = command.page.refs.get(ref)
   if (!item) throw refusal('stale_ref')
   const { backendNodeId, frame } = item
@@ -31,7 +31,7 @@ async function liveElement(command: Command, ref: string): Promise<PageElement> 
 }
 
 /** Pages replace elements all the time: the only one of the same role and name, at the same address, stands in. */
-async function recoverElement({ command, observe }: Action, ref: string) {
+async function recoverElement({ command, observe }: ActionContext, ref: string) {
   const identity = command.page.refs.identityOf(ref)
   if (!identity || identity.isIframe || identity.url !== command.page.info().url) throw refusal('stale_ref')
   const snapshot = await observe(command).catch(unlessEnded)
@@ -44,20 +44,20 @@ async function recoverElement({ command, observe }: Action, ref: string) {
   return liveElement(command, match.ref)
 }
 
-export const resolveElement = (action: Action, ref: string) =>
+export const resolveElement = (action: ActionContext, ref: string) =>
   liveElement(action.command, ref).catch((error: unknown) => {
     if (!hasCode(error, 'stale_ref')) throw error
     return recoverElement(action, ref)
   })
 
-export const actionState = (command: Command, element: Remote) => command.call<ActionState>(element, ACTION_STATE)
+export const actionState = (command: PageCommand, element: Remote) => command.call<ActionState>(element, ACTION_STATE)
 
 /** An element without a layout box cannot be scrolled to; the wait that follows names what is wrong with it. */
-export const scrollIntoView = (command: Command, { objectId, sessionId }: Remote) =>
+export const scrollIntoView = (command: PageCommand, { objectId, sessionId }: Remote) =>
   command.send('DOM.scrollIntoViewIfNeeded', { objectId }, sessionId).catch(unlessEnded)
 
 /** The state of an element that is ready for the action; otherwise throws what stands in the way. */
-export async function requireActionable(command: Command, element: Remote, { editable = false, hit = false } = {}) {
+export async function requireActionable(command: PageCommand, element: Remote, { editable = false, hit = false } = {}) {
   const state = await actionState(command, element)
   if (state.disabled) throw refusal('element_disabled')
   if (editable && state.readOnly) throw refusal('element_readonly')
@@ -68,7 +68,7 @@ export async function requireActionable(command: Command, element: Remote, { edi
 }
 
 export async function waitForActionable(
-  { command, options }: Action,
+  { command, options }: ActionContext,
   element: Remote,
   needs?: { editable?: boolean; hit?: boolean },
 ) {
@@ -85,7 +85,7 @@ export async function waitForActionable(
 }
 
 /** Carries a point of the element's frame out through every iframe into the main viewport. */
-export async function topPoint(command: Command, { item }: PageElement, { x, y }: Point) {
+export async function topPoint(command: PageCommand, { item }: PageElement, { x, y }: Point) {
   let point = { x, y }
   for (const { backendNodeId, sessionId } of item.frame.owners) {
     const iframe = await command.resolve(backendNodeId, sessionId)

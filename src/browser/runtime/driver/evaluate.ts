@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol'
 import { messageOf } from '../../../shared/message-of.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
-import type { Command, FrameTarget } from './command.js'
+import type { PageCommand } from './command.js'
+import type { FrameTarget } from './frame.js'
 import { frameTarget } from './frames.js'
 import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
@@ -11,7 +12,7 @@ const MAX_EVAL_BYTES = 65_536
 const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
 
 async function plainValue(
-  command: Command,
+  command: PageCommand,
   result: Protocol.Runtime.RemoteObject,
   sessionId: string,
 ): Promise<unknown> {
@@ -29,7 +30,7 @@ async function plainValue(
   return value
 }
 
-export async function evaluate(command: Command, code: string, frame?: string) {
+export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await frameTarget(command, frame)
   await command.page.connect()
   command.changed()
@@ -43,7 +44,7 @@ export async function evaluate(command: Command, code: string, frame?: string) {
 }
 
 /** A function is called; any other object counts as true. */
-async function holds(command: Command, expression: string, target: FrameTarget) {
+async function holds(command: PageCommand, expression: string, target: FrameTarget) {
   const result = await command.evaluate(expression, target, {})
   const remote = command.hold(result, target.sessionId)
   if (!remote) return Boolean(result.value)
@@ -56,7 +57,7 @@ const clamp = (value: number, most: number) => Math.min(Math.max(value, 10), mos
 
 /** Takes an unguarded command: the wait goes on across changes of the page. */
 export async function waitFor(
-  command: Command,
+  command: PageCommand,
   { selector, text, code, frame, timeoutMs, intervalMs }: Extract<ActArguments, { action: 'waitFor' }>,
 ): Promise<ActResult> {
   const [condition, another] = [

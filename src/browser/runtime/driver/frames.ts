@@ -1,29 +1,14 @@
 import type { Protocol } from 'devtools-protocol'
-import { type Command, type FrameTarget, MAIN_FRAME } from './command.js'
+import type { PageCommand } from './command.js'
+import { type FrameEntry, type FrameOwner, type FrameTarget, MAIN_FRAME, MAIN_SESSION } from './frame.js'
 import { FIND_BY_SELECTOR, invocation } from './page-functions.js'
 import { refusal, unlessEnded } from './refusals.js'
-import { MAIN_SESSION } from './session.js'
 
 const MAX_FRAMES = 20
 const MAX_SELECTOR_CANDIDATES = 20
 
-/** An iframe element, in the frame that holds it. */
-interface FrameOwner {
-  backendNodeId: number
-  sessionId: string
-  frameId: string
-}
-
-export interface FrameEntry {
-  frameId: string
-  sessionId: string
-  url: string
-  /** From the frame's own iframe element outward; empty for the main frame. */
-  owners: FrameOwner[]
-}
-
 /** The main frame first, then the other frames of its process, then cross-site frames. Orphans are left out. */
-export async function frameList(command: Command): Promise<FrameEntry[]> {
+export async function frameList(command: PageCommand): Promise<FrameEntry[]> {
   const found = new Map<string, { frame: Protocol.Page.Frame; sessionId: string }>()
   function walk({ frame, childFrames = [] }: Protocol.Page.FrameTree, sessionId: string) {
     if (found.size >= MAX_FRAMES || found.has(frame.id)) return
@@ -55,14 +40,14 @@ export async function frameList(command: Command): Promise<FrameEntry[]> {
   })
 }
 
-async function isolatedWorld(command: Command, { frameId, sessionId }: FrameEntry, worldName: string) {
+async function isolatedWorld(command: PageCommand, { frameId, sessionId }: FrameEntry, worldName: string) {
   const request = { frameId, worldName, grantUniveralAccess: true }
   const { executionContextId } = await command.send('Page.createIsolatedWorld', request, sessionId)
   return { sessionId, contextId: executionContextId, isolated: true } satisfies FrameTarget
 }
 
 /** Finds a frame by its id, its address, or a part of an iframe's address that no other has. */
-export async function frameTarget(command: Command, text?: string): Promise<FrameTarget> {
+export async function frameTarget(command: PageCommand, text?: string): Promise<FrameTarget> {
   if (!text) return MAIN_FRAME
   const frames = await frameList(command)
   const partly = frames.slice(1).filter(({ url }) => url.includes(text))
@@ -78,7 +63,7 @@ export async function frameTarget(command: Command, text?: string): Promise<Fram
 }
 
 /** The first shown match in a frame, else its first match. An invalid selector finds nothing. */
-export async function backendNodeForSelector(command: Command, frame: FrameEntry, selector: string) {
+export async function backendNodeForSelector(command: PageCommand, frame: FrameEntry, selector: string) {
   try {
     const world = await isolatedWorld(command, frame, 'wrenfield-selector')
     const found = await command.evalObject(invocation(FIND_BY_SELECTOR, selector, MAX_SELECTOR_CANDIDATES), world)

@@ -1,20 +1,20 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
 import type { ClickTarget } from '../tab-driver.js'
-import type { Command, Remote } from './command.js'
+import type { PageCommand, Remote } from './command.js'
+import { MAIN_SESSION } from './frame.js'
 import { ACTIVITY, CLICKABLE_ANCESTOR, DOM_CLICK_SELF } from './page-functions.js'
 import { refusal } from './refusals.js'
-import { MAIN_SESSION } from './session.js'
 
 export interface Point {
   x: number
   y: number
 }
 
-export const isVisible = async (command: Command, sessionId = MAIN_SESSION) =>
+export const isVisible = async (command: PageCommand, sessionId = MAIN_SESSION) =>
   (await command.read<{ visible: boolean } | undefined>(ACTIVITY, { sessionId }))?.visible ?? true
 
 /** A hidden page draws no frames, and mouse input waits for one. It is woken for the length of the work. */
-export async function whileDrawn<Result>(command: Command, work: () => Promise<Result>) {
+export async function whileDrawn<Result>(command: PageCommand, work: () => Promise<Result>) {
   if (await isVisible(command)) return work()
   try {
     await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
@@ -25,7 +25,7 @@ export async function whileDrawn<Result>(command: Command, work: () => Promise<R
 }
 
 /** Always on the main session: the browser routes the input into the right frame. */
-export async function mouseClick(command: Command, { x, y }: Point) {
+export async function mouseClick(command: PageCommand, { x, y }: Point) {
   command.changed()
   for (const type of ['mousePressed', 'mouseReleased'] as const) {
     await command.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
@@ -33,7 +33,7 @@ export async function mouseClick(command: Command, { x, y }: Point) {
 }
 
 /** Moves the mouse to a point of the main viewport and clicks there. */
-export async function clickPoint(command: Command, { x, y }: Point) {
+export async function clickPoint(command: PageCommand, { x, y }: Point) {
   const [width, height] = await command.read<[number, number]>('[innerWidth, innerHeight]')
   if (!(x >= 0 && x <= width && y >= 0 && y <= height)) throw refusal('invalid_arguments')
   await whileDrawn(command, async () => {
@@ -45,7 +45,7 @@ export async function clickPoint(command: Command, { x, y }: Point) {
 }
 
 /** Clicks the element, or its nearest clickable ancestor, with events made in the page. */
-export async function domClick(command: Command, element: Remote): Promise<ClickTarget> {
+export async function domClick(command: PageCommand, element: Remote): Promise<ClickTarget> {
   const ancestor = command.hold(await command.callOn(element, CLICKABLE_ANCESTOR, [], {}), element.sessionId)
   command.changed()
   // Without a user gesture a page may open no window and no file chooser.
@@ -57,7 +57,7 @@ export async function domClick(command: Command, element: Remote): Promise<Click
   return value
 }
 
-export async function pressKey(command: Command, key: string, sessionId = MAIN_SESSION) {
+export async function pressKey(command: PageCommand, key: string, sessionId = MAIN_SESSION) {
   if (!isKeyName(key)) throw refusal('invalid_arguments')
   command.changed()
   for (const event of keyEvents(key)) await command.send('Input.dispatchKeyEvent', event, sessionId)

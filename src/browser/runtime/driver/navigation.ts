@@ -1,11 +1,11 @@
 import { browserUrl } from '../search-url.js'
-import type { Command } from './command.js'
+import type { PageCommand } from './command.js'
 import { endsCommand, hasCode, refusal } from './refusals.js'
 
 const ABORTED_LOAD = -3
 
 /** A page that opens a dialog while it loads has arrived, though it cannot finish until the dialog is answered. */
-async function untilLoaded(command: Command, load: () => Promise<void>) {
+async function untilLoaded(command: PageCommand, load: () => Promise<void>) {
   command.check()
   await command.page.interruptible(load()).catch((error: unknown) => {
     command.check()
@@ -14,10 +14,10 @@ async function untilLoaded(command: Command, load: () => Promise<void>) {
   command.check()
 }
 
-export const navigate = (command: Command, url: string) =>
+export const navigate = (command: PageCommand, url: string) =>
   untilLoaded(command, async () => command.page.webContents.loadURL(browserUrl(url)))
 
-export async function history(command: Command, move: 'back' | 'forward' | 'reload') {
+export async function history(command: PageCommand, move: 'back' | 'forward' | 'reload') {
   const { webContents, info } = command.page
   const past = webContents.navigationHistory
   if ((move === 'back' && !past.canGoBack()) || (move === 'forward' && !past.canGoForward())) {

@@ -1,4 +1,4 @@
-import type { FrameEntry } from './frames.js'
+import type { FrameEntry } from './frame.js'
 
 const MAX_IDENTITIES = 2_000
 

@@ -1,8 +1,8 @@
 import { capturePage, fitToWidth } from '../../../tools/capture.js'
-import type { Command } from './command.js'
+import type { PageCommand } from './command.js'
 
 /** A PNG in Base64. The shell makes a hidden view paint for it. */
-export async function screenshot(command: Command) {
+export async function screenshot(command: PageCommand) {
   command.check()
   const { page } = command
   const image = await page.interruptible(capturePage(page.webContents))

@@ -4,10 +4,10 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellWebContents } from '../../../shell/shell.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
+import { MAIN_SESSION } from './frame.js'
 import { createRefTable } from './refs.js'
 import { refusal } from './refusals.js'
 
-export const MAIN_SESSION = ''
 const DOMAINS = ['Page', 'DOM', 'Accessibility', 'Runtime']
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
 /** A page that takes this long to answer after its command was given up is held by an endless script. */

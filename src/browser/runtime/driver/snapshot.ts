@@ -1,8 +1,9 @@
 import { type AxNode, axRole, compactAxTree, inTreeOrder } from '../../../tools/ax-tree.js'
 import { createSnapshotStore } from '../snapshot-store.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
-import type { Command } from './command.js'
-import { backendNodeForSelector, type FrameEntry, frameList } from './frames.js'
+import type { PageCommand } from './command.js'
+import type { FrameEntry } from './frame.js'
+import { backendNodeForSelector, frameList } from './frames.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
@@ -14,7 +15,11 @@ export function roleOf(node: AxNode) {
 }
 
 /** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
-async function readFrame(command: Command, { frameId, sessionId }: FrameEntry, position: number): Promise<AxNode[]> {
+async function readFrame(
+  command: PageCommand,
+  { frameId, sessionId }: FrameEntry,
+  position: number,
+): Promise<AxNode[]> {
   const read = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
   // Changed in place: a long table has tens of thousands of them.
   const nodes = inTreeOrder<AxNode>(read.nodes)
@@ -29,7 +34,7 @@ async function readFrame(command: Command, { frameId, sessionId }: FrameEntry, p
 }
 
 /** Every frame's nodes stand right after its iframe element. */
-async function readPage(command: Command, frames: FrameEntry[]) {
+async function readPage(command: PageCommand, frames: FrameEntry[]) {
   let nodes = await readFrame(command, frames[0]!, 0)
   for (const [position, frame] of frames.entries()) {
     const [owner] = frame.owners
@@ -43,7 +48,7 @@ async function readPage(command: Command, frames: FrameEntry[]) {
   return { nodes, rootNodeId: undefined }
 }
 
-async function findScope(command: Command, frames: FrameEntry[], { ref, selector = '' }: SnapshotOptions) {
+async function findScope(command: PageCommand, frames: FrameEntry[], { ref, selector = '' }: SnapshotOptions) {
   const known = ref ? command.page.refs.get(ref) : undefined
   for (const [position, frame] of frames.entries()) {
     if (ref && (known?.frame.frameId !== frame.frameId || known.frame.sessionId !== frame.sessionId)) continue
@@ -53,7 +58,7 @@ async function findScope(command: Command, frames: FrameEntry[], { ref, selector
   return undefined
 }
 
-async function readScope(command: Command, frames: FrameEntry[], options: SnapshotOptions) {
+async function readScope(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions) {
   const scope = await findScope(command, frames, options)
   const nodes = (scope && (await readFrame(command, scope.frame, scope.position).catch(unlessEnded))) ?? []
   const root = nodes.find((node) => node.backendDOMNodeId === scope?.backendNodeId)
@@ -70,7 +75,7 @@ function render(items: BrowserSnapshotItem[]) {
   return lines.join('\n')
 }
 
-async function readItems(command: Command, options: SnapshotOptions) {
+async function readItems(command: PageCommand, options: SnapshotOptions) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
@@ -103,7 +108,7 @@ async function readItems(command: Command, options: SnapshotOptions) {
 export function createObserver() {
   const store = createSnapshotStore()
 
-  return async function observe(command: Command, options: SnapshotOptions = {}): Promise<BrowserSnapshot> {
+  return async function observe(command: PageCommand, options: SnapshotOptions = {}): Promise<BrowserSnapshot> {
     const { page } = command
     const { generation, info } = page
     const record = (read: Pick<BrowserSnapshot, 'items' | 'text'>, since?: string) =>

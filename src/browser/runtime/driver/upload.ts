@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
 import type { ActResult } from '../tab-driver.js'
-import type { Command, Remote } from './command.js'
+import type { PageCommand, Remote } from './command.js'
 import {
-  type Action,
+  type ActionContext,
   actionState,
   type PageElement,
   resolveElement,
@@ -11,10 +11,10 @@ import {
   topPoint,
   waitForActionable,
 } from './elements.js'
+import { MAIN_SESSION } from './frame.js'
 import { mouseClick, whileDrawn } from './input.js'
 import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
-import { MAIN_SESSION } from './session.js'
 
 const NOT_KEPT = '올린 파일이 입력에 남지 않았어요. 탭에서 결과를 확인해 주세요.'
 const NOT_REACHED = '올린 파일이 입력에 남았는지 확인하지 못했어요. 탭에서 결과를 확인해 주세요.'
@@ -37,7 +37,7 @@ async function localFiles(paths: string[]) {
   return paths.map((path) => resolve(path))
 }
 
-async function setFiles(command: Command, input: Remote, files: string[]) {
+async function setFiles(command: PageCommand, input: Remote, files: string[]) {
   const token = `u${++uploads}`
   command.changed()
   await command.call(input, ARM_UPLOAD, token)
@@ -53,7 +53,7 @@ async function setFiles(command: Command, input: Remote, files: string[]) {
   throw uncertain('document_changed', NOT_KEPT)
 }
 
-async function fileInputs(command: Command, sessionId: string) {
+async function fileInputs(command: PageCommand, sessionId: string) {
   const { root } = await command.send('DOM.getDocument', { depth: 0 }, sessionId)
   const query = { nodeId: root.nodeId, selector: 'input[type=file]' }
   const inputs: Chooser[] = []
@@ -67,7 +67,7 @@ async function fileInputs(command: Command, sessionId: string) {
 }
 
 /** The only file input of the clicked element's session, else of the whole tab. It never guesses among several. */
-async function findFileInput(command: Command, own: string) {
+async function findFileInput(command: PageCommand, own: string) {
   const inputs: Chooser[] = []
   for (const sessionId of new Set([own, MAIN_SESSION, ...command.page.children.keys()])) {
     inputs.push(...((await fileInputs(command, sessionId).catch(unlessEnded)) ?? []))
@@ -77,7 +77,7 @@ async function findFileInput(command: Command, own: string) {
 }
 
 /** Clicks a control with the mouse and catches the file chooser that it opens. */
-async function openChooser(action: Action, element: PageElement) {
+async function openChooser(action: ActionContext, element: PageElement) {
   const { command, options } = action
   const { page } = command
   const { sessionId } = element
@@ -108,7 +108,7 @@ async function openChooser(action: Action, element: PageElement) {
   }
 }
 
-export async function upload(action: Action, ref: string, paths: string[]): Promise<ActResult> {
+export async function upload(action: ActionContext, ref: string, paths: string[]): Promise<ActResult> {
   const { command } = action
   const files = await localFiles(paths)
   const element = await resolveElement(action, ref)

@@ -1,0 +1,27 @@
+/** The tab's own DevTools session. Cross-site iframes have sessions of their own. */
+export const MAIN_SESSION = ''
+
+/** The frame in which code runs. */
+export interface FrameTarget {
+  sessionId: string
+  contextId?: number
+  /** Sees the frame's document, but none of its scripts' globals. */
+  isolated?: true
+}
+
+export const MAIN_FRAME: FrameTarget = { sessionId: MAIN_SESSION }
+
+/** An iframe element, in the frame that contains it. */
+export interface FrameOwner {
+  backendNodeId: number
+  sessionId: string
+  frameId: string
+}
+
+export interface FrameEntry {
+  frameId: string
+  sessionId: string
+  url: string
+  /** From the frame's own iframe element outward; empty for the main frame. */
+  owners: FrameOwner[]
+}
