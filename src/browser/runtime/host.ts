@@ -1,6 +1,6 @@
 import type { BrowserOutcome, BrowserTabInfo } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
-import { browserError, isBrowserError } from './browser-error.js'
+import { type CommandRun, createCommandQueue } from './command-queue.js'
 import { createLedger, EXECUTION_ENDED, failure, isToolCall, ok, sha256, type ToolCall } from './commands.js'
 import { resolveSearchUrl } from './search-url.js'
 import type { CommandContext, TabDriver } from './tab-driver.js'
@@ -18,9 +18,6 @@ import {
 export const LOCAL_SCOPE = 'local'
 export const MAX_AGENT_TABS = 8
 export const IDLE_SLEEP_MS = 10 * 60_000
-
-const STOPPED = '실행을 중단했어요. 이미 보낸 변경의 결과는 탭에서 확인해 주세요.'
-const TIMED_OUT = '명령 결과를 확인하지 못했어요. 자동 재시도하지 말고 탭 상태를 확인해 주세요.'
 
 export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   createTab: TabRegistryOptions['createTab']
@@ -40,29 +37,7 @@ export interface Actor {
 
 export type Execute = (tool: string, args?: unknown, actor?: Actor) => Promise<BrowserOutcome>
 
-type QueuedCommand = Exclude<ToolCall, { tool: 'browser_tabs' }>
-
-/** One command on its way. */
-interface Run {
-  scope: string
-  generation: number
-  user: boolean
-  /** Something that may change the page has been sent. */
-  started: boolean
-  tab: Tab | null
-}
-
-function outcomeOfError(error: unknown, { started, tab }: Run): BrowserOutcome {
-  const data = tab ? { tabId: tab.id } : undefined
-  if (!isBrowserError(error)) {
-    console.warn('[browser] 명령을 마치지 못했어요:', messageOf(error))
-    return failure('browser_error', '브라우저 작업의 결과를 확인하지 못했어요.', started ? 'unknown' : 'failed', data)
-  }
-  const { code, message, uncertain, recovery } = error
-  const stopped = started ? 'unknown' : 'canceled'
-  const status = uncertain ? 'unknown' : code === 'execution_canceled' ? stopped : 'failed'
-  return failure(code, message, status, recovery ? { ...data, recovery } : data)
-}
+type QueuedCall = Exclude<ToolCall, { tool: 'browser_tabs' }>
 
 const fingerprintOf = ({ tool, args }: ToolCall) =>
   sha256(JSON.stringify([tool, Object.entries(args).sort(([one], [other]) => (one < other ? -1 : 1))]))
@@ -88,8 +63,7 @@ export function createBrowserHost({
     conflict: '같은 명령 ID에 다른 요청이 들어왔어요.',
     limit: '앱의 명령 기록이 가득 찼어요. 탭 상태를 확인한 뒤 앱을 다시 열어 주세요.',
   })
-  const queues = new Map<string, { tail: Promise<void>; blocked: boolean }>()
-  const inFlight = new Map<AbortController, Run>()
+  const queue = createCommandQueue({ timeoutMs, now, onChange })
   let scope = LOCAL_SCOPE
   let generation = 0
   let active = true
@@ -119,7 +93,7 @@ export function createBrowserHost({
         blocked: tab.blocked,
       }))
 
-  async function open(url: string, run: Run, context: CommandContext) {
+  async function open(url: string, run: CommandRun, context: CommandContext) {
     const id = newTabId()
     context.changed()
     const driver = await tabs.createDriver(id, run.scope)
@@ -139,7 +113,7 @@ export function createBrowserHost({
     return { tabId: id, ...driver.info() }
   }
 
-  async function close(tab: Tab, run: Run, context: CommandContext) {
+  async function close(tab: Tab, run: CommandRun, context: CommandContext) {
     const visible = keepTab(tab.id) && { visible: true }
     // A success, so that the agent moves on instead of trying again.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
@@ -148,7 +122,7 @@ export function createBrowserHost({
     return { tabId: tab.id, ...visible }
   }
 
-  async function carryOut({ tool, args }: QueuedCommand, run: Run, context: CommandContext) {
+  async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext) {
     context.check()
     if (tool === 'browser_open') return open(args.url, run, context)
     const tab = getTab(args.tabId)
@@ -175,66 +149,16 @@ export function createBrowserHost({
     return { tabId: tab.id, ...data }
   }
 
-  function enqueue(command: QueuedCommand, { user = false, signal }: Actor, passive: boolean) {
-    const queue = queues.get(scope) ?? { tail: Promise.resolve(), blocked: false }
-    queues.set(scope, queue)
-    const run: Run = { scope, generation, user, started: false, tab: null }
-    const controller = new AbortController()
-    const context: CommandContext = {
-      signal: controller.signal,
-      check() {
-        const turnIsOver = !passive && (!active || generation !== run.generation)
-        if (disposed || controller.signal.aborted || scope !== run.scope || turnIsOver) {
-          throw browserError('execution_canceled', EXECUTION_ENDED)
-        }
-      },
-      changed() {
-        context.check()
-        run.started = true
-      },
-    }
-
-    return new Promise<BrowserOutcome>((resolve) => {
-      let answered = false
-      const answer = (outcome: BrowserOutcome) => {
-        answered = true
-        clearTimeout(timer)
-        resolve(outcome)
-      }
-      /** Answers before the work has ended. While the page may still be changing, nothing new is sent to the scope. */
-      const abandon = (code: string, message: string) => {
-        if (answered) return
-        const { started, tab } = run
-        answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
-        // A read that has timed out may be behind a load that never ends.
-        if (started || code === 'command_timeout') tab?.driver?.cancel()
-        if (!started) return
-        queue.blocked = true
-        if (tab) tab.blocked = true
-        onChange()
-      }
-      const abort = () => controller.abort()
-      const timer = setTimeout(() => {
-        abandon('command_timeout', TIMED_OUT)
-        abort()
-      }, timeoutMs)
-      controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))
-      inFlight.set(controller, run)
-      if (signal?.aborted) abort()
-      signal?.addEventListener('abort', abort)
-
-      queue.tail = queue.tail.then(async () => {
-        answer(await carryOut(command, run, context).then(ok, (error) => outcomeOfError(error, run)))
-        if (run.tab) Object.assign(run.tab, { blocked: false, busy: run.tab.busy - 1, usedAt: now() })
-        queue.blocked = false
-        inFlight.delete(controller)
-        signal?.removeEventListener('abort', abort)
-        onChange()
-      })
+  function enqueue(command: QueuedCall, { user = false, signal }: Actor, passive: boolean) {
+    const run: CommandRun = { scope, generation, user, started: false, tab: null }
+    return queue.add(run, {
+      mayRun: () => !disposed && scope === run.scope && (passive || (active && generation === run.generation)),
+      work: (context) => carryOut(command, run, context),
+      signal,
     })
   }
 
-  function withResolvedAddress(command: QueuedCommand): QueuedCommand {
+  function withResolvedAddress(command: QueuedCall): QueuedCall {
     const { tool, args } = command
     if (tool === 'browser_open') return { tool, args: { ...args, url: resolveSearchUrl(args.url, searchOrigin) } }
     if (tool !== 'browser_act' || args.action !== 'navigate') return command
@@ -249,7 +173,7 @@ export function createBrowserHost({
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')
     if (call.tool === 'browser_tabs') return ok({ tabs: list() })
 
-    let command: QueuedCommand
+    let command: QueuedCall
     try {
       command = withResolvedAddress(call)
     } catch (error) {
@@ -258,7 +182,7 @@ export function createBrowserHost({
     const entry = passive ? null : { key: `${profileKeyOf(scope)}:${commandId}`, fingerprint: fingerprintOf(call) }
     const known = entry && ledger.lookUp(entry.key, entry.fingerprint)
     if (known) return known
-    if (queues.get(scope)?.blocked) {
+    if (queue.isBlocked(scope)) {
       return failure('tab_busy', '앞 명령의 결과를 확인하고 있어요. 탭 상태를 확인해 주세요.')
     }
     const outcome = enqueue(command, actor, passive)
@@ -270,13 +194,13 @@ export function createBrowserHost({
     active = false
     turnStartedAt = Number.POSITIVE_INFINITY
     generation += 1
-    for (const [controller, { user }] of [...inFlight]) if (!user) controller.abort()
+    queue.abort(({ user }) => !user)
     onChange()
   }
 
   function cancelAll() {
     cancel()
-    for (const controller of [...inFlight.keys()]) controller.abort()
+    queue.abort()
   }
 
   async function sweep() {
@@ -287,10 +211,6 @@ export function createBrowserHost({
         await tabs.sleep(tab).catch((error) => console.warn('[browser] 탭을 재우지 못했어요:', messageOf(error)))
       }
     }
-  }
-
-  async function drain() {
-    await Promise.all([...queues.values()].map(({ tail }) => tail))
   }
 
   return {
@@ -325,7 +245,7 @@ export function createBrowserHost({
       clearInterval(sweepTimer)
       ledger.clear()
       await Promise.all(tabs.all().map(tabs.remove))
-      await drain()
+      await queue.drain()
     },
     binding: () => ({ profileKey: profileKeyOf(scope), generation, active: active && !disposed }),
     /** Registers a tab that was made elsewhere as the user's, and returns its id. */
@@ -334,7 +254,7 @@ export function createBrowserHost({
       onChange()
       return id
     },
-    drain,
+    drain: queue.drain,
     /** Marks the tab as used and wakes it; rejects when the wake fails. */
     async touch(id: string) {
       const tab = getTab(id)

@@ -1,0 +1,121 @@
+import type { BrowserOutcome } from '../../shared/browser.js'
+import { messageOf } from '../../shared/message-of.js'
+import { browserError, isBrowserError } from './browser-error.js'
+import { EXECUTION_ENDED, failure, ok } from './commands.js'
+import type { CommandContext } from './tab-driver.js'
+import type { Tab } from './tab-registry.js'
+
+const STOPPED = '실행을 중단했어요. 이미 보낸 변경의 결과는 탭에서 확인해 주세요.'
+const TIMED_OUT = '명령 결과를 확인하지 못했어요. 자동 재시도하지 말고 탭 상태를 확인해 주세요.'
+
+/** One queued or running command. */
+export interface CommandRun {
+  scope: string
+  generation: number
+  user: boolean
+  /** Something that may change the page has been sent. */
+  started: boolean
+  tab: Tab | null
+}
+
+function outcomeOfError(error: unknown, { started, tab }: CommandRun): BrowserOutcome {
+  const data = tab ? { tabId: tab.id } : undefined
+  if (!isBrowserError(error)) {
+    console.warn('[browser] 명령을 마치지 못했어요:', messageOf(error))
+    return failure('browser_error', '브라우저 작업의 결과를 확인하지 못했어요.', started ? 'unknown' : 'failed', data)
+  }
+  const { code, message, uncertain, recovery } = error
+  const stopped = started ? 'unknown' : 'canceled'
+  const status = uncertain ? 'unknown' : code === 'execution_canceled' ? stopped : 'failed'
+  return failure(code, message, status, recovery ? { ...data, recovery } : data)
+}
+
+/** Runs the commands of a scope one after another, each within a time limit that includes its wait. */
+export function createCommandQueue({
+  timeoutMs,
+  now,
+  onChange,
+}: {
+  timeoutMs: number
+  now(): number
+  onChange(): void
+}) {
+  const queues = new Map<string, { tail: Promise<void>; blocked: boolean }>()
+  const inFlight = new Map<AbortController, CommandRun>()
+
+  return {
+    /** A command of the scope was answered before it had ended, and may still be changing its page. */
+    isBlocked: (scope: string) => queues.get(scope)?.blocked ?? false,
+
+    /** Resolves with the outcome of `work`, which may begin and continue only while `mayRun` returns true. */
+    add(
+      run: CommandRun,
+      {
+        mayRun,
+        work,
+        signal,
+      }: { mayRun(): boolean; work(context: CommandContext): Promise<Record<string, unknown>>; signal?: AbortSignal },
+    ) {
+      const queue = queues.get(run.scope) ?? { tail: Promise.resolve(), blocked: false }
+      queues.set(run.scope, queue)
+      const controller = new AbortController()
+      const context: CommandContext = {
+        signal: controller.signal,
+        check() {
+          if (controller.signal.aborted || !mayRun()) throw browserError('execution_canceled', EXECUTION_ENDED)
+        },
+        changed() {
+          context.check()
+          run.started = true
+        },
+      }
+
+      return new Promise<BrowserOutcome>((resolve) => {
+        let answered = false
+        const answer = (outcome: BrowserOutcome) => {
+          answered = true
+          clearTimeout(timer)
+          resolve(outcome)
+        }
+        /** Answers before the work has ended. While the page may still be changing, nothing new is sent to the scope. */
+        const abandon = (code: string, message: string) => {
+          if (answered) return
+          const { started, tab } = run
+          answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
+          // A read that has timed out may be behind a load that never ends.
+          if (started || code === 'command_timeout') tab?.driver?.cancel()
+          if (!started) return
+          queue.blocked = true
+          if (tab) tab.blocked = true
+          onChange()
+        }
+        const abort = () => controller.abort()
+        const timer = setTimeout(() => {
+          abandon('command_timeout', TIMED_OUT)
+          abort()
+        }, timeoutMs)
+        controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))
+        inFlight.set(controller, run)
+        if (signal?.aborted) abort()
+        signal?.addEventListener('abort', abort)
+
+        queue.tail = queue.tail.then(async () => {
+          answer(await work(context).then(ok, (error) => outcomeOfError(error, run)))
+          if (run.tab) Object.assign(run.tab, { blocked: false, busy: run.tab.busy - 1, usedAt: now() })
+          queue.blocked = false
+          inFlight.delete(controller)
+          signal?.removeEventListener('abort', abort)
+          onChange()
+        })
+      })
+    },
+
+    abort(isMeant: (run: CommandRun) => boolean = () => true) {
+      for (const [controller, run] of [...inFlight]) if (isMeant(run)) controller.abort()
+    },
+
+    async drain() {
+      await Promise.all([...queues.values()].map(({ tail }) => tail))
+    },
+  }
+}
