@@ -71,19 +71,8 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
   }
 
   return {
-    host,
+    ...tabs.forPanel,
     state,
-    layout: tabs.layout,
-    setVisible: tabs.setVisible,
-    activeTab: tabs.activeTab,
-    context: tabs.context,
-    contextFor: tabs.contextFor,
-    selectTab: tabs.selectTab,
-    show: tabs.show,
-    toggle: tabs.toggle,
-    focusAddress: tabs.focusAddress,
-    focusTab: tabs.focusTab,
-    newTab: tabs.newTab,
     act: createPanelActions(tabs, login),
 
     /** Shows the file that the agent works on in Figma. */
@@ -93,7 +82,6 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
       return opening
     },
 
-    begin: tabs.begin,
     /** Ends the agent's turn. Never rejects. */
     cancel,
     /** For a new agent session: its variables are fresh, and the last session's process is locked out. */

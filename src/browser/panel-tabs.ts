@@ -1,12 +1,9 @@
 import { BAR_HEIGHT, type BrowserTabInfo, PRODUCT_TAB } from '../shared/browser.js'
 import type { Rectangle, ShellArea } from '../shell/shell.js'
+import { createPanelPopups } from './panel-popups.js'
 import { type BrowserHostOptions, createBrowserHost, type Execute, LOCAL_SCOPE } from './runtime/host.js'
-import type { TabDriver } from './runtime/tab-driver.js'
 import { partitionOf } from './runtime/tab-registry.js'
 import { BLANK, createTabViews, type TabViewsOptions } from './tab-views.js'
-
-/** With this many tabs pop-ups are refused: a page that keeps opening them would grow the app without end. */
-const MAX_TABS = 12
 
 export interface Toolbar {
   /** Null hides it. */
@@ -41,10 +38,21 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   let userSelected = false
   let disposed = false
   let knownTabs = new Set<string>()
-  /** The keyboard follows to a pop-up and back, but is never taken from the chat. */
-  const popups = new Map<string, { openerId?: string; takesKeyboard: boolean }>()
 
-  const views = createTabViews(options, { onChange: changed, mayOpenPopup, onPopup, onPageClosed: closeDeadTabs })
+  const popups = createPanelPopups({
+    getHost: () => host,
+    isActive: (id) => id === activeTabId,
+    bringToFront,
+    closeTab,
+    focusTab,
+    setNotice,
+  })
+  const views = createTabViews(options, {
+    onChange: changed,
+    mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
+    onPopup: popups.onOpen,
+    onPageClosed: closeDeadTabs,
+  })
   const host = createBrowserHost({
     ...options.hostOptions,
     onChange: changed,
@@ -54,19 +62,17 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       return driver
     },
     keepTab: (id) => opened && id === activeTabId,
-    // A login pop-up hands its result to the page that opened it.
-    canSleep: (id) => !popups.has(id) && ![...popups.values()].some(({ openerId }) => openerId === id),
+    canSleep: (id) => !popups.keepsAwake(id),
   })
 
   const isListed = (id: unknown): id is string => typeof id === 'string' && host.getTab(id) !== null
-  const idOf = (driver: TabDriver) => host.list().find(({ tabId }) => host.getTab(tabId)?.driver === driver)?.tabId
   const list = (): BrowserTabInfo[] =>
     host.list().map((tab) => (tab.url && tab.url !== BLANK ? tab : { ...tab, url: BLANK, title: '새 탭' }))
   const activeTab = () => (opened && list().find(({ tabId }) => tabId === activeTabId)) || null
   const activePage = () => (opened && host.getTab(activeTabId)?.driver?.webContents) || null
 
   /** A pop-up without an address is not empty: its opener writes into it, a packing slip for instance. */
-  const showsStartView = () => activeTab()?.url === BLANK && !popups.has(activeTabId)
+  const showsStartView = () => activeTab()?.url === BLANK && !popups.isPopup(activeTabId)
 
   function place() {
     const tab = activeTab()
@@ -146,7 +152,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     const ids = host.list().map(({ tabId }) => tabId)
     const at = ids.indexOf(id)
     if (at < 0) return
-    popups.delete(id)
+    popups.forget(id)
     const next = isListed(preferred) ? preferred : (ids[at - 1] ?? ids[at + 1] ?? PRODUCT_TAB)
     if (lastTabId === id) lastTabId = next
     const wasActive = activeTabId === id
@@ -163,32 +169,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   function closeDeadTabs() {
     if (disposed) return
     for (const { tabId } of host.list()) {
-      if (!host.getTab(tabId)?.driver?.webContents.isDestroyed()) continue
-      const popup = popups.get(tabId)
-      const hadKeyboard = popup?.takesKeyboard && activeTabId === tabId
-      void closeTab(tabId, popup?.openerId)
-      if (hadKeyboard) focusTab()
+      if (host.getTab(tabId)?.driver?.webContents.isDestroyed()) popups.closeDeadTab(tabId)
     }
-  }
-
-  function mayOpenPopup(opener: TabDriver) {
-    // The pop-up of another member's hidden tab would bring that member's logins into this profile.
-    if (disposed || !idOf(opener)) return false
-    if (host.list().length < MAX_TABS) return true
-    setNotice('탭이 너무 많아 팝업을 열지 않았어요. 다 쓴 탭을 닫아 주세요.')
-    return false
-  }
-
-  function onPopup(popup: TabDriver, opener: TabDriver) {
-    const id = host.adoptTab(popup)
-    const takesKeyboard = opener.webContents.isFocused()
-    popups.set(id, { openerId: idOf(opener), takesKeyboard })
-    bringToFront(id)
-    // Only a view that is shown can take it, and a pop-up is shown once its page has arrived.
-    popup.webContents.on('did-navigate', function focusOnce() {
-      popup.webContents.removeListener('did-navigate', focusOnce)
-      if (takesKeyboard && activeTabId === id) focusTab()
-    })
   }
 
   /** Tells later whether the panel is still that of the same member and shop. */
@@ -252,16 +234,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     return tab ? { tabId: tab.tabId, title: tab.title, url: tab.url, scopeRevision } : null
   }
 
-  return {
+  /** What the panel offers unchanged. */
+  const forPanel = {
     host: { ...host, execute },
-    /** Takes the first profile. Not part of the construction: the host reports a change at once. */
-    start: () => host.setScope(scopeKey),
-    state: () => ({
-      opened,
-      activeTabId,
-      tabs: list(),
-      notice: (notice.tabId ?? activeTabId) === activeTabId ? notice.text : '',
-    }),
     layout(area: Rectangle) {
       bounds = area
       if (!disposed) place()
@@ -273,23 +248,13 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     activeTab,
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
-    isListed,
-    watchScope,
-    setNotice,
-    markUserChoice() {
-      userSelected = true
-    },
-    bringToFront,
-    follow,
     selectTab,
     show,
-    hide,
     toggle() {
       if (opened) hide()
       else if (host.list().length === 0) void newTab()
       else show()
     },
-    closeTab,
     newTab,
     focusAddress,
     focusTab,
@@ -298,6 +263,29 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       userSelected = false
       host.begin()
     },
+  }
+
+  return {
+    ...forPanel,
+    forPanel,
+    /** Takes the first profile. Not part of the construction: the host reports a change at once. */
+    start: () => host.setScope(scopeKey),
+    state: () => ({
+      opened,
+      activeTabId,
+      tabs: list(),
+      notice: (notice.tabId ?? activeTabId) === activeTabId ? notice.text : '',
+    }),
+    isListed,
+    watchScope,
+    setNotice,
+    markUserChoice() {
+      userSelected = true
+    },
+    bringToFront,
+    follow,
+    hide,
+    closeTab,
     cancel() {
       agentTurn = false
       host.cancel()
