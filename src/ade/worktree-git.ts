@@ -8,7 +8,7 @@ const MAX_BYTES = 16 * 1024 * 1024
 const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
 const BAD_BASE = '기준 브랜치가 올바르지 않아요.'
 /** Prints the top folder and the common git folder, a line each. */
-const FOLDERS = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-common-dir']
+const READ_FOLDERS_ARGS = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-common-dir']
 
 /** An environment file that may hold secrets; examples and templates don't. */
 export function isSensitiveEnv(path: string) {
@@ -44,7 +44,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   async function repository(path: unknown) {
     const projectPath = directoryRealPath(path, '프로젝트 폴더를 찾지 못했어요.')
-    const [top, commonDir] = await gitLines(projectPath, FOLDERS, 'Git 프로젝트 폴더가 아니에요.')
+    const [top, commonDir] = await gitLines(projectPath, READ_FOLDERS_ARGS, 'Git 프로젝트 폴더가 아니에요.')
     if (!samePath(directoryRealPath(top, 'Git 프로젝트 경로를 확인하지 못했어요.'), projectPath)) {
       throw new Error('Git 저장소의 최상위 폴더를 프로젝트로 선택해 주세요.')
     }
@@ -120,7 +120,11 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
   async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths) {
     const { worktreePath } = paths
     const unknown = '작업 워크트리를 확인하지 못했어요.'
-    const [top, commonDir, head] = await gitLines(worktreePath, [...FOLDERS, '--symbolic-full-name', 'HEAD'], unknown)
+    const [top, commonDir, head] = await gitLines(
+      worktreePath,
+      [...READ_FOLDERS_ARGS, '--symbolic-full-name', 'HEAD'],
+      unknown,
+    )
     if (!head?.startsWith('refs/')) throw new Error(`작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`)
     const isSame =
       samePath(directoryRealPath(top, unknown), worktreePath) &&
