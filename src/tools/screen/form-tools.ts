@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { defineTool, objectSchema } from '../server/define-tool.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
 import {
