@@ -16,7 +16,7 @@ const { loadConfig } = await import('../dist/main/config.js')
 const { defaultUserDataDir } = await import('../dist/base/user-data-dir.js')
 const { prepareUserDataDir } = await import('../dist/main/open-platform.js')
 const { makeOnboardingState } = await import('../dist/setup/onboarding-store.js')
-const { WRENFIELD_URL } = await import('../dist/shared/settings.js')
+const { WRENFIELD_URL } = await import('../dist/shared/product-constants.js')
 
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')

@@ -19,7 +19,8 @@ export function requireSettings<Name extends keyof ReleaseSettings>(
   settings = RELEASE_SETTINGS,
 ): Pick<ReleaseSettings, Name> {
   const empty = names.filter((name) => !settings[name].trim())
-  if (empty.length) throw new Error(`src/shared/settings.ts의 RELEASE_SETTINGS에 값이 없어요: ${empty.join(', ')}`)
+  if (empty.length)
+    throw new Error(`src/shared/product-constants.ts의 RELEASE_SETTINGS에 값이 없어요: ${empty.join(', ')}`)
   return settings
 }
 
