@@ -4,15 +4,15 @@ import { type Composer, createComposer } from './composer/composer.js'
 import { type Conversation, createConversation } from './conversation.js'
 import { createListeners } from './listeners.js'
 
-/** What a piece of the chat page may use. */
+/** What the parts of the chat page share. */
 export interface ChatPage {
   /** The bridge to this page's task. */
   agent: typeof window.agent
   /** The latest state; null before the first one. */
   getState(): AppState | null
-  /** Listens to every state, the first included. */
+  /** Subscribes to every state, the first included. */
   onState(listener: (state: AppState) => void): void
-  /** Shows one line above the conversation until the next one takes its place. */
+  /** Shows one line above the conversation until the next one replaces it. */
   notice(text: string, warn?: boolean): void
   conversation: Conversation
   composer: Pick<Composer, 'prefill' | 'setCardDraft' | 'focus' | 'setPlaceholder' | 'dictate' | 'onDictationSent'>
@@ -36,16 +36,17 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   }
 
   stateListeners.add(composer.draw)
-  // The later of the two misses nothing, but not everywhere does it still reach the main process.
+  // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
+  // process.
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
   agent.onNotice((text) => notice(text))
   agent.onState((next) => {
-    // Only now is it sure that a stored conversation is here, or on its way before anything else: a save under its name any
-    // earlier could put an empty page in its place.
+    // Only now has a stored conversation been restored, or its event is next in the queue: an earlier save under its id
+    // could overwrite it with an empty page.
     conversation.setId(next.conversationId)
     setState(next)
   })
-  // Shows the agent before the page has finished loading. An answer that fails is made good by the next state.
+  // Shows the agent before the page has finished loading. If this request fails, the next state event makes up for it.
   agent.getState().then(
     (first) => {
       if (first && !('ok' in first)) setState(first)

@@ -118,7 +118,7 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
 
   await write('그리고', 'Control+Enter')
   await page.keyboard.type('다음 말')
-  // The first Esc is for the menu, the second one for the turn.
+  // The first Esc closes the menu, the second one stops the turn.
   await page.click('#historyBtn')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
@@ -135,7 +135,7 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
 
 test('files come by paste and by drop, and leave by keyboard', async () => {
   const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
-  /** Hands files to the page as the browser does. */
+  /** Passes files to the page as the browser does. */
   const give = (type: 'paste' | 'drop', names: string[]) =>
     input.evaluate(
       (element, [event, list]) => {
@@ -203,7 +203,7 @@ test('agent, model and settings are chosen by keyboard', async () => {
   await press('ArrowUp', 'Enter')
   expect(await called('agent.setOption')).toEqual(['agent.setOption', 'claude', 'effort', 'low'])
   await page.getByRole('button', { name: '추론 강도: 낮음' }).press('Enter')
-  // One Esc for the values, one for the picker, and the keyboard is where it came from.
+  // One Esc closes the values, one the picker, and the focus returns to where it was.
   await press('Escape')
   expect(await focused().getAttribute('aria-label')).toBe('추론 강도: 낮음')
   await press('Escape')

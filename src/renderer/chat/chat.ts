@@ -1,4 +1,4 @@
-// The core's styles come first, so that those which a piece imports can override them.
+// The core's styles come first, so that those which a part imports can override them.
 import './chat.css'
 import './conversation.css'
 import './log/answers.css'
@@ -26,7 +26,7 @@ placeIcons()
 const page = createChatPage(window.agent)
 bindResizeHandle(byId('resizeHandle'), (phase) => page.agent.resizeDrawer(phase))
 
-// The pieces of the page. Their listeners are called in this order, after those of the core.
+// The parts of the page. Their listeners are called in this order, after those of the core.
 addHeader(page)
 addMenus(page)
 addConnectCard(page)

@@ -57,7 +57,7 @@ ${'ls\n'.repeat(110)}\`\`\`
 - [x] 했어요
 - [ ] 할게요
 `
-/** Targets of links have all text above drawn once more. */
+/** A new link target redraws all text above it. */
 const ANSWERS = [EVERYTHING, `${EVERYTHING}\n[one]: https://a.example/b\n[two]: https://c.example/d\n`]
 
 test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async (answer) => {
@@ -78,7 +78,7 @@ test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async
       for (let at = 0; at < text.length; at += size) {
         const content = { type: 'text', text: text.slice(at, at + size) }
         sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
-        // News of a finished call has everything drawn at once.
+        // The event of a finished call draws everything at once.
         sendNews([
           'agent.onUpdate',
           { update: { sessionUpdate: 'tool_call_update', toolCallId: 'a', status: 'completed' } },
@@ -99,7 +99,7 @@ test('two sections of a long answer may name their sources alike', async () => {
   const { log, send, stream } = await openChat([{ id: 'i1', kind: 'tools', calls: [{ id: 'a', title: 'ls' }] }])
   for (const piece of `${section('a.example')}${section('b.example')}끝`.match(/.{1,200}/gs) ?? []) {
     await stream(piece)
-    // Has everything drawn at once.
+    // Draws everything at once.
     await send('agent.onUpdate', {
       update: { sessionUpdate: 'tool_call_update', toolCallId: 'a', status: 'completed' },
     })

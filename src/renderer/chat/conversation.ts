@@ -12,7 +12,10 @@ import { createSaver } from './log/saver.js'
 import { createStreamScheduler } from './log/stream-scheduler.js'
 import { createVideoCards } from './video/video-card-dom.js'
 
-/** The conversation on this page: folds in what the task sends, draws it, asks the agent's questions, and saves it. */
+/**
+ * The conversation on this page: applies the task's events, draws the items, collects answers to the agent's questions,
+ * and saves.
+ */
 export function createConversation(notice: (text: string, warn?: boolean) => void, agent: typeof window.agent) {
   const typing = byId('typing')
   const typingText = byId('typingText')
@@ -34,7 +37,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     openReference: referenceListeners.emit,
     answer: sendAnswer,
   })
-  // The keyboard scrolls it too.
+  // So that it can be scrolled by keyboard.
   element.tabIndex = 0
   log.show(transcript.items)
   const saver = createSaver(agent)
@@ -45,7 +48,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     }
   })
 
-  /** The saver hears of a change only when it is drawn. */
+  /** The saver is notified of a change only when it is drawn. */
   function save() {
     scheduler.flushNow()
     return saver.flush()
@@ -54,7 +57,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   function showActivity() {
     if (!isBusy) return
     const activity = turnActivity(transcript.items)
-    // A screen reader says every text that is put here.
+    // A screen reader announces every text that is set here.
     if (typingText.textContent !== activity) typingText.textContent = activity
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
@@ -71,7 +74,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     if (!item) return
     showEmpty()
     scheduler.schedule(item)
-    // What the user does is seen at once.
+    // The user's own messages are shown at once.
     if (item.kind === 'user') scheduler.flushNow()
     showActivity()
   }
@@ -81,14 +84,14 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     transcript = createTranscript(seed)
     transcript.conversationId = id
     if (Array.isArray(seed) && seed.length === transcript.items.length) saver.holds(transcript)
-    // An agent that was cut off never ended these calls.
+    // An agent that was interrupted never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     showEmpty()
     log.show(transcript.items)
     askListeners.emit()
   }
 
-  /** Ends a card at once, and takes the answer back when it reached nobody. */
+  /** Closes a card at once, and marks it as cancelled if the answer was not delivered. */
   async function sendAnswer(item: AskItem, response: AskResponse | null) {
     const answerText = askAnswerText(item.request, response)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
@@ -103,13 +106,13 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   agent.onUpdate((envelope) => {
     const { update } = envelope
-    // The new words take the place of those that the old ones have become on screen.
+    // The text to be replaced must be drawn first, so that the new one replaces it on screen.
     if (update.sessionUpdate === 'agent_message_replace') scheduler.flushNow()
     const item = transcript.apply(envelope)
     const said = transcript.takeNotice()
     if (said) notice(said)
     if (!item) return
-    // What came before a new answer is drawn first, so that its first words wait for nothing.
+    // Earlier changes are drawn first, so that the first words of a new answer appear without delay.
     if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()
     if (item.kind === 'agent' && update.sessionUpdate === 'agent_message_chunk') log.addText(item, update.content.text)
     changed(item)
@@ -142,7 +145,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   bindLogClicks(element, agent)
 
   return {
-    /** The live model. Whoever changes one of its items tells `changed`. */
+    /** The live model. Call `changed` after changing one of its items. */
     get transcript() {
       return transcript
     },
@@ -152,13 +155,13 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     changed,
     videoCards,
 
-    /** A card that waits for an answer has come or ended. */
+    /** A card that waits for an answer was added or closed. */
     onAskChange: askListeners.add,
     /** The page of the work browser that a message refers to was clicked. */
     onOpenReference: referenceListeners.add,
-    /** A stored conversation has been put on the page; `transcript` is a new object. */
+    /** A stored conversation has been restored; `transcript` is a new object. */
     onRestore: restoreListeners.add,
-    /** The welcome screen of an empty conversation has come or gone. */
+    /** The welcome screen of an empty conversation was shown or hidden. */
     onEmptyChange: emptyListeners.add,
     /** A turn has begun, whether this page or the task started it. */
     onTurnStart: turnStartListeners.add,
@@ -174,7 +177,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
     startTurn() {
       isBusy = true
-      // Screen readers hear an answer once it is whole.
+      // Screen readers announce an answer once it is complete.
       element.ariaBusy = 'true'
       showActivity()
       scheduler.flushNow()
@@ -191,23 +194,23 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       turnEndListeners.emit({ wasStopped })
     },
 
-    /** Answers the waiting card with a text from the message box; tells whether there was one. */
+    /** Answers the waiting card with a text from the message box. Returns false if there is none. */
     answer(text: string): boolean {
       const item = transcript.pendingAsk()
       if (item) log.answer(item, text)
       return item !== null
     },
 
-    /** The conversation that the task holds. A transcript that has one keeps it. */
+    /** The conversation that the task holds. A transcript that already has an id keeps it. */
     setId(id: string | null | undefined) {
       if (!id || transcript.conversationId) return
       transcript.conversationId = id
-      // A stored conversation would be on its way by now, right behind this.
+      // The event that restores a stored conversation would already be in the queue, right behind this one.
       setTimeout(showEmpty)
       if (transcript.items.length > 0) saver.schedule(transcript)
     },
 
-    /** Writes what waits to be saved, before this page's task turns to something else. */
+    /** Saves pending changes now, before this page's task switches to something else. */
     save,
   }
 }

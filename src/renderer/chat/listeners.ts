@@ -1,4 +1,4 @@
-/** The listeners of one event, called in the order in which they were added. They last as long as the page. */
+/** The listeners of one event, called in the order in which they were added. They live as long as the page. */
 export function createListeners<Values extends unknown[] = []>() {
   const listeners: ((...values: Values) => void)[] = []
   return {

@@ -1,13 +1,15 @@
-/** What is put in place whole. */
+/** Elements that are replaced as a whole. */
 const CARDS = '.media, .chart, .vc'
 
-/** Cards that live on by themselves: a picture that has loaded, a video that plays, a question about an address, a video card. */
+/** Cards with a state of their own: a loaded picture, a playing video, the question about an address, a video card. */
 const isSameCard = (old: Element, fresh: Element): boolean =>
   old.matches('.media, .vc') &&
   fresh.matches('.media, .vc') &&
   old.getAttribute('data-source') === fresh.getAttribute('data-source')
 
-/** Puts cards in the place of new ones of the same source: a picture does not load again, and a video plays on. */
+/**
+ * Replaces new cards by existing ones of the same source: a picture does not load again, and a video continues to play.
+ */
 export function reuseCards(old: Iterable<Element>, fresh: ParentNode) {
   const cards = [...old]
   for (const card of fresh.querySelectorAll('.media')) {
@@ -42,7 +44,7 @@ function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
   if (old instanceof Element && fresh instanceof Element && old.nodeName === fresh.nodeName) {
     if (isSameCard(old, fresh)) return old
     if (!old.matches(CARDS) && !fresh.matches(CARDS)) {
-      // Whether it is open is the reader's choice by now.
+      // By now the reader decides whether it is open.
       if (old.localName !== 'details') patchAttributes(old, fresh)
       patchNodes(old, [...old.childNodes], [...fresh.childNodes])
       return old
@@ -55,8 +57,8 @@ function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
 }
 
 /**
- * Turns the last nodes of an element into new ones and keeps what is alike: text that the reader has selected, focus, opened
- * parts and loaded pictures survive while an answer grows. Tells which nodes stand there now.
+ * Replaces the last nodes of an element and keeps what is alike: selected text, focus, opened parts and loaded pictures
+ * survive while an answer grows. Returns the nodes that are now in place.
  */
 export function patchNodes(parent: Element, old: readonly ChildNode[], fresh: readonly ChildNode[]): ChildNode[] {
   const shown = fresh.map((node, index) => {

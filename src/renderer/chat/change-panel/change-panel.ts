@@ -68,7 +68,7 @@ function createPanel(page: ChatPage) {
   page.onState(({ project }) => {
     if (project.current?.id === projectId) return
     projectId = project.current?.id
-    // A commit message or a diff of the old project must not stand under the new one.
+    // A commit message or a diff of the old project must not stay under the new one.
     changes.clear()
     setAdeOpen(!panel.hidden && projectId !== undefined)
   })

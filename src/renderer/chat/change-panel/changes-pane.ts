@@ -6,7 +6,7 @@ import { createActionForm } from './action-form.js'
 import { createFileList } from './file-list.js'
 import { branchText, diffRuns, NO_ANSWER } from './panel-words.js'
 
-/** The changed files, the diff of one, and what can be done with them. */
+/** The changed files, the diff of the selected one, and the actions on them. */
 export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 'getState'>) {
   const branchLabel = el('span', 'branch')
   const message = el('p', 'message')

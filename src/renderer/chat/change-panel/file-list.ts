@@ -6,7 +6,7 @@ import { STATUS_LABEL } from './panel-words.js'
 const ROWS_AT_ONCE = 100
 const NEAR_END = 400
 
-/** The list of changed files. It is one stop for Tab; the arrows walk through it. */
+/** The list of changed files. It is one tab stop; the arrow keys move through it. */
 export function createFileList(onSelect: (path: string) => void) {
   const element = el('div', 'files')
   element.role = 'group'

@@ -22,7 +22,7 @@ function styleOf(line: string) {
   return line.startsWith('+') ? 'added' : line.startsWith('-') ? 'removed' : null
 }
 
-/** A diff as runs of lines of one style: a long one needs few elements that way. */
+/** Groups a diff into runs of lines of one style, so that a long one needs few elements. */
 export function diffRuns({ diff, truncated }: AdeDiff) {
   const runs: { style: string | null; text: string }[] = []
   for (const line of diff.split(/(?<=\n)/)) {

@@ -5,7 +5,7 @@ import { endLine, NO_ANSWER } from './panel-words.js'
 
 const AT_END = 4
 
-/** One command at a time, with its output as it comes. */
+/** Runs one command at a time and streams its output. */
 export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
   const input = Object.assign(el('input'), {
     placeholder: '프로젝트 폴더에서 실행할 명령 (예: npm test)',
@@ -26,7 +26,7 @@ export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
   let adeRunId: string | null = null
   let scrolling = false
 
-  /** Measures once a frame: a chatty command sends many pieces in one. */
+  /** Measures once a frame: a chatty command emits many chunks in one. */
   function adeAppend(text: string, style?: 'err' | 'sys') {
     if (!scrolling) {
       scrolling = true

@@ -39,14 +39,14 @@ function pictureOf(attachment: PendingAttachment): Element {
   return preview
 }
 
-/** Draws what the next message will carry as chips that can be taken off one by one. */
+/** Draws the next message's attachments as chips that can be removed one by one. */
 export function createAttachmentChips(
   box: HTMLElement,
   { remove, stopScreenRead, leave }: { remove(id: number): void; stopScreenRead(): void; leave(): void },
 ) {
   const chips = new Map<number, HTMLElement>()
 
-  /** The keyboard goes on with the next chip, or back to the message. */
+  /** The focus moves to the next chip, or back to the message box. */
   function keepFocus(change: () => void) {
     const at = [...box.children].findIndex((one) => one.contains(document.activeElement))
     change()
@@ -60,10 +60,10 @@ export function createAttachmentChips(
     draw(state: AttachmentState) {
       const ids = new Set(state.pending.map(({ id }) => id))
       for (const id of chips.keys()) if (!ids.has(id)) chips.delete(id)
-      // A picture that stands already is not loaded again.
+      // A picture that is already shown is not loaded again.
       const files = state.pending.map((attachment) => {
         const { id, name } = attachment
-        // Several buttons of one name would sound alike.
+        // A screen reader could not tell several buttons of one name apart.
         const removal = { title: '첨부 빼기', spoken: `첨부 빼기: ${name}` }
         const element = chips.get(id) ?? chip(pictureOf(attachment), name, removal, () => remove(id))
         chips.set(id, element)

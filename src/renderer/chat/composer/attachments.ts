@@ -4,14 +4,14 @@ import type { ChatAttachment } from '../../../shared/prompts.js'
 import type { CardDraft } from '../../../shared/task-cards.js'
 import type { AttachedFile } from '../../../shared/transcript.js'
 
-/** What one message carries beside its text. */
+/** The content of one message beside its text. */
 export interface MessageContent {
   payload: ChatAttachment[]
   /** What its bubble shows; the bytes of pasted files never reach the stored conversation. */
   shown: AttachedFile[]
   /** The agent reads the screen as the user sees it. */
   screen: boolean
-  /** The page of the work browser that the message speaks of. */
+  /** The page of the work browser that the message refers to. */
   browser: BrowserContext | null
   /** The task card whose prompt the text is. */
   card?: CardDraft | null
@@ -39,7 +39,7 @@ function readAsBase64(file: File): Promise<string> {
   })
 }
 
-/** Keeps what the next message carries, until it takes it. */
+/** Holds the attachments of the next message until it is sent. */
 export function createAttachments(
   changed: (state: AttachmentState) => void,
   notice: (text: string, warn?: boolean) => void,
@@ -67,7 +67,7 @@ export function createAttachments(
     },
     addAttachment,
 
-    /** Takes dropped or pasted files: from the disk by their path, others with their bytes. */
+    /** Adds dropped or pasted files: by their path if they have one, otherwise with their bytes. */
     async addFiles(files: Iterable<File>) {
       for (const file of files) {
         const path = filePath(file)
@@ -92,7 +92,7 @@ export function createAttachments(
     setScreenRead: (screenRead: boolean) => set({ screenRead }),
     setBrowserContext: (browserContext: BrowserContext | null) => set({ browserContext }),
 
-    /** Hands everything to one message. The page of the work browser stays for the next ones. */
+    /** Returns all attachments for one message and clears them. The work browser's page stays for the next messages. */
     takeAttachments(): MessageContent {
       const { pending, screenRead: screen, browserContext: browser } = state
       const shown: AttachedFile[] = pending.map((one) => ({

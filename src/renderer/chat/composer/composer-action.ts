@@ -8,7 +8,7 @@ export function composerAction(event: Key | null | undefined, { busy = false, as
   if (event?.key !== 'Enter' || isComposing(event)) return 'none'
   if (event.shiftKey) return 'newline'
   const withCommand = event.metaKey || event.ctrlKey
-  // A message sent into the turn would get in the way of the answer that the agent waits for.
+  // A message sent into the turn would interfere with the answer that the agent waits for.
   if (asking && !withCommand) return 'answer'
   if (!busy) return 'send'
   return withCommand ? 'queue' : 'steer'

@@ -12,10 +12,10 @@ import { bindFileDrop, pastedFiles } from './file-drop.js'
 import { createPageReference } from './page-reference.js'
 import { createSendQueue } from './send-queue.js'
 
-/** A page that loads again gives back what was being written. */
+/** Key of the unsent text in the session storage, from which it is restored after a reload. */
 const DRAFT = 'draft'
 
-/** Where the user writes: the message box, what a message carries, and the buttons that send and stop. */
+/** The composer: the message box, the attachments, and the buttons that send and stop. */
 export function createComposer(
   conversation: Conversation,
   notice: (text: string, warn?: boolean) => void,
@@ -68,7 +68,7 @@ export function createComposer(
     sendButton.replaceChildren(icon(busy ? 'square' : 'arrow-up'))
   }
 
-  /** Goes back to the message, unless the user works in another view, reads the conversation or has a menu open. */
+  /** Focuses the message box, unless the user works in another view, reads the conversation or has a menu open. */
   function takeFocus() {
     const { activeElement } = document
     const isFree = activeElement === document.body || activeElement?.closest('form, header, .ask-done')
@@ -184,7 +184,7 @@ export function createComposer(
     draw(state: AppState) {
       const wasReady = ready
       ready = state.agent.status === 'ready'
-      // What needs a step of the user has a card of its own.
+      // States that need an action of the user have a card of their own.
       byId('agentState').textContent = statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : ''
       sendQueue.follow({ isReady: ready, isRunning: state.turn.running })
       drawControls()
@@ -197,12 +197,12 @@ export function createComposer(
       cardDraft = draft
     },
     focus: () => input.focus(),
-    /** Shows this in the empty message box in place of the usual words; null brings those back. */
+    /** Replaces the placeholder of the empty message box; null restores the usual one. */
     setPlaceholder(text: string | null) {
       placeholder = text
       drawPlaceholder()
     },
-    /** Appends recognised speech to the message. `sends`: it is sent at once, unless a turn runs. */
+    /** Appends recognised speech to the message. With `sends` it is sent at once, unless a turn runs. */
     dictate,
     /** A message with dictated text was sent or queued; it is the transcript's last item. */
     onDictationSent: dictationListeners.add,

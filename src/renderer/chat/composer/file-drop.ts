@@ -1,6 +1,6 @@
 /**
- * The files that a paste stands for. Table programs put a picture of the copied cells beside their text: there the text
- * is meant, unless the picture lies on the disk.
+ * The files of a paste event. Spreadsheet programs add a picture of the copied cells to their text: then the text is
+ * meant, unless the picture is a file on the disk.
  */
 export function pastedFiles(
   { files, types }: Pick<DataTransfer, 'files' | 'types'>,
@@ -10,7 +10,7 @@ export function pastedFiles(
   return [...files].filter((file) => !hasText || filePath(file))
 }
 
-/** Takes files that are dropped anywhere on the page. While `accepts` says no, a drop does nothing. */
+/** Accepts files that are dropped anywhere on the page. While `accepts` returns false, a drop does nothing. */
 export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles: (files: File[]) => void): void {
   const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
   const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
@@ -23,14 +23,14 @@ export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles
   page.addEventListener('dragover', (event) => {
     if (accepts() && carriesFiles(event)) event.preventDefault()
   })
-  // The pointer leaves every element on its way; only beyond the page there is no next one. Counting them would go wrong
-  // where an answer is drawn anew under the pointer.
+  // `dragleave` fires for every element that the pointer leaves; `relatedTarget` is null only outside the page. Counting
+  // enter and leave events would go wrong where an answer is redrawn under the pointer.
   page.addEventListener('dragleave', ({ relatedTarget }) => {
     if (!relatedTarget) highlight(false)
   })
   page.addEventListener('drop', (event) => {
     highlight(false)
-    // Text goes where it is dropped; a file would open in place of the page.
+    // Dropped text is inserted by the browser; a dropped file would replace the page.
     if (!carriesFiles(event)) return
     event.preventDefault()
     if (accepts()) addFiles([...(event.dataTransfer?.files ?? [])])

@@ -4,7 +4,7 @@ import type { BrowserReference } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 
-/** Names the page of the work browser that the next message speaks of; a click shows it. */
+/** Names the work browser's page that the next message refers to; a click shows it. */
 export function createPageReference(
   chip: HTMLElement,
   { changed, notice }: { changed(context: BrowserContext | null): void; notice(text: string, warn: boolean): void },
@@ -27,7 +27,7 @@ export function createPageReference(
     changed(context)
   }
 
-  /** Shows a tab that a message refers to. A stored reference finds its tab as long as that is open. */
+  /** Shows the tab that a message refers to. A stored reference finds its tab as long as that is open. */
   async function selectBrowserReference(reference: BrowserContext | BrowserReference) {
     const failure = '참조한 페이지를 열지 못했어요.'
     try {
@@ -45,7 +45,7 @@ export function createPageReference(
   })
   agent.browserContext().then(
     (current) => {
-      // What was asked for at the start may be older than what has come since.
+      // The answer to the initial request may be older than an event that has arrived since.
       if (!hasNews && current?.tabId) renderBrowserContext(current)
     },
     () => {},

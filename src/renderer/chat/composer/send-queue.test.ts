@@ -183,7 +183,7 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
   const page = openPage()
   for (const step of steps) {
     step(page)
-    // Answers travel as promises; all of them are through by then.
+    // Answers arrive as promises; all of them have settled by then.
     await new Promise(setImmediate)
   }
   expect(page.seen()).toEqual({ items, calls, notices })

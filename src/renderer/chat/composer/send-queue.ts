@@ -10,7 +10,7 @@ interface WaitingMessage {
   text: string
   content: MessageContent
   item: UserItem
-  /** It was meant for the running turn, and goes before those that were not. */
+  /** The message was meant for the running turn, and precedes those that were not. */
   wasSteer?: true
 }
 
@@ -18,10 +18,10 @@ interface WaitingMessage {
 const STEERED = '끼어들기'
 const DROPPED = '취소'
 
-/** How the agent says that it hasn't taken a text into its running turn. */
+/** The outcomes with which the agent has not accepted a text into its running turn. */
 const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']
 
-/** What a stored message carried, when all of it is still at hand. */
+/** The content of a stored message; null unless all of it is still available. */
 function storedContent({ files = [], browser }: UserItem): MessageContent | null {
   const onDisk = files.filter(({ screen }) => !screen)
   if (browser || onDisk.some(({ source }) => !source)) return null
@@ -34,8 +34,8 @@ function storedContent({ files = [], browser }: UserItem): MessageContent | null
 }
 
 /**
- * Sends messages to the agent, one turn at a time: into the running turn where the agent takes that, else after it, in
- * the order in which they were written.
+ * Sends messages to the agent, one turn at a time: into the running turn if the agent accepts that, otherwise after it,
+ * in the order in which they were written.
  */
 export function createSendQueue(
   conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
@@ -87,7 +87,7 @@ export function createSendQueue(
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       if (answer.error !== undefined) {
-        // A session that is gone for good has a card of its own.
+        // A permanently closed session has a card of its own.
         if (!answer.closed) notice(answer.error, true)
       } else if (wasStopped && !suppressCancelNotice) {
         notice('요청이 중지됐어요. 다시 보내 주세요.')
@@ -131,7 +131,7 @@ export function createSendQueue(
       return
     }
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
-    // After a stop nothing goes out that was written before it.
+    // After a stop, nothing is sent that was written before it.
     if (stops !== stopsBefore || !ready) return setTag(item, DROPPED)
     setTag(item, WAITING)
     queue.splice(queue.findLastIndex(({ wasSteer }) => wasSteer) + 1, 0, { text, content, item, wasSteer: true })
@@ -142,7 +142,7 @@ export function createSendQueue(
   }
 
   return {
-    /** Sends a message, or keeps it until the running turn is over. `steers`: it may go into that turn. */
+    /** Sends a message, or queues it until the running turn has ended. With `steers` it may be sent into that turn. */
     submit(text: string, content: MessageContent = NO_CONTENT, { steers = false } = {}) {
       if (!conversation.busy) return startTurn(text, content)
       const isPlainText = content.payload.length === 0 && !content.screen
@@ -150,7 +150,7 @@ export function createSendQueue(
       return enqueue(text, content)
     },
 
-    /** The user stops the turn; what waits behind it is not sent either. */
+    /** The user stops the turn; the messages queued behind it are dropped. */
     cancelTurn() {
       stops += 1
       suppressCancelNotice = false
@@ -158,7 +158,7 @@ export function createSendQueue(
       return stopTurn()
     },
 
-    /** Follows the task: whether its agent takes messages, and whether it works on something. */
+    /** Updates the queue from the task's state: whether its agent accepts messages, and whether a turn runs. */
     follow({ isReady, isRunning }: { isReady: boolean; isRunning: boolean }) {
       ready = isReady
       if (!ready) clearQueue()
@@ -170,7 +170,7 @@ export function createSendQueue(
       }
     },
 
-    /** A stored conversation has been put on the page: what waited there waits on, as long as its turn still runs. */
+    /** A stored conversation has been restored: its queued messages stay queued as long as its turn still runs. */
     restoreQueue() {
       queue = []
       for (const item of conversation.transcript.items) {

@@ -5,7 +5,7 @@ import type { ChatPage } from '../chat-page.js'
 export function addStopKey({ conversation, sendQueue }: ChatPage) {
   document.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !conversation.busy) return
-    // An open menu or picture takes this Esc for itself.
+    // An open menu or picture handles this Esc itself.
     if (!document.querySelector(':popover-open, dialog[open]')) sendQueue.cancelTurn()
   })
 }

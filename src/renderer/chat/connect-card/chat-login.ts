@@ -8,13 +8,13 @@ import { createLoginLink } from './login-link.js'
 interface Card {
   show(title: string, body: string): void
   hide(): void
-  /** Lets the last state choose the card again. */
+  /** Draws the card for the latest state again. */
   redraw(): void
 }
 
 const PASTE_CODE = '브라우저에 표시된 코드를 붙여 넣어 주세요'
 
-/** Turns the connect card into a Claude login. Follows only the login that it started. */
+/** Turns the connect card into a Claude login. Only events of the login that it started count. */
 export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'notice'>, card: Card) {
   const action = byId('connectBtn')
   const cancel = byId('loginCancel')
@@ -66,7 +66,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
         setChecking(false)
         return code.focus()
       case 'done':
-        // The last state still says that the login has lapsed: drawing it would bring that card back.
+        // The latest state still reports the expired login: drawing it would bring that card back.
         setLogin(null)
         card.hide()
         return notice('Claude에 다시 로그인됐어요. 준비되면 방금 질문을 다시 보내 주세요.')
@@ -80,7 +80,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
   submit.addEventListener('click', async () => {
     const typed = code.value
     code.value = ''
-    // Before the answer: the tool may ask again sooner than that.
+    // Set before the request is answered: the login tool may ask for a code again sooner than that.
     setChecking(true)
     if ((await answerOf(agent.submitLoginCode(typed))).ok) return
     code.placeholder = '코드를 다시 확인해 주세요'

@@ -78,7 +78,7 @@ export function connectCard(state: AppState): ConnectCard | null {
   }
 }
 
-/** Shows the card above the message box and does what its button says. The new state takes the card away. */
+/** Shows the card above the message box and handles its button. The new state hides the card. */
 export function addConnectCard(page: ChatPage) {
   const { agent, notice } = page
   const element = byId('connectCard')
@@ -127,7 +127,7 @@ export function addConnectCard(page: ChatPage) {
 
   page.onState(redraw)
   page.onState(({ wrenfield }) => {
-    // The failure would stay on the screen, though a sign-in on the shop's page has made it good.
+    // Otherwise the error would stay on screen, though a sign-in on the shop's page has resolved it.
     if (!connectFailed || wrenfield.status !== 'connected') return
     connectFailed = false
     notice('렌필드가 연결됐어요.')

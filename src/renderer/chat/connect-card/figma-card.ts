@@ -9,7 +9,7 @@ import { createLoginLink } from './login-link.js'
 
 const CONNECT = '피그마를 연결해 주세요'
 
-/** Offers the agent's Figma login above the message box, and keeps the Figma status for whoever shows it. */
+/** Offers the agent's Figma login above the message box, and holds the Figma status for the other parts of the page. */
 export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' | 'onState' | 'notice'>) {
   const card = byId('figmaCard')
   const button = byId('figmaBtn', HTMLButtonElement)

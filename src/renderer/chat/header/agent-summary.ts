@@ -9,7 +9,7 @@ type Tone = 'ok' | 'warn' | 'danger'
 const TONES: Tone[] = ['ok', 'warn', 'danger']
 const worse = (one: Tone, other: Tone) => TONES[Math.max(TONES.indexOf(one), TONES.indexOf(other))] as Tone
 
-/** The accounts of one vendor, and a change of them that waits for the running turn. */
+/** The accounts of one vendor, and an account change that waits for the running turn to end. */
 export function accountsOf(state: AppState, vendor: string) {
   const list = vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor as keyof typeof state.agentAccounts]
   const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
@@ -42,7 +42,7 @@ function describeConnection({ status, toolCount }: WrenfieldState): { tone: Tone
     : { tone: 'danger', text: '렌필드 미연결', invitation: '렌필드를 연결하면 쇼핑몰 데이터로 답해요.' }
 }
 
-/** What the panel's head says about agent, model and shop. */
+/** The agent, model and shop shown in the chat panel's header. */
 export function summarizeAgent(state: AppState) {
   const { vendor, agent, wrenfield } = state
   const { accounts, activeId, pending } = accountsOf(state, vendor)
@@ -61,7 +61,7 @@ export function summarizeAgent(state: AppState) {
   }
 }
 
-/** Where the task's agent works, in a word and in full. */
+/** Where the task's agent works: a short name, and the full description. */
 export function projectDisplay(project: AppState['project']): { name: string; title: string } {
   const { current, isolated, worktreePath, worktreeError } = project
   if (worktreeError) {

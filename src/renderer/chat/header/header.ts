@@ -5,7 +5,7 @@ import { vendorPicture } from '../../shared/vendor-picture.js'
 import type { ChatPage } from '../chat-page.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
-/** Draws the panel's head, and what the empty conversation says of the shop. */
+/** Draws the panel's header, and the shop's connection in the empty conversation. */
 export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
   const projectButton = byId('projectBtn')
   const toolsButton = byId('toolsBtn')
@@ -13,7 +13,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
   const newChatButton = byId('newChatBtn', HTMLButtonElement)
   let vendor = ''
 
-  /** The new conversation opens as a task of its own; this one goes on. */
+  /** The new conversation opens as a task of its own; this one continues. */
   async function openNewChat() {
     await conversation.save()
     const answer = await answerOf(agent.newConversation())

@@ -11,16 +11,19 @@ export interface AnswerBlock {
   tokens: Token[]
   /** Line of the text at which it starts. */
   line: number
-  /** Lists, tables and code grow at their last row: where that starts, and what must stand above it to be read right. */
+  /**
+   * Lists, tables and code grow at their last row: the line where it starts, and the text that must precede it for it to
+   * be parsed right.
+   */
   lastRow?: { line: number; lead: string }
 }
 
-/** What `[text][name]` refers to, by name. */
+/** The targets of `[text][name]`, by name. */
 export type LinkTargets = Lexer['tokens']['links']
 
-/** Long code is drawn, and laid out, in rows of so many lines. */
+/** Long code is drawn, and laid out, in groups of this many lines. */
 export const CODE_ROW = 100
-/** Languages of blocks that become cards. Those are read as a whole. */
+/** Languages of code blocks that become cards. Those are parsed as a whole. */
 export const CARD_TITLES = new Map([
   ['chart', '차트 데이터'],
   ['video-card', '영상 카드 데이터'],
@@ -60,7 +63,7 @@ function openElements(html: string): number {
   return open
 }
 
-/** Reads an answer's text. Targets of links that it defines are added to `links`: they count in the whole answer. */
+/** Parses an answer's text. Link targets that it defines are added to `links`: they apply to the whole answer. */
 export function readBlocks(text: string, links: LinkTargets): AnswerBlock[] {
   const lexer = new Lexer(marked.defaults)
   lexer.tokens.links = links

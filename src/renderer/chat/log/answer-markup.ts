@@ -40,12 +40,15 @@ export function rowsOf(block: ChildNode | undefined): Element | null {
   return block.matches('ul, ol') ? block : block.querySelector(':scope > table > tbody, :scope > code')
 }
 
-/** What text may leave open, as it does with `- <b>` while an answer grows. It begins again behind its row or paragraph. */
+/**
+ * Elements that unfinished text may leave open, as `- <b>` does while an answer grows. The HTML parser reopens them after
+ * their row or paragraph.
+ */
 const MARKS = ':is(a, b, code, em, i, s, small, strike, strong, tt, u)'
 const isLeftOver = (node: Node) =>
   node instanceof Element && node.matches(MARKS) && !node.textContent?.trim() && !node.querySelector('.media')
 
-/** Has all rows stand in their list directly, where the next one is looked for. */
+/** Makes all rows direct children of their list, where the next row is looked up. */
 function freeRows(root: HTMLElement) {
   const firstMark = () => root.querySelector(`:is(ul, ol) > ${MARKS}`)
   for (let mark = firstMark(); mark; mark = firstMark()) mark.replaceWith(...mark.childNodes)
@@ -63,7 +66,7 @@ export function drawBlock(block: AnswerBlock, parts: MarkupParts): ChildNode[] {
       element.replaceWith(wrap)
       wrap.append(element)
     } else if (element instanceof HTMLAnchorElement) {
-      // Where a link leads is seen before it is followed, whatever its text says.
+      // The tooltip shows a link's target before it is followed, whatever its text says.
       element.title = element.getAttribute('href') ?? ''
     } else if (element instanceof HTMLLIElement) {
       if (/^\s*[☑☐]/.test(element.textContent ?? '')) element.className = 'task'

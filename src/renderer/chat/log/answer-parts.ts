@@ -1,6 +1,6 @@
 /** From this length on, a part ends with the block that it is in. */
 const PART_LENGTH = 2_000
-/** Text without a break, and tables, are rather kept whole, up to here. */
+/** Text without a break, and tables, are kept whole up to this length. */
 const LONGEST = 6_000
 const LONGEST_TABLE = 12_000
 
@@ -8,7 +8,7 @@ const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])\s/
 const TABLE_RULE = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
 const BOXES = /<(\/?)(?:details|div|table|section|center|blockquote|ul|ol)\b/gi
 
-/** A line, or as much of an endless one as a part may hold. */
+/** The end of a line, or of as much of an endless line as a part may hold. */
 function lineEnd(text: string, start: number): number {
   const end = text.indexOf('\n', start) + 1 || text.length
   if (end - start <= LONGEST) return end
@@ -17,15 +17,16 @@ function lineEnd(text: string, start: number): number {
 }
 
 /**
- * Cuts a long answer into parts that are drawn and laid out one by one, where that does not show: between blocks, never in
- * code. For the end of an answer that is on screen: `from` is where its new text starts, `before` how much stands above it.
+ * Splits a long answer into parts that are drawn and laid out separately, where the split is invisible: between blocks,
+ * never in code. For the end of an answer that is on screen, `from` is where its new text starts and `before` the length
+ * of the text before it.
  */
 export function cutAnswer(text: string, from = 0, before = 0): string[] {
   const parts: string[] = []
   let start = 0
   let fence = ''
   let openBoxes = 0
-  /** Head of the table that the line before is in; repeated above the rest of a table that is too long. */
+  /** Head of the table that the previous line is in; repeated above the rest of a table that is too long. */
   let tableHead = ''
   let lead = ''
   let previous = ''

@@ -5,19 +5,19 @@ import { drawBlock, type MarkupParts, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
 
 export interface AnswerSurroundings extends MarkupParts {
-  /** Calls back once the element comes near the screen. */
+  /** Calls back once the element is near the visible part. */
   whenNear(element: Element, callback: () => void): void
 }
 
 interface Part {
   element: HTMLElement
   text: string
-  /** All that new text can change: the end of the text, with what must stand above it to be read right, and its nodes. */
+  /** All that new text can change: the end of the text, with what must precede it to be parsed right, and its nodes. */
   rest: string
   tail: ChildNode[]
   /** The list or table that grows; its last row is the tail. */
   rows: Element | null
-  /** What the tail was read as. */
+  /** The type of block that the tail was parsed as. */
   kind: string | undefined
   /** Link targets that the last block defines, and whose addresses may still grow. */
   openLinks: string[]
@@ -27,12 +27,12 @@ interface Part {
 const copyOf = (links: LinkTargets): LinkTargets => Object.assign(Object.create(null), links)
 const fromLine = (text: string, line: number) => (line > 0 ? text.split('\n').slice(line).join('\n') : text)
 
-/** So much text is drawn at once when a long answer opens: a screen of it, for the reader comes in at its end. */
+/** This much text is drawn at once when a long answer opens: a screenful, since the reader starts at its end. */
 const FIRST_TEXT = 2_000
 /** Rough height that a character adds to an answer that is not drawn yet. */
 export const CHARACTER_HEIGHT = 0.6
 
-/** Shows one answer and keeps up with it as it grows: each change costs as much as the block it is in. */
+/** Draws one answer and updates it while it grows: each change costs as much as the block it is in. */
 export function createAnswerView(element: HTMLElement, surroundings: AnswerSurroundings) {
   const parts: Part[] = []
   let shown = ''
@@ -53,7 +53,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
     const blocks = readBlocks(part.rest, found)
     const kind = blocks[0]?.tokens[0]?.type
     if (part.kind && part.kind !== kind) {
-      // It may belong to the block above now: "#" was a heading, "#쿠폰" goes on with the text before it.
+      // The new text may belong to the block above: "#" was a heading, "#쿠폰" continues the text before it.
       redraw(part)
       return
     }
@@ -62,7 +62,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
     if (part.rows) {
       const rows = rowsOf(drawn[0]?.[0])
       if (!rows) {
-        // What looked like a row has become something else.
+        // What was parsed as a row has become something else.
         redraw(part)
         return
       }
@@ -88,12 +88,12 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
       part.rest = fromLine(part.rest, line)
     }
 
-    // A name that another part defines too stays with that one; both would redraw each other for ever.
+    // A name that another part defines too stays with that part; otherwise both would redraw each other for ever.
     part.openLinks = tokens.flatMap((token) => (token.type === 'def' && !(token.tag in settled) ? [token.tag] : []))
     const names = Object.keys(found).filter((name) => found[name]?.href !== links[name]?.href)
     links = found
     if (names.length === 0) return
-    // Text further up may have waited for these targets.
+    // Earlier text may refer to these targets.
     for (const one of parts) {
       const text = one.text.toLowerCase()
       if (one.isDrawn && names.some((name) => text.includes(`[${name}]`))) redraw(one)
@@ -140,7 +140,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
   }
 
   return {
-    /** `added` is what the text has got since the last time: comparing takes longer, the longer the answer is. */
+    /** `added` is the text appended since the last update: comparing takes longer, the longer the answer is. */
     update(markdown: string, added?: string) {
       if (added && markdown.length === shown.length + added.length) {
         grow(added.replaceAll('\r', ''))

@@ -1,12 +1,12 @@
 import type { AskRequest, AskResponse } from '../../../shared/sessions.js'
 
-/** How far a question card is: the question asked now, and the answers to those before it, by question id. */
+/** The progress of a question card: the current question, and the answers to those before it, by question id. */
 export interface AskProgress {
   step: number
   answers: Record<string, string[]>
 }
 
-/** The line that stays of an answered card, and is stored: what was typed in secret is not in it. */
+/** The line that remains of an answered card, and is stored: secret answers are not in it. */
 export function askAnswerText(
   request: AskRequest | null | undefined,
   response: AskResponse | null | undefined,
@@ -22,7 +22,7 @@ export function askAnswerText(
     .join(' / ')
 }
 
-/** Takes the answer to the current question. Blank answers change nothing: the same progress comes back. */
+/** Applies the answer to the current question. A blank answer changes nothing: the same progress is returned. */
 export function askNextStep<Progress extends AskProgress>(
   request: AskRequest,
   progress: Progress,

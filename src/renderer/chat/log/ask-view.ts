@@ -9,7 +9,7 @@ import type { Draw } from './item-views.js'
 
 export interface AskView {
   draw: Draw
-  /** Takes what was typed outside of the card, in the message box. */
+  /** Answers the card with text from the message box. */
   answer(text: string): void
 }
 /** null skips the card. */
@@ -135,14 +135,14 @@ function planCard(element: HTMLElement, plan: string | undefined, send: Send, su
       feedback,
       actions,
     )
-    // A long plan scrolls inside the card, and the keyboard reaches it there.
+    // A long plan scrolls inside the card; this makes it scrollable by keyboard.
     body.tabIndex = 0
     if (plan) createAnswerView(body, surroundings).update(plan)
   }
   return { draw, answer: revise }
 }
 
-/** Shows what the agent asks as a card until it is answered, then as one line. */
+/** Shows the agent's request as a card until it is answered, then as one line. */
 export function createAskView(
   element: HTMLElement,
   item: AskItem,
@@ -159,7 +159,7 @@ export function createAskView(
     answer: card.answer,
     draw() {
       if (item.status === 'pending') {
-        // Its own progress is the card's; the item says nothing new until it ends.
+        // The card keeps its own progress; the item doesn't change until it ends.
         if (!isOpen) card.draw()
         isOpen = true
         element.className = 'ask'
@@ -172,7 +172,7 @@ export function createAskView(
       element.ariaLabel = null
       element.replaceChildren(icon(isAnswered ? 'check' : 'close'), el('span', null, text))
       if (!hadFocus) return
-      // The control that had the focus is gone: the next Tab goes on from here, not from the top of the page.
+      // The control that had the focus was removed: the next Tab continues from here, not from the top of the page.
       element.tabIndex = -1
       element.focus({ preventScroll: true })
     },

@@ -1,7 +1,7 @@
 import { onDemand } from '../../../shared/on-demand.js'
 import { isRecord } from '../../../shared/read-value.js'
 
-/** Draws the charts that agents put into answers: they give the kind and the data, the look is the app's. */
+/** Draws the charts in agents' answers. The agent provides the type and the data; the app provides the look. */
 
 export const MAX_LABELS = 200
 export const MAX_SERIES = 4
@@ -28,7 +28,7 @@ const textOf = (value: unknown): string => {
 }
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
-/** The chart that a value describes, or null when any part of it breaks a rule. */
+/** Validates a chart description. Returns null when any part of it breaks a rule. */
 export function normalizeChart(value: unknown): ChartData | null {
   if (!isRecord(value) || (value.type !== 'bar' && value.type !== 'line')) return null
   const { type, title, unit, labels, series } = value
@@ -53,10 +53,10 @@ const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sig
 
 const korean = onDemand(() => new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' }))
 const formatted = (value: number) => korean().format(value)
-/** A coordinate. */
+/** Formats a coordinate. */
 const at = (value: number) => String(Math.round(value * 10) / 10)
 
-/** Close enough for columns: letters of East Asia fill a square, others about half of it. */
+/** Estimates a text's width, close enough for columns: East Asian letters fill a square, others about half of it. */
 const widthOf = (text: string, font: number) =>
   [...text].reduce((width, character) => width + (character.charCodeAt(0) > 0x2e7f ? font : 0.56 * font), 0)
 const widest = (texts: readonly string[], font: number) => Math.max(...texts.map((text) => widthOf(text, font)))
@@ -81,7 +81,7 @@ interface Drawing {
   shapes: string[]
 }
 
-/** Bars lie: long names, and many of them, only make the chart taller. */
+/** Bars are horizontal: long names, and many of them, only make the chart taller. */
 function drawBars({ labels, series }: ChartData, width: number): Drawing {
   const values = series.flatMap(({ data }) => data.filter(isNumber))
   const largest = Math.max(...values)
@@ -125,7 +125,7 @@ function scaleOf(values: readonly number[]) {
   return { low: first * step, high: last * step, ticks }
 }
 
-/** The stretches of a line between its empty cells. */
+/** Splits a line at its empty cells. */
 function runsOf(points: ([number, number] | null)[]): [number, number][][] {
   const runs: [number, number][][] = [[]]
   for (const point of points) {
@@ -165,7 +165,7 @@ function drawLines({ labels, series }: ChartData, width: number): Drawing {
     const left = xOf(place) - (anchor === 'end' ? width : anchor ? width / 2 : 0)
     return { place, anchor, left, right: left + width } as const
   })
-  // The first and the last always stand; one between them only where it touches no other.
+  // The first and the last label are always shown; one between them only if it overlaps no other.
   let taken = Number.NEGATIVE_INFINITY
   const names = spans.flatMap(({ place, anchor, left, right }) => {
     const isInner = place > 0 && place < last
@@ -191,7 +191,7 @@ function caption({ title, unit, series }: ChartData): string {
     .join('')
 }
 
-/** The chart as markup, or null when the value describes none. */
+/** Returns the chart as markup, or null when the value describes none. */
 export function renderChart(value: unknown, { width }: { width?: number } = {}): string | null {
   const chart = normalizeChart(value)
   if (!chart) return null
@@ -201,7 +201,7 @@ export function renderChart(value: unknown, { width }: { width?: number } = {}):
   return `<figure class="chart">${caption(chart)}<svg viewBox="0 0 ${room} ${height}" width="100%" role="img" aria-label="${name}">${shapes.join('')}</svg></figure>`
 }
 
-/** The chart of a code block's text, or null while the text is incomplete or no chart. */
+/** Returns the chart of a code block's text, or null while the text is incomplete or no chart. */
 export function chartFromJson(text: string | null | undefined, options?: { width?: number }): string | null {
   try {
     return renderChart(JSON.parse(text ?? ''), options)

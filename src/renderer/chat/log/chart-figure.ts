@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import { chartFromJson } from './chart-card.js'
 
-/** What each chart on the page was made from. */
+/** The source of each chart on the page. */
 const sources = new WeakMap<Element, string>()
 
 function drawFigure(json: string, width: number): Element | null {
@@ -10,7 +10,7 @@ function drawFigure(json: string, width: number): Element | null {
   return DOMPurify.sanitize(markup, { RETURN_DOM_FRAGMENT: true })?.firstElementChild ?? null
 }
 
-// Stretching the picture would change the size of its letters.
+// Scaling the picture would change the size of its letters.
 const widths = new ResizeObserver((entries) => {
   for (const { target, contentRect } of entries) {
     const fresh = contentRect.width > 0 && drawFigure(sources.get(target) ?? '', contentRect.width)
@@ -18,7 +18,7 @@ const widths = new ResizeObserver((entries) => {
   }
 })
 
-/** The chart of a code block's text, which fits itself to the panel; null while the text is incomplete or no chart. */
+/** The chart of a code block's text, which adapts to the panel's width; null while the text is incomplete or no chart. */
 export function chartFigure(json: string, width: number): Element | null {
   const figure = drawFigure(json, width)
   if (figure) {

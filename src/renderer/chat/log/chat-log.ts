@@ -24,16 +24,16 @@ interface ItemView {
   answer?(text: string): void
 }
 
-/** How many earlier items are drawn at a time, when the reader gets near them. */
+/** How many earlier items are drawn at a time, when the reader scrolls near them. */
 const STRETCH = 20
 
-/** What a chart's card takes of the width of its column. */
+/** The horizontal padding of a chart's card. */
 const CARD_EDGES = 30
 
 /** Rough height of an item. */
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
-/** Draws a conversation, one element an item, in the order of its list. */
+/** Draws a conversation, one element per item, in the order of its list. */
 export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openReference, answer }: ChatLogOptions) {
   const views = new Map<TranscriptItem, ItemView>()
   const end = followEnd(log)
@@ -49,7 +49,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     const column = (log.clientWidth || 360) - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
     return Math.max(240, column - CARD_EDGES)
   }
-  // Measured ahead: a layout in the middle of a redraw would find the log too short, and move its scroll position.
+  // Measured in advance: a layout in the middle of a redraw would find the log too short, and move its scroll position.
   let chartWidth: number | undefined
   new ResizeObserver(() => {
     chartWidth = measureChartWidth()
@@ -93,7 +93,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     }
   }
 
-  /** Before the next item that is drawn, else last of all, above the line that tells what the agent does. */
+  /** Inserts before the next drawn item, or at the end, above the line that shows the agent's activity. */
   function place(element: HTMLElement, item: TranscriptItem) {
     for (let index = items.lastIndexOf(item) + 1; index > 0 && index < items.length; index += 1) {
       const next = views.get(items[index] as TranscriptItem)
@@ -121,7 +121,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       view.draw()
       renderReviewButton(view.element, item, items)
     } catch (error) {
-      // One item that cannot be drawn must not take the others with it.
+      // One item that cannot be drawn must not stop the others.
       console.error('render', error)
     }
   }
@@ -152,12 +152,12 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       else if (!earlier.includes(item)) draw(item)
     },
     isDrawn: (item: TranscriptItem) => views.has(item),
-    /** The answer has got this text since it was drawn. */
+    /** Appends text that the answer has received since it was drawn. */
     addText(item: AgentItem, text: string) {
       addedText.set(item, (addedText.get(item) ?? '') + text)
     },
 
-    /** Shows another list, which stays the one whose order counts. */
+    /** Shows another list and keeps a reference to it for the order of the items. */
     show(list: readonly TranscriptItem[]) {
       for (const { element } of views.values()) {
         end.forget(element)
@@ -167,7 +167,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       views.clear()
       addedText.clear()
       items = list
-      // The reader comes in at the end: a screen and a bit above it are enough for now.
+      // The reader starts at the end: a little more than a screenful is enough for now.
       const room = Math.max(900, 1.5 * log.clientHeight)
       let first = list.length
       for (let height = 0; first > 0 && height < room; first -= 1) height += heightOf(list[first - 1] as TranscriptItem)
@@ -187,7 +187,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     },
 
     toEnd: end.toEnd,
-    /** Hands what was typed in the message box to a waiting card. */
+    /** Passes text from the message box to a waiting card. */
     answer: (item: AskItem, text: string) => views.get(item)?.answer?.(text),
   }
 }

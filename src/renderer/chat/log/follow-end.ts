@@ -1,20 +1,20 @@
-/** Closer than this to the end, the reader counts as being there. */
+/** Closer than this to the end, the list follows it. */
 const AT_END = 40
-/** A scroll that has not moved for so long is over, also where the browser does not say so. */
+/** A scroll that has not moved for this long has ended, also where the browser emits no `scrollend`. */
 const SCROLL_PAUSE_MS = 150
-/** A scroll that comes this soon after the reader has asked for one is the reader's. */
+/** A scroll event this soon after the reader's input is attributed to the reader. */
 const READER_MS = 1_000
 const UP_KEYS = new Set(['ArrowUp', 'PageUp', 'Home', 'Tab'])
 
 /**
- * Keeps the end of a scrolled list in view while its content grows, as long as the reader is there. Away from the end the
- * browser holds the place that is being read.
+ * Keeps the end of a scrolled list in view while its content grows, as long as the reader is there. Elsewhere the
+ * browser's scroll anchoring keeps the position that is being read.
  */
 export function followEnd(list: HTMLElement) {
   let following = true
-  /** Where the last step to the end has led. The scroll event that it causes says nothing about the reader. */
+  /** The scroll position after the last automatic scroll. The scroll event that it causes was not the reader's. */
   let ownPlace = -1
-  /** The heights of the list and its content at that step. */
+  /** The heights of the list and its content at that time. */
   let ownSize = ''
   let askedAt = Number.NEGATIVE_INFINITY
   let scrolledAt = Number.NEGATIVE_INFINITY
@@ -24,7 +24,7 @@ export function followEnd(list: HTMLElement) {
 
   const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < AT_END
   const size = () => `${list.clientHeight}/${list.scrollHeight}`
-  /** The reader has neither moved the list since the last step to the end, nor asked to. */
+  /** The reader has neither scrolled the list since the last automatic scroll, nor tried to. */
   const isUntouched = () => ownPlace >= 0 && !isPressing && performance.now() - askedAt >= READER_MS
 
   function setFollowing(next: boolean) {
@@ -36,7 +36,7 @@ export function followEnd(list: HTMLElement) {
     clearTimeout(later)
     // The welcome screen is read from its top.
     if (!following || isPressing || !list.querySelector(':scope > [data-id]')) return
-    // A step to the end would stop a scroll that has just begun, and nobody could get away from a fast answer.
+    // An automatic scroll would interrupt one that has just begun, and nobody could scroll away from a fast answer.
     const pause = scrolledAt + SCROLL_PAUSE_MS - performance.now()
     if (pause > 0) {
       later = setTimeout(keepUp, pause)
@@ -47,7 +47,7 @@ export function followEnd(list: HTMLElement) {
     ownSize = size()
   }
 
-  // Sizes change with text, pictures, fonts and the panel's width; all of it is known here before the screen shows it.
+  // Sizes change with text, pictures, fonts and the panel's width. The observer runs before the next paint.
   const sizes = new ResizeObserver(() => {
     if (opened) setFollowing(isAtEnd())
     opened = false
@@ -73,7 +73,7 @@ export function followEnd(list: HTMLElement) {
     scrolledAt = Number.NEGATIVE_INFINITY
     keepUp()
   })
-  // Text must not move away under a selection that is being made. A press on the scroll bar never tells its end.
+  // Text must not move away under a selection that is being made. A press on the scroll bar emits no `pointerup`.
   list.addEventListener('pointerdown', ({ target, button }) => {
     // Nor does one that opens the context menu.
     isPressing = target !== list && button === 0
@@ -85,7 +85,7 @@ export function followEnd(list: HTMLElement) {
       keepUp()
     })
   }
-  // What the reader opens grows below; its head stays where it was clicked.
+  // What the reader opens grows downwards; its head stays where it was clicked.
   list.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest('summary')) opened = true
   })
@@ -101,7 +101,7 @@ export function followEnd(list: HTMLElement) {
       if (!following || isUntouched()) return
       if (list.scrollHeight - list.scrollTop - list.clientHeight <= 1) ownPlace = list.scrollTop
     },
-    /** Goes to the end and follows it from now on. */
+    /** Scrolls to the end and follows it from now on. */
     toEnd() {
       setFollowing(true)
       askedAt = scrolledAt = Number.NEGATIVE_INFINITY

@@ -16,7 +16,7 @@ import { statusMark } from './status-mark.js'
 /** Draws the item as it is now; called again after each change. */
 export type Draw = () => void
 
-/** Puts new content in place of the old and keeps what is alike, with its focus, selection and opened parts. */
+/** Replaces the content and keeps what is alike, with its focus, selection and opened parts. */
 const show = (element: HTMLElement, ...content: (Node | string)[]) => {
   const fragment = new DocumentFragment()
   fragment.append(...content)

@@ -25,12 +25,12 @@ function openLightbox({ alt, dataset }: HTMLImageElement) {
   box.showModal()
 }
 
-/** Serves the links, copy buttons and pictures in answers: they are drawn again and again, and hold nothing themselves. */
+/** Handles clicks on the links, copy buttons and pictures in answers. Delegated, since answers are redrawn often. */
 export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent, 'openExternal'>) {
   const box = byId('lightbox', HTMLDialogElement)
   box.addEventListener('click', () => box.close())
   box.addEventListener('close', () => box.replaceChildren())
-  // This Esc is for the picture, not for the running turn.
+  // This Esc closes the picture and must not stop the running turn.
   box.addEventListener('keydown', (event) => event.stopPropagation())
 
   const pictureAt = (target: EventTarget | null) =>
@@ -40,7 +40,7 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     if (event.button === 2) return
     const target = event.target instanceof Element ? event.target : null
     const link = target?.closest<HTMLAnchorElement>('a[href]')
-    // The page itself never goes anywhere.
+    // The page itself never navigates.
     if (link) event.preventDefault()
     const button = target?.closest('button')
     // A picture in a link may have buttons of its own.
@@ -54,7 +54,7 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     else if (picture) openLightbox(picture)
   }
   log.addEventListener('click', onClick)
-  // The middle button would open a window.
+  // A click with the middle button would open a window.
   log.addEventListener('auxclick', onClick)
   log.addEventListener('keydown', (event) => {
     const picture = event.key === 'Enter' || event.key === ' ' ? pictureAt(event.target) : null

@@ -1,12 +1,15 @@
-/** Opens a code block, also one in a quote or a list: what stands before it, and its signs. */
+/** Matches the start of a code block, also in a quote or a list: what precedes it, and its fence. */
 const FENCE = /^((?: {0,3}(?:>|(?:[-*+]|\d{1,9}[.)])(?= )))*) {0,3}(`{3,}(?!.*`)|~{3,})/
-/** Closed by as many backticks as opened it; an open one, as in an answer that still grows, reaches to the line's end. */
+/**
+ * Closed by as many backticks as opened it; an open one, as in an answer that still grows, extends to the end of the
+ * line.
+ */
 const CODE_SPANS = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|`.*$/g
 const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<]*/g
 const WINDOWS_PATH = /(?<=\]\(<?)[a-z]:\\[^)]*/gi
 const SINGLE_TILDE = /(?<![~\\])~(?!~)/g
 const CJK = String.raw`[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]`
-/** Bold text, whose signs are two of `mark`, with the letter of these scripts that follows it directly. */
+/** Bold text between two of `mark`, with a letter of these scripts that follows it directly. */
 const boldText = (mark: string) => {
   const signs = mark + mark
   return new RegExp(
@@ -16,7 +19,7 @@ const boldText = (mark: string) => {
 }
 const BOLD = [boldText(String.raw`\*`), boldText('_')]
 
-/** Changes the text between the parts that a pattern finds. */
+/** Changes the text between the matches of a pattern. */
 function changeBetween(text: string, kept: RegExp, change: (part: string) => string): string {
   let changed = ''
   let end = 0
@@ -28,11 +31,11 @@ function changeBetween(text: string, kept: RegExp, change: (part: string) => str
 }
 
 function fixText(text: string): string {
-  // In the path of a picture Markdown would drop some backslashes and encode the others.
+  // In the path of a picture, Markdown would drop some backslashes and encode the others.
   let fixed = text.replace(WINDOWS_PATH, (path) => path.replace(/\\+/g, '/'))
-  // One tilde is a range of dates or numbers, never struck-through text.
+  // A single tilde means a range of dates or numbers, never struck-through text.
   fixed = fixed.replace(SINGLE_TILDE, '\\~')
-  // "**1.5%**예요": between a sign and a letter, the closing asterisks would stay asterisks.
+  // "**1.5%**예요": between a punctuation mark and a letter, the closing asterisks would be shown as text.
   for (const pattern of BOLD) {
     fixed = fixed.replace(pattern, (whole, inner: string, letter?: string) =>
       letter ? `<strong>${inner}</strong>` : whole,

@@ -4,8 +4,9 @@ import { el } from '../../shared/elements.js'
 type MediaBridge = Pick<typeof window.agent, 'allowMedia' | 'saveMedia'>
 
 /**
- * Makes the cards in which an answer's pictures, videos and sounds appear. They load through the app, which serves only
- * addresses that it knows; for any other the card asks first and shows the address in full, with all that it would tell.
+ * Creates the cards for an answer's pictures, videos and sounds. They load through the app, which serves only addresses
+ * that it knows; for any other the card asks first and shows the full address, since a request would disclose everything
+ * in it.
  */
 export function createMediaCards(agent: MediaBridge) {
   function saveButton(source: string) {
@@ -34,7 +35,7 @@ export function createMediaCards(agent: MediaBridge) {
     media.controls = true
     media.preload = 'metadata'
     if (alt) media.setAttribute('aria-label', alt)
-    // Its own menu would save the file under the app's internal address.
+    // The player's own menu would save the file under the app's internal address.
     media.setAttribute('controlslist', 'nodownload')
     return media
   }
@@ -63,7 +64,7 @@ export function createMediaCards(agent: MediaBridge) {
   function mediaCard(rawSource: string | null, alt: string, kindHint?: MediaKind | null): HTMLElement | null {
     const source = normalizeSource(rawSource)
     if (!source) return null
-    // Signed addresses often tell no type; most of them are pictures.
+    // Signed addresses often have no file extension; most of them are pictures.
     const kind = kindHint ?? mediaKind(source) ?? 'image'
     const card = el('figure', 'media')
     const medium = player(kind, alt)
@@ -71,7 +72,7 @@ export function createMediaCards(agent: MediaBridge) {
     medium.dataset.source = source
     medium.dataset.kind = kind
     medium.addEventListener('error', () => askFirst(card, source, alt), { once: true })
-    // While an answer grows, cards are made that never get into the page; those must not load anything.
+    // While an answer grows, some cards are created that are never inserted into the page; those must not load anything.
     queueMicrotask(() => {
       if (card.isConnected) medium.src = toMediaUrl(source)
     })

@@ -1,4 +1,4 @@
-/** How far from the visible part things are made ready. */
+/** The distance from the visible part at which elements are prepared. */
 const MARGIN = '1500px 0px'
 
 /** Calls back once for each element that comes near the visible part of a scrolled list. */

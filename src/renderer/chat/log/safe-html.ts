@@ -2,8 +2,9 @@ import DOMPurify from 'dompurify'
 import { normalizeSource } from '../../../shared/media-rules.js'
 
 /**
- * What an answer may be made of. Its text is written by a model that reads web pages, so it gets no way to look like the
- * app's own controls, to reach them (`for`, `popovertarget`), to take their place (`style`, `class`) or their keys.
+ * The allowed elements and attributes of an answer. A model that reads web pages writes its text, so it must not be able
+ * to imitate the app's own controls, to trigger them (`for`, `popovertarget`), to cover them (`style`, `class`) or to
+ * take their keys.
  */
 const ANSWER = {
   IN_PLACE: true,
@@ -26,12 +27,12 @@ const ANSWER = {
 const purifier = DOMPurify(window)
 purifier.setConfig(ANSWER)
 purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
-  // The name of a code block's language is the only class that says something.
+  // The name of a code block's language is the only class with a meaning.
   if (attribute.attrName === 'class') attribute.keepAttr = /^language-\S+$/.test(attribute.attrValue)
-  // The purifier would drop file addresses and drive paths. The next hook takes every source off its element.
+  // DOMPurify would drop file URLs and drive paths. The next hook removes every `src` from its element.
   if (attribute.attrName === 'src') attribute.forceKeepAttr = true
 })
-// Pictures and players come back as cards.
+// Pictures and players are replaced by cards, which read `data-source`.
 purifier.addHook('afterSanitizeAttributes', (node) => {
   const src = node.getAttribute('src')
   if (src === null) return
@@ -39,13 +40,13 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
   node.setAttribute('data-source', normalizeSource(src) ?? '')
 })
 /**
- * A document in which nothing loads or runs. Each search of the purifier slows it down until memory is next cleaned up, so
- * another takes its place now and then.
+ * A document in which nothing loads or runs. Each DOMPurify run slows it down until the next garbage collection, so it is
+ * replaced now and then.
  */
 let inert = document.implementation.createHTMLDocument()
 let uses = 0
 
-/** Parses HTML that a model wrote. What comes back holds nothing that runs, loads or poses as a part of the app. */
+/** Parses HTML that a model wrote. The result holds nothing that runs, loads or poses as a part of the app. */
 export function safeElements(html: string): HTMLElement {
   uses = (uses + 1) % 20
   if (uses === 0) inert = document.implementation.createHTMLDocument()

@@ -1,7 +1,10 @@
 import type { TouchedItem, Transcript } from '../../../shared/transcript/transcript-model.js'
 
 const QUIET_MS = 500
-/** An answer that never pauses is saved too. With the way to the disk, at most its last second is missing after a crash. */
+/**
+ * The longest delay of a save, for an answer that never pauses. With the time to write it, a crash loses at most the last
+ * second.
+ */
 const LONGEST_MS = 600
 
 interface Waiting {
@@ -14,12 +17,12 @@ interface Waiting {
 }
 
 /**
- * Saves a conversation once it calms down. Each save belongs to the transcript that it was asked for, and carries only what
- * has changed, so that a long conversation streams as smoothly as a short one.
+ * Saves a conversation once it stops changing. Each save belongs to the transcript for which it was scheduled, and
+ * contains only what has changed, so that a long conversation streams as smoothly as a short one.
  */
 export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>) {
   let waiting: Waiting | null = null
-  /** The task holds all that was saved before, and takes parts. */
+  /** The transcript that the task holds as last saved, so that it accepts partial saves. */
   let takesParts: Transcript | null = null
 
   async function flush(): Promise<void> {
@@ -32,11 +35,11 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     const payload = { id, items: transcript.items.slice(from), ...(from > 0 && { from }) }
     const answer = await agent.saveConversation(payload).catch((error) => console.warn('save', error))
     takesParts = answer?.saved && answer.count === length ? transcript : null
-    // The task no longer holds what this part belongs to.
+    // The task no longer holds the transcript that this part belongs to.
     if (from > 0 && !takesParts) schedule(transcript)
   }
 
-  /** `item` is the one that has changed; without it, all may have. */
+  /** `item` is the one that has changed; without it, every item may have. */
   function schedule(transcript: Transcript, item?: TouchedItem) {
     const id = transcript.conversationId
     if (!id) return
@@ -53,7 +56,7 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
   return {
     schedule,
     flush,
-    /** The task has sent these very items. */
+    /** Call when the task has sent exactly these items: from now on only changes are saved. */
     holds(transcript: Transcript) {
       takesParts = transcript
     },

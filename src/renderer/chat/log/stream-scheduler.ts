@@ -5,8 +5,8 @@ interface Clock {
 }
 
 /**
- * Gathers changed items and hands them over together, at most once in a window. The first one after a quiet spell goes at
- * once. Plain timers, not frames: a hidden page draws and saves too.
+ * Collects changed items and emits them together, at most once per window. The first one after a pause is emitted at
+ * once. Uses timers, not animation frames: a hidden page draws and saves too.
  */
 export function createStreamScheduler<Item>(
   onFlush: (items: Item[]) => void,
@@ -51,13 +51,13 @@ export function createStreamScheduler<Item>(
       }, rest)
     },
 
-    /** Hands over at once; the next item after it goes at once too. */
+    /** Emits at once; the next item after it is emitted at once too. */
     flushNow() {
       stop()
       handOver()
     },
 
-    /** Forgets what waits. */
+    /** Drops the pending items. */
     reset() {
       stop()
       pending = new Set()

@@ -4,7 +4,7 @@ import { answerOf } from '../../shared/answer-of.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 import type { MenuTools } from './menu-tools.js'
 
-/** Asks the task for another agent, account, model or setting. What it grants comes back with its state. */
+/** Requests another agent, account, model or setting from the task. The result arrives with its state. */
 export function createAgentChoices(
   { getState, notice, save }: MenuTools,
   agent: Pick<typeof window.agent, 'setVendor' | 'setModel' | 'setOption' | 'accountActivate'>,
@@ -42,13 +42,13 @@ export function createAgentChoices(
       await switchVendor(vendor)
     },
 
-    /** Changes a setting of the agent in use; tells whether it took the value. */
+    /** Changes a setting of the agent in use. Returns whether the agent accepted the value. */
     async applyOption(id: string, value: string): Promise<boolean> {
       const vendor = getState()?.vendor
       if (!vendor) return false
       const words = (error?: string) => `설정을 바꾸지 못했어요: ${error || '응답이 없어요'}`
       if (!(await accepted(agent.setOption(vendor, id, value), words))) return false
-      // The new value stands here before the next state brings it.
+      // Shows the new value before the next state event brings it.
       const option = getState()?.sessionOptions[vendor]?.find((one) => one.id === id)
       if (option) option.current = value
       return true

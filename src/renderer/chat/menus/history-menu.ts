@@ -39,7 +39,7 @@ export function createHistoryMenu(
   })
 
   async function openConversation(id: string) {
-    // The order of the two requests is enough: nothing here is lost by the other task's opening.
+    // Not awaited: the main process receives the save before it opens the other task, so nothing is lost.
     save()
     const answer = await answerOf(agent.openTask(id))
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
@@ -86,7 +86,7 @@ export function createHistoryMenu(
     drawing += 1
     const current = drawing
     const [answer] = await Promise.all([agent.listConversations().catch(() => []), hubStatusRead])
-    // A slow list must not replace a newer one.
+    // A slow response must not replace a newer one.
     if (current !== drawing) return
     const past = (Array.isArray(answer) ? answer : []).filter(({ id }) => id !== getState()?.conversationId)
     const now = el('button', 'row current', '지금 대화')

@@ -14,11 +14,14 @@ function field(type: 'email' | 'password', name: string, autocomplete: AutoFill)
   return Object.assign(el('input'), { type, placeholder: name, ariaLabel: name, autocomplete, required: true })
 }
 
-/** The history menu's rows for the agent server: the hand-off to and from the companion chat, and its one login. */
+/**
+ * The history menu's rows for the hub: handing a conversation over to the Vexly phone chat and back, and the login for
+ * it.
+ */
 export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hub, menu: HistoryMenu) {
   let hubStatus: HubStatus | null = null
 
-  /** Keeps a button from sending twice, and tells the user of a failure. */
+  /** Disables the button during the request, and shows a failure. */
   async function press<Answer extends Result>(button: HTMLButtonElement, request: Promise<Answer>, failure: string) {
     const hadFocus = document.activeElement === button
     button.disabled = true
@@ -67,7 +70,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
     return row
   }
 
-  // One form for all drawings: a wrong password doesn't cost the user the address too.
+  // The form is created once and reused: a wrong password doesn't cost the user the address too.
   const loginBox = el('form', 'hub-login')
   const email = field('email', '이메일', 'email')
   const password = field('password', '비밀번호', 'current-password')
@@ -89,7 +92,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
   })
 
   return {
-    /** A failure leaves the last known status. */
+    /** After a failure the last known status stays. */
     async readStatus() {
       const status = await hub.status().catch(() => null)
       if (status && 'state' in status) hubStatus = status

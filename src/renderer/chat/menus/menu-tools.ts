@@ -1,10 +1,10 @@
 import type { AppState } from '../../../shared/app-state.js'
 
-/** What all menus of the page need of it. */
+/** What all menus need of the page. */
 export interface MenuTools {
   /** The latest state; null before the first one. */
   getState(): AppState | null
   notice(text: string, warn?: boolean): void
-  /** Writes what waits to be saved, before the task turns to something else. */
+  /** Saves pending changes, before the task switches to something else. */
   save(): Promise<void>
 }

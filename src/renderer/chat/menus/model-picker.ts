@@ -109,7 +109,7 @@ export function createModelPicker(
     return rows.length ? [box] : []
   }
 
-  /** The search and the list that it narrows down. */
+  /** The search field and the filtered list. */
   function drawList(state: AppState): HTMLElement[] {
     const rows = vendorMenuRows(state, pickerVendor).map((row) => ({ row, element: drawRow(row) }))
     const nothing = el('p', 'hint', '찾는 모델이 없어요')
@@ -125,7 +125,7 @@ export function createModelPicker(
     search.placeholder = '모델 검색'
     search.ariaLabel = search.placeholder
     search.value = pickerQuery
-    // The picker opens with the keyboard here.
+    // The search field gets the focus when the picker opens.
     search.autofocus = true
     search.addEventListener('input', () => {
       pickerQuery = search.value
@@ -157,7 +157,7 @@ export function createModelPicker(
   })
   menu.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || !pickerOptMenu) return
-    // This Esc is for the list of values; the next one closes the picker.
+    // This Esc closes the list of values; the next one closes the picker.
     event.preventDefault()
     closeValues()
   })

@@ -3,7 +3,7 @@ import { optionLabel, optionValueLabel } from '../../../shared/option-words.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 
-/** Draws one setting with its value, and the values to choose from while it `isOpen`. */
+/** Draws one setting with its value and, while it `isOpen`, the values to choose from. */
 export function optionRow(
   option: SessionOption,
   { isOpen, toggle, choose }: { isOpen: boolean; toggle(): void; choose(value: string): void },

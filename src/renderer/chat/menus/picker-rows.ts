@@ -15,7 +15,7 @@ const OPENROUTER = 'openrouter/'
 const USUAL_OPENROUTER_MODEL = 'deepseek/deepseek-v4.1-flash-1017'
 const withPrefix = (model: string) => (model.startsWith(OPENROUTER) ? model : OPENROUTER + model)
 
-/** The agents that the picker has a tab for. */
+/** The agents with a tab in the picker. */
 export const pickerVendors = ({ quorlix }: AppState): VendorId[] => [
   'claude',
   'codex',
@@ -36,7 +36,7 @@ function accountRows(state: AppState, vendor: VendorId): PickerRow[] {
   })
 }
 
-/** Models of OpenRouter run in OpenCode's sessions; the page never sees the key behind them. */
+/** OpenRouter models run in OpenCode sessions; the page never sees their key. */
 function openRouterMenuRows({ openrouter, models }: AppState): PickerRow[] {
   const { accounts, activeId, verified, defaultModel } = openrouter
   const heading: PickerRow = { kind: 'heading', text: 'OpenRouter 모델' }
@@ -86,7 +86,7 @@ export function vendorMenuRows(state: AppState, vendor: VendorId): PickerRow[] {
   ]
 }
 
-/** The other settings of the agent in use: those that leave a choice. */
+/** The other settings of the agent in use that have more than one value. */
 export const pickerOptionRows = (state: AppState, vendor: VendorId): SessionOption[] =>
   vendor === state.vendor
     ? (state.sessionOptions[vendor] ?? []).filter(({ id, options }) => id !== 'model' && options.length > 1)

@@ -24,7 +24,7 @@ function folderWords({ name, path, missing }: ProjectView): Omit<FolderRow, 'isC
     : { name, details: path, title: path }
 }
 
-/** Where the agent of a separate workspace works, and what is missing there. */
+/** Describes where the agent of a separate workspace works, and what is missing there. */
 function workspaceLines({ isolated, worktreePath, worktreeError }: AppState['project']): HTMLElement[] {
   if (!isolated) return []
   const place = worktreeError
@@ -34,7 +34,7 @@ function workspaceLines({ isolated, worktreePath, worktreeError }: AppState['pro
   return [place, el('p', 'hint', environment)]
 }
 
-/** Chooses where the task's agent works, and keeps the list of folders to choose from. */
+/** Chooses the folder in which the task's agent works, and edits the list of folders. */
 export function createProjectMenu(
   { getState, notice, save }: MenuTools,
   agent: Pick<typeof window.agent, 'selectProject' | 'addProject' | 'addFolder' | 'removeProject'>,
@@ -50,12 +50,12 @@ export function createProjectMenu(
   async function remove(id: string) {
     const answer = await answerOf(agent.removeProject(id))
     if (answer.ok) return draw()
-    // The menu would cover the reason.
+    // The menu would cover the error message.
     menu.hidePopover()
     notice(`프로젝트를 빼지 못했어요: ${answer.error || UNKNOWN}`, true)
   }
 
-  /** A new folder is used at once. */
+  /** A new folder is selected at once. */
   async function add(request: ReturnType<typeof agent.addProject>, failure: string) {
     menu.hidePopover()
     const answer = await answerOf(request)
@@ -68,7 +68,7 @@ export function createProjectMenu(
     const words = el('span', 'words')
     const second = el('small')
     second.append(el('bdi', null, details))
-    // The end of a long path names the folder.
+    // A long path is cut at its start, since its end names the folder.
     second.classList.toggle('path', details.includes('/') || details.includes('\\'))
     words.append(el('span', 'name', name), second)
     const mark = el('span', 'mark')

@@ -3,18 +3,18 @@ import { el } from '../../shared/elements.js'
 
 const turnIdOf = (item: TranscriptItem) => (item.kind === 'agent' || item.kind === 'tools' ? item.turnId : undefined)
 
-/** Brings the "review up to here" buttons below `root` in line with the conversation's reviews. */
+/** Updates the "review up to here" buttons below `root` to match the conversation's reviews. */
 export function syncReviewButtons(root: HTMLElement, items: readonly TranscriptItem[]) {
   const reviews = items.filter((item) => item.kind === 'review')
   const isRunning = reviews.some(({ status }) => status === 'running')
   const covered = new Set(reviews.flatMap(({ status, turnIds }) => (status === 'done' ? turnIds : [])))
-  // From the items rather than the page, where earlier answers may not be drawn yet.
+  // Read from the items, not from the page, where earlier answers may not be drawn yet.
   const turnIds = items.flatMap((item) => turnIdOf(item) ?? [])
   const reviewed = new Set(turnIds.slice(0, turnIds.findLastIndex((id) => covered.has(id)) + 1))
   for (const button of root.querySelectorAll<HTMLButtonElement>('.review-start > button')) {
     const isReviewed = reviewed.has(button.dataset.turnId ?? '')
     const text = isReviewed ? '검수함' : '여기까지 검수'
-    // A screen reader says every text that is put into the log.
+    // A screen reader announces every text that is inserted into the log.
     if (button.textContent !== text) button.textContent = text
     button.title = isReviewed ? '이 답변까지는 이미 검수했어요' : ''
     button.disabled = isReviewed || isRunning

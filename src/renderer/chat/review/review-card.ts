@@ -54,7 +54,7 @@ const oneLine = (mark: Node, text: string): Card => ['review-done', mark, el('sp
 function verdictCard(item: ReviewItem): Card {
   const claims = reviewSortedClaims(item.result)
   const hasProblem = claims.some(isProblem)
-  // What couldn't be confirmed must never look like a pass.
+  // Claims that couldn't be confirmed must never look like a pass.
   const isConfirmed = claims.length > 0 && claims.every(({ verdict }) => verdict === 'done')
   const mark = icon(hasProblem ? 'close' : isConfirmed ? 'check' : 'circle')
   mark.classList.toggle('confirmed', isConfirmed)
@@ -81,7 +81,7 @@ function cardOf(item: ReviewItem): Card {
   return ['review warn', head(icon('close'), el('span', 'rheadline rfail', line), actionButton('dismiss', '무시'))]
 }
 
-/** Draws a review as it is now. The button that was pressed keeps the focus. */
+/** Draws a review's current state. The button that was pressed keeps the focus. */
 export function renderReview(node: HTMLElement, item: ReviewItem) {
   const [className, ...content] = cardOf(item)
   const fragment = new DocumentFragment()

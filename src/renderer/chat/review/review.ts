@@ -12,7 +12,7 @@ export function addReview({ agent, conversation, notice, getState, sendQueue }: 
   const log = byId('log')
   const syncButtons = () => syncReviewButtons(log, conversation.transcript.items)
 
-  /** The card that an event changes. Events may come without a start, and after their card has ended. */
+  /** Returns the card that an event changes. Events may arrive without a start, and after their card has ended. */
   function applyEvent(event: ReviewEvent): ReviewItem | null {
     const { transcript } = conversation
     const { reviewId } = event
@@ -48,7 +48,7 @@ export function addReview({ agent, conversation, notice, getState, sendQueue }: 
 
   function dismissReview(item: ReviewItem) {
     item.dismissed = true
-    // Its button goes, and the keyboard must not lose its place.
+    // The focused button disappears, and the keyboard focus must not be lost.
     log.focus({ preventScroll: true })
   }
 

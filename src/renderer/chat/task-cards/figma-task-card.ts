@@ -4,7 +4,7 @@ import { icon } from '../../shared/icons.js'
 
 export interface ShownCard
   extends Pick<TaskCard, 'id' | 'category' | 'emoji' | 'title' | 'detail' | 'promptTemplate' | 'reason'> {
-  /** Made by the page: the server hears nothing of it. */
+  /** Created by the page: its events are not sent to the server. */
   local?: true
   /** Drawn in place of the emoji. */
   icon?: 'i-figma'

@@ -15,18 +15,18 @@ import type { FigmaCard } from '../connect-card/figma-card.js'
 import { figmaLogo, figmaTaskCard, type ShownCard } from './figma-task-card.js'
 
 const ALL = '추천'
-/** No font has a picture for this character. */
+/** A character for which no font has a glyph. */
 const NO_GLYPH = '\u{10fffd}'
 
 const measure = onDemand(() => new OffscreenCanvas(1, 1).getContext('2d')!)
 
-/** A drawing stands in where the system has no emoji font, or one that is older than the emoji. */
+/** Uses an icon where the system has no emoji font, or one that is older than the emoji. */
 function emojiMark(emoji: string) {
   const widthOf = (text: string) => measure().measureText(text).width
   return emoji && widthOf(emoji) !== widthOf(NO_GLYPH) ? emoji : icon('checklist')
 }
 
-/** Suggests work on the empty chat. A card fills the message box and never sends. */
+/** Suggests work in the empty chat. A card fills the message box and never sends. */
 export function addTaskCards({ agent, getState, onState, conversation, composer }: ChatPage, figma: FigmaCard) {
   const section = byId('taskCards')
   const tabs = byId('taskCategories')
@@ -35,7 +35,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   let shop: CardShop = { shop: null, shopName: null }
   let category = ALL
   let lastLoad = 0
-  /** Null until the task has said so. */
+  /** Null until the task has reported it. */
   let isViewVisible: boolean | null = null
   /** Cards that were reported as shown. */
   const shown = new Set<string>()
@@ -135,7 +135,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   agent.onTaskCardShopChanged((next) => {
     shop = next
     composer.setCardDraft(null)
-    // The reasons were about the other shop.
+    // The reasons applied to the other shop.
     set &&= { ...set, cards: set.cards.map((card) => ({ ...card, reason: null })) }
     renderTaskCards()
     if (conversation.transcript.items.length === 0) void loadTaskCards()

@@ -22,7 +22,7 @@ const addToHead = (element: HTMLElement) =>
     document.head.append(element)
   })
 
-/** Loads the terminal library and draws a terminal that fills the pane and follows the page's colours. */
+/** Loads the terminal library and creates a terminal that fills the pane and uses the page's colours. */
 export async function createTerminalWidget(pane: HTMLElement, isMac: boolean) {
   await Promise.all([
     addToHead(Object.assign(el('link'), { rel: 'stylesheet', href: 'terminal/xterm.css' })),
@@ -46,7 +46,7 @@ export async function createTerminalWidget(pane: HTMLElement, isMac: boolean) {
   terminal.open(screen)
   terminal.textarea?.setAttribute('aria-label', '터미널 입력')
 
-  // Where Ctrl copies and pastes, it does so here too; without a selection Ctrl+C still interrupts.
+  // On platforms where Ctrl copies and pastes, it does so here too; without a selection Ctrl+C still interrupts.
   terminal.attachCustomKeyEventHandler(({ ctrlKey, altKey, code }) => {
     const isClipboardKey = code === 'KeyV' || (code === 'KeyC' && terminal.hasSelection())
     return isMac || !ctrlKey || altKey || !isClipboardKey

@@ -13,10 +13,10 @@ function exitNote(reason: number | 'folder-changed' | null) {
   return `셸이 끝났어요${reason === null ? '' : ` (코드 ${reason})`}. 아무 키나 누르면 다시 열어요.`
 }
 
-/** Undoes what a full-screen program that ended with its shell has switched on: mouse reports, a hidden cursor. */
+/** Resets the modes that a full-screen program which ended with its shell has left on: mouse reports, a hidden cursor. */
 const PLAIN_MODES = '\x1b[?1047l\x1b[?1000l\x1b[?2004l\x1b[?25h'
 
-/** Shows the task's shell in place of the conversation. The shell goes on while the conversation is shown. */
+/** Shows the task's shell in place of the conversation. The shell keeps running while the conversation is shown. */
 export function addTerminal({ agent, getState, notice }: ChatPage) {
   const button = el('button')
   button.id = 'termBtn'
@@ -35,7 +35,7 @@ export function addTerminal({ agent, getState, notice }: ChatPage) {
   let isOpening = false
   /** No shell has been shown since the page loaded. */
   let xtermFresh = true
-  /** Old output may hold questions to the terminal, whose answers would be typed into the shell. */
+  /** Old output may contain terminal queries, whose responses would be typed into the shell. */
   let isReplaying = false
   let folder = ''
 
@@ -98,7 +98,7 @@ export function addTerminal({ agent, getState, notice }: ChatPage) {
 
   agent.onTermData((text) => {
     const drawn = () => agent.termDrawn(text.length)
-    // What comes before the first open is part of its replay.
+    // Output that arrives before the first open is part of its replay.
     if (widget && !xtermFresh) widget.terminal.write(text, drawn)
     else drawn()
   })

@@ -1,4 +1,4 @@
-// A script of its own, which the chat page adds at the first terminal: most tasks never open one.
+// A separate script that the chat page loads with the first terminal: most tasks never open one.
 import '@xterm/xterm/css/xterm.css'
 import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'

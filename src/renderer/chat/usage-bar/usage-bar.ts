@@ -28,7 +28,7 @@ function chip(item: StatusBarItem): HTMLElement {
   return element
 }
 
-/** Shows how much of the accounts is used while the task rail, which shows the same, is closed. */
+/** Shows the accounts' usage while the task rail, which shows it too, is closed. */
 export function addUsageBar({ agent, getState, onState }: ChatPage) {
   const bar = byId('usageBar')
   let isRailOpen = true

@@ -11,7 +11,7 @@ function stateText({ status, stage, percent, etaSeconds, elapsedSeconds, error =
   return { done: `완료 (${elapsedSeconds}초)`, failed: `실패: ${error}`, cancelled: '멈췄어요' }[status]
 }
 
-/** Shows the progress of this computer's video jobs above the conversation, one row a job. */
+/** Shows the progress of this computer's video jobs above the conversation, one row per job. */
 export function addVideoJobRows({ agent }: ChatPage) {
   const list = el('div', 'video-jobs')
   const rows = new Map<string, ReturnType<typeof addRow>>()
@@ -40,7 +40,7 @@ export function addVideoJobRows({ agent }: ChatPage) {
     const shown = rows.get(job.id) ?? addRow(job)
     rows.set(job.id, shown)
     const { row, text, stop, bar } = shown
-    // A screen reader says how it ended, not every step.
+    // A screen reader announces the outcome, not every step.
     if (job.status !== 'running') text.role = 'status'
     text.textContent = `${job.label} — ${stateText(job)}`
     bar.value = job.status === 'done' ? 100 : job.percent

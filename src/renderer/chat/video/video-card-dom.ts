@@ -6,7 +6,7 @@ import { fromJson, progressWidth } from './video-card-view.js'
 
 type MediaCard = (source: string, alt: string, kind: 'image' | 'video') => HTMLElement | null
 
-/** Fills a card's places with pictures and players. */
+/** Fills a card's placeholders with pictures and players. */
 function hydrate(card: HTMLElement, mediaCard: MediaCard) {
   for (const place of card.querySelectorAll<HTMLElement>('.vc-media[data-media]')) {
     const { media = '', alt = '', kind, lazy } = place.dataset
@@ -17,7 +17,7 @@ function hydrate(card: HTMLElement, mediaCard: MediaCard) {
   }
 }
 
-/** Grows the progress bars between two reports of their jobs. */
+/** Advances the progress bars between two reports of their jobs. */
 export function tick(root: ParentNode, nowMs: number) {
   for (const { dataset, firstElementChild: fill } of root.querySelectorAll<HTMLElement>('.vc-bar[data-expected-s]')) {
     dataset.seenMs ??= String(nowMs)
@@ -26,13 +26,13 @@ export function tick(root: ParentNode, nowMs: number) {
   }
 }
 
-/** The answer whose cards may be used: the last one, unless the user has written since or it was restored. */
+/** The answer whose cards are enabled: the last one, unless the user has written since or it was restored. */
 export function activeAnswer(items: readonly TranscriptItem[], restoredIds: ReadonlySet<string>) {
   const last = items.findLast(({ kind }) => kind === 'agent' || kind === 'user')
   return last?.kind === 'agent' && !restoredIds.has(last.id) ? last : null
 }
 
-/** The main buttons of the timelines that a later one in the same answer has superseded, drawn yet or not. */
+/** The main buttons of the timelines that a later one in the same answer supersedes, whether drawn yet or not. */
 export function olderTimelineApprovals(answer: Element) {
   const timelines = [...answer.querySelectorAll('.vc-timeline, .part.waiting')].filter(
     (element) => element.matches('.vc') || element.textContent?.includes('"timeline"'),
@@ -58,10 +58,10 @@ export function createVideoCards(mediaCard: MediaCard, jobs: () => unknown) {
 
   return {
     draw,
-    /** A card has been drawn, and stands in the page by now if it ever will. */
+    /** Called after a card was drawn and, if it is ever inserted, inserted into the page. */
     onDraw: drawListeners.add,
 
-    /** Draws the cards of these jobs again. Open folds stay open, and a video plays on. */
+    /** Redraws the cards of these jobs. Opened details stay open, and a video continues to play. */
     redrawJobs(root: ParentNode, numbers: readonly string[]) {
       for (const card of root.querySelectorAll<HTMLElement>('.vc-job')) {
         const fresh = numbers.includes(card.dataset.jobId ?? '') && draw(card.dataset.source ?? '')

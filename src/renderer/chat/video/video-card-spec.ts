@@ -26,12 +26,12 @@ const oneOf =
   <const Value>(...values: Value[]) =>
   (value: unknown): value is Value =>
     values.some((allowed) => allowed === value)
-/** Missing or null. */
+/** May be missing or null. */
 const optional =
   <Value>(rule: Rule<Value>) =>
   (value: unknown): value is Value | null | undefined =>
     value === undefined || value === null || rule(value)
-/** Missing, but never null. */
+/** May be missing, but not null. */
 const omittable =
   <Value>(rule: Rule<Value>) =>
   (value: unknown): value is Value | undefined =>
@@ -93,7 +93,7 @@ const TIMELINE = {
   criteria: optional(record({ matched: integer(), total: integer(), note })),
 }
 
-/** A job's state, by the same rules in a block and in the job table. */
+/** A job's state, validated by the same rules in a block and in the job table. */
 const JOB_FIELDS = {
   status: oneOf('QUEUED', 'RUNNING', 'DONE', 'FAILED'),
   quoteWon: omittable(amount),
@@ -105,7 +105,7 @@ const JOB_FIELDS = {
   version: optional(integer(1, 9999)),
 }
 
-/** What else the job table may say in the block's stead. */
+/** Further fields that the job table may override. */
 const JOB_FACTS = {
   title,
   model: title,
@@ -150,7 +150,7 @@ function isOrdered({ scenes, durationS, criteria }: TimelineSpec) {
   return scenes.length > 0 && fits && (!criteria || criteria.matched <= criteria.total)
 }
 
-/** Reads a block's text; null when it breaks any rule, or has not fully arrived. */
+/** Parses a block's text. Returns null when it breaks any rule, or has not fully arrived. */
 export function parse(source: string): VideoCardSpec | null {
   let block: unknown
   try {
@@ -170,7 +170,7 @@ export function parse(source: string): VideoCardSpec | null {
 const isValid = (block: unknown): block is VideoCardSpec =>
   record(STYLE)(block) || record(JOB)(block) || (record(TIMELINE)(block) && isOrdered(block))
 
-/** A job's block with what the shop's tools have said of that job since. */
+/** Merges a job's block with the latest values that the shop's tools have reported for it. */
 export function withLatest(job: JobSpec, jobs: unknown): JobSpec {
   const entry = isRecord(jobs) ? jobs[job.jobId] : null
   if (!isRecord(entry)) return job

@@ -12,10 +12,10 @@ const RATIOS = new Set(['9:16', '4:5', '1:1', '16:9'])
 const TALL = new Set(['9:16', '4:5'])
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** What is absent, false or empty is left out. */
+/** Absent, false and empty pieces are omitted. */
 type Piece = string | false | null | undefined
 
-/** A bar never looks finished before the job is reported so. */
+/** A bar never looks finished before the job is reported as finished. */
 export const progressWidth = (seconds: number, expected: number) =>
   `${Math.min(MAX_PROGRESS, Math.floor((seconds / expected) * 100))}%`
 
@@ -24,7 +24,7 @@ const esc = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?
 const won = (amount: number) => `${String(amount).replace(/\B(?=(\d{3})+$)/g, ',')}원`
 const all = (...pieces: Piece[]) => pieces.filter(Boolean).join('')
 const dotted = (...pieces: Piece[]) => pieces.filter(Boolean).join(' · ')
-/** An element around markup, and one around text. Neither is drawn when it would be empty. */
+/** An element around markup, and one around text. Both are omitted when they would be empty. */
 const box = (name: string, ...markup: Piece[]) => all(...markup) && `<div class="${name}">${all(...markup)}</div>`
 const line = (name: string, text: Piece) => box(name, text && esc(text))
 const items = (name: string, rows: string[]) => rows.length > 0 && `<ul class="${name}">${rows.join('')}</ul>`
@@ -43,8 +43,8 @@ const money = (...lines: Piece[]) =>
   all(...lines) && `<details class="vc-money"><summary>금액 보기</summary>${all(...lines)}</details>`
 
 /**
- * A button's text goes out under the user's name and may approve a cost, so it never holds text of the block. Buttons are
- * drawn disabled; the page enables those that may be used.
+ * A button's text is sent as the user's message and may approve a cost, so it never contains text of the block. Buttons
+ * are drawn disabled; the page enables those that may be used.
  */
 const button = (label: string, send: string, { primary = false } = {}) =>
   `<button type="button" class="button vc-btn${primary ? ' primary' : ''}" data-send="${send}" disabled>${label}</button>`
@@ -78,7 +78,7 @@ function style(spec: StyleSpec) {
   )
 }
 
-/** The money box and the main button of a timeline. Nothing can be approved without an estimate. */
+/** The cost summary and the main button of a timeline. Nothing can be approved without an estimate. */
 function approval({ quoteWon, balanceWon, imageSpentWon, scenes }: TimelineSpec) {
   const quote = has(quoteWon) && line('vc-quote', `영상 예상 ${won(quoteWon)}`)
   const balance = has(balanceWon) && `쓸 수 있는 금액 ${won(balanceWon)}`
@@ -200,7 +200,7 @@ function job(spec: JobSpec) {
   return head(titleOf(spec), STATES[spec.status], spec.version) + body(spec)
 }
 
-/** The markup of a block's card; null for a block that is to stay code. `jobs` is the conversation's job table. */
+/** Returns the markup of a block's card, or null for a block that stays code. `jobs` is the conversation's job table. */
 export function fromJson(source: string, { jobs }: { jobs?: unknown } = {}): string | null {
   const spec = parse(source)
   if (!spec) return null

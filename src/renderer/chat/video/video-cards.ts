@@ -6,7 +6,7 @@ import { activeAnswer, olderTimelineApprovals, tick } from './video-card-dom.js'
 const TICK_MS = 5_000
 const BUTTONS = '.vc button[data-send]'
 
-/** Decides which buttons of the video cards work, so that none ever approves a video at an old estimate. */
+/** Decides which buttons of the video cards are enabled, so that none ever approves a video at an old estimate. */
 export function addVideoCards({ agent, conversation, getState, onState, sendQueue }: ChatPage) {
   const log = byId('log')
   /** These answers belong to a session that no longer knows their estimates. */

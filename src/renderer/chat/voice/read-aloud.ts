@@ -4,7 +4,7 @@ import { isComposing } from '../../shared/keyboard.js'
 import { isPlaying, play, stop } from '../../shared/voice-playback.js'
 import type { ChatPage } from '../chat-page.js'
 
-/** The answer since the user's last message. One that still waits for its turn doesn't count as that. */
+/** The answer since the user's last message. A queued message doesn't count as the last one. */
 function lastAnswer(items: readonly TranscriptItem[]) {
   const item = items.findLast((each) =>
     each.kind === 'user' ? each.tag !== WAITING : each.kind === 'agent' && each.markdown.trim(),
@@ -12,13 +12,13 @@ function lastAnswer(items: readonly TranscriptItem[]) {
   return item?.kind === 'agent' ? item.markdown : null
 }
 
-/** Reads the answer to a dictated message aloud, when the settings ask for that. */
+/** Reads the answer to a dictated message aloud, if the settings ask for that. */
 export function createReadAloud({ conversation, composer, notice }: ChatPage, isMicIdle: () => boolean) {
   const { voice } = window
   const stopButton = byId('readingStop')
   /** Dictated messages whose turn has not ended yet. */
   let dictated: UserItem[] = []
-  /** Speech that arrives after a stop, or after a newer reading began, is not played. */
+  /** Incremented by every stop and every new reading. Speech of an older generation is not played. */
   let generation = 0
 
   function stopReading() {

@@ -12,7 +12,7 @@ export interface Recording {
   level(): number
 }
 
-/** Records the microphone. With `pauseSeconds` it finishes by itself after that much quiet, once speech was heard. */
+/** Records the microphone. With `pauseSeconds` it ends by itself after that much silence, once speech was detected. */
 export async function record({ pauseSeconds = 0 } = {}): Promise<Recording> {
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
@@ -56,7 +56,7 @@ function capture(stream: MediaStream, pauseSeconds: number): Recording {
     const block = inputBuffer.getChannelData(0).slice()
     blocks.push(block)
     const rms = Math.sqrt(block.reduce((sum, sample) => sum + sample * sample, 0) / block.length)
-    // Speech lies around 0.01 to 0.1, which would hardly move a linear meter.
+    // Speech is around 0.01 to 0.1, which would hardly move a linear meter.
     level = Math.min(1, Math.sqrt(rms) * 2.4)
     if (rms > SPEECH_RMS) {
       heardSpeech = true
@@ -66,10 +66,10 @@ function capture(stream: MediaStream, pauseSeconds: number): Recording {
       if (pauseSeconds > 0 && quietSeconds >= pauseSeconds) stop()
     }
   }
-  // A microphone that is unplugged: what was said so far still counts.
+  // Emitted when the microphone is unplugged: what was recorded so far still counts.
   for (const track of stream.getTracks()) track.addEventListener('ended', stop)
   source.connect(processor)
-  // The node runs only while it leads to the output. It writes nothing there.
+  // The node runs only while it is connected to the output. It writes nothing there.
   processor.connect(context.destination)
 
   return { stop, done, level: () => level }

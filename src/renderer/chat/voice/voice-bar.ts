@@ -8,7 +8,7 @@ const PLACEHOLDERS = { idle: null, rec: '듣고 있어요…', busy: '받아쓰�
 
 const clockText = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 
-/** Takes the place of the composer's buttons during a dictation. */
+/** Replaces the composer's buttons during a dictation. */
 export function createVoiceBar(setPlaceholder: (text: string | null) => void, finish: (cancels: boolean) => void) {
   const bar = byId('voiceBar')
   const time = byId('voiceTime')
@@ -22,7 +22,7 @@ export function createVoiceBar(setPlaceholder: (text: string | null) => void, fi
   finishButton.addEventListener('click', () => finish(false))
 
   return {
-    /** Also stops the wave. */
+    /** Also stops the waveform. */
     showVoiceBar(state: VoiceState, hint = '') {
       cancelAnimationFrame(frame)
       bar.hidden = state === 'idle'

@@ -19,9 +19,9 @@ export function addVoice(page: ChatPage) {
   let micState: VoiceState = 'idle'
   let recording: Recording | null = null
   let isCancelled = false
-  /** The chat went out of sight during this dictation. */
+  /** The chat was hidden during this dictation. */
   let wasLeft = false
-  /** What went wrong with the last dictation; the next one takes it away. */
+  /** The last dictation's error message; the next dictation removes it. */
   let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
   const { stopReading } = createReadAloud(page, () => micState === 'idle')
@@ -43,12 +43,12 @@ export function addVoice(page: ChatPage) {
     recording.stop()
   }
 
-  /** Records until the user or a pause ends it; null when it was cancelled. */
+  /** Records until the user or a pause ends it. Returns null when it was cancelled. */
   async function listen(pauseSeconds: number) {
     const access = await voice.micAccess()
     if (!access.ok || !access.value) throw new Error(NO_PERMISSION)
     recording = await record({ pauseSeconds }).catch((error: Error) => {
-      // Windows asks no question beforehand: its privacy setting shows only here.
+      // Windows does not ask for permission beforehand: its privacy setting only shows up here.
       throw new Error(error.name === 'NotAllowedError' ? NO_PERMISSION : NO_MICROPHONE)
     })
     isCancelled = false
@@ -95,7 +95,7 @@ export function addVoice(page: ChatPage) {
   }
 
   micButton.addEventListener('click', () => micState === 'idle' && startDictation())
-  // Before every other listener: Enter must not send, and Esc must not stop a running turn.
+  // Registered before every other listener: Enter must not send, and Esc must not stop a running turn.
   window.addEventListener(
     'keydown',
     (event) => {
@@ -108,7 +108,7 @@ export function addVoice(page: ChatPage) {
     },
     { capture: true },
   )
-  // No microphone stays open out of sight. What was said so far waits in the message box.
+  // The microphone is released while the chat is hidden. What was recorded so far waits in the message box.
   agent.onTaskCardVisibilityChanged((isVisible) => {
     if (isVisible) return
     wasLeft = true
