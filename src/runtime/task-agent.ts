@@ -146,7 +146,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       ...(worktree && { isolated: true, worktreePath: worktree.worktreePath, worktreeBranch: worktree.branch }),
     }),
     projectId: () => project.id,
-    titled(title) {
+    onTitle(title) {
       if (title === runtime.title) return
       runtime.title = title
       tasks.broadcastTaskState()

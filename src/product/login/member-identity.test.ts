@@ -22,7 +22,7 @@ it.each([
   ['m1:t1', 'm1:t2', true],
   ['m1:t1', null, true],
   [null, 'm1:t1', true],
-])('restarts for another member or shop: %s to %s', (previous, next, restarts) => {
+])('restarts for somebody else: %s to %s', (previous, next, restarts) => {
   expect(shouldRestartForIdentity(previous, next)).toBe(restarts)
 })
 

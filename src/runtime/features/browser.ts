@@ -65,7 +65,7 @@ export function addBrowser(
   /** A tab that is opened before the first answer would vanish with it, into a profile that nobody comes back to. */
   async function identityKnown() {
     if (identityKey !== undefined) return
-    shop.identity.look()
+    shop.identity.check()
     await withTimeout(shop.identity.settled(), IDENTITY_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
       console.warn('[browser] 로그인을 확인하지 못했어요:', error.message),
     )

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { AskRequest, AskResponse, PendingToolCall, PermissionRequest } from '../../shared/sessions.js'
 import { isInsideReal } from '../../tasks/projects.js'
 
-/** What an agent in a development project is told before its first prompt. */
+/** Precedes the first prompt of an agent in a development project. */
 export const devGuide = (project: { path: string }): string =>
   [
     '[렌필드 ADE 개발 모드]',
@@ -14,11 +14,11 @@ export const devGuide = (project: { path: string }): string =>
   ].join('\n')
 
 const isSame = (token: string | undefined, word: string) => token?.toLowerCase() === word
-/** Whether one of several single-letter flags written together stands there: `-rf` holds `f`. */
+/** Whether the flag is given as a word, or among single letters that are written together: `-rf` holds `f`. */
 const hasFlag = (tokens: string[], letters: RegExp, word: string) =>
   tokens.some((token) => token === word || (/^-[A-Za-z]+$/.test(token) && letters.test(token)))
 
-/** Splits loosely: rather one question too many than a command hidden in a quoted script. */
+/** Splits also within quotes: an unnecessary question is better than a command that is hidden in a script. */
 const segmentsOf = (command: string): string[][] =>
   command
     .replace(/\\\r?\n|["'`<>]|(?<!&)&(?!&)/g, ' ')
@@ -67,7 +67,7 @@ function riskOfSegment(tokens: string[]): string | null {
   return null
 }
 
-/** Why a shell command needs the user's word; null when it may run. */
+/** Returns why a shell command needs the user's permission; null when it may run. */
 export function riskOfCommand(command: string): string | null {
   for (const tokens of segmentsOf(command)) {
     const risk = riskOfSegment(tokens)
@@ -76,7 +76,7 @@ export function riskOfCommand(command: string): string | null {
   return null
 }
 
-/** Why a tool call in a project needs the user's word: it is hard to undo, or writes outside the project. */
+/** Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project. */
 export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, projectPath: string): string | null {
   if (toolCall?.kind === 'execute') {
     const { command } = (toolCall.rawInput ?? {}) as { command?: unknown }
@@ -111,7 +111,7 @@ const questionOf = (reason: string, title: string): AskRequest => ({
   ],
 })
 
-/** Lets ordinary work in a project through at once, and asks the user about the rest. */
+/** Allows ordinary work in a project at once, and asks the user about the rest. */
 export function makeDevPermissionPolicy({
   projectPath,
   askUser,

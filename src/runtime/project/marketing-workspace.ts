@@ -3,7 +3,7 @@ import { davevStatus } from '../../sessions/davev-mcp.js'
 import type { Services } from '../services.js'
 
 /**
- * Writes the agents' instructions for the tools that the next session gets, and answers the folder in which agents work
+ * Writes the agents' instructions for the tools that the next session gets, and returns the folder in which agents work
  * when their task has no project.
  */
 export function prepareMarketingWorkspace({ shell: { app }, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>) {

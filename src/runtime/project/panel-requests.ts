@@ -57,7 +57,7 @@ export function handlePanelRequests(
     const result = await current
       .exec(command, { onOutput: (chunk) => task.sendToChat('agent.onAdeOutput', { id, ...chunk }) })
       .catch((error) => refuse(messageOf(error)))
-    // A command that is refused at once must not end before the page has been told its id.
+    // The page must receive the command's id before its end, also when it is refused at once.
     await setImmediate()
     adeCommandRunning = false
     task.sendToChat('agent.onAdeDone', { id, ...result })

@@ -9,7 +9,7 @@ export interface ProjectFolder {
   missing: boolean
 }
 
-/** Knows the project that a task works in, and the one under which the rail lists it. They differ after a drag. */
+/** Holds the project that a task works in, and the one under which the rail lists it. They differ after a drag. */
 export function createTaskProject(projects: ProjectRegistry, initialId: string | null, worktree: TaskWorktree | null) {
   let id = initialId
   let listedId = initialId
@@ -23,9 +23,9 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
       return id
     },
     current,
-    /** Where the agent works; a category has no folder, and the marketing workspace takes its place. */
+    /** Where the agent works. Null for a category, which has no folder: the marketing workspace is used instead. */
     folder(): ProjectFolder | null {
-      // Whatever becomes of the project, an isolated task works nowhere else.
+      // An isolated task keeps its worktree, whatever happens to the project.
       if (worktree) return { path: worktree.worktreePath, missing: false }
       const project = current()
       return project?.path ? { path: project.path, missing: project.missing } : null
@@ -43,12 +43,12 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
     listUnder(next: string | null) {
       listedId = next
     },
-    /** The task will be reopened in the folder that it works in now. */
+    /** Whether the task will be reopened in its current folder. */
     reopensHere: () => listedId === id || (find(listedId)?.path ?? null) === (current()?.path ?? null),
 
     worktree,
     isolation,
-    /** Of the last check; null when that passed. */
+    /** The error of the last check; null when that passed. */
     get worktreeError() {
       return worktreeError
     },
@@ -56,7 +56,7 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
       worktreeError = error
     },
 
-    /** The agent works here now: folders used last stand first in the list. */
+    /** Records that the project is in use: the list begins with those used last. */
     noteUse() {
       try {
         if (id) projects.touch(id)

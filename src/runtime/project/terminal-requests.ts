@@ -39,7 +39,7 @@ export function handleTerminalRequests(
   })
 
   requests.handle('agent.termOpen', (_event, size) => {
-    // What the replay holds must not follow it once more.
+    // Output that the replay already holds must not be sent again.
     flow.flush()
     return terminal.running ? terminal.open({}) : start(fieldsOf(size))
   })

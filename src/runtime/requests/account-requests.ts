@@ -10,7 +10,7 @@ import type { Services } from '../services.js'
 export const TURN_RUNNING = '현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.'
 const NOT_SAVED = '설정을 저장하지 못했어요: '
 
-/** Turns what a store throws into a refusal. */
+/** Converts a store's exception to a refusal. */
 function saving<Answer>(prefix: string, save: () => Answer) {
   try {
     return save()
@@ -29,7 +29,7 @@ export function handleAccountRequests(
 
   requests.handle('agent.accountActivate', ({ sender }, vendor, id) => {
     const state = task.state.get()
-    // The chat page goes on to that vendor next, which would cut off the answer.
+    // The chat page switches to that vendor next, which would interrupt the answer.
     if (sender === chat.page && state.turn.running && vendor !== state.vendor) return refuse(TURN_RUNNING)
     return accounts.changeAccount({ action: 'activate', vendor, id })
   })

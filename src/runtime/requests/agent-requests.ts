@@ -9,7 +9,7 @@ import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import { TURN_RUNNING } from './account-requests.js'
 
-interface Parts {
+interface AgentRequestDependencies {
   sessions: TaskSessions
   conversation: TaskConversation
   link: ProductLink
@@ -17,12 +17,12 @@ interface Parts {
   restart(): void
 }
 
-/** Handles the requests that replace the task's agent: another vendor, a new session, and the shop's tools coming or going. */
+/** Handles the requests that replace the task's agent: another vendor, a new session, and connecting the shop's tools. */
 export function handleAgentRequests(
   services: Pick<Services, 'shell' | 'window' | 'config' | 'onboarding'>,
   task: TaskContext,
   requests: TaskIpcScope,
-  parts: Parts,
+  parts: AgentRequestDependencies,
 ) {
   const { sessions, conversation, link, restart } = parts
   const { state, notice } = task
@@ -62,7 +62,7 @@ export function handleAgentRequests(
   requests.handle('agent.connect', async () => {
     const answer = await link.connect((url, closed) => openLoginWindow(services, url, closed))
     if (!answer.ok) {
-      // The agent goes on with what it has.
+      // The session stays as it is, and the shop is polled again.
       sessions.reconnectShop()
       return answer
     }

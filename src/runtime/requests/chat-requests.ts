@@ -15,10 +15,10 @@ import { CHANGED, type createPromptRun, NOT_READY } from '../turn/prompt-run.js'
 import type { TurnWatch } from '../turn/turn-progress.js'
 import type { TurnSteps } from '../turn/turn-steps.js'
 
-/** The other side of a JSON-RPC connection doesn't know the method. */
+/** JSON-RPC's code for a method that the agent doesn't support. */
 const UNKNOWN_METHOD = -32601
 
-interface Parts {
+interface ChatRequestDependencies {
   shop: Pick<TaskShop, 'prepareTurn'>
   sessions: TaskSessions
   options: AgentOptions
@@ -34,15 +34,15 @@ export function handleChatRequests(
   services: Pick<Services, 'shell' | 'window'>,
   task: TaskContext,
   requests: TaskIpcScope,
-  parts: Parts,
+  parts: ChatRequestDependencies,
 ) {
   const { shop, sessions, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
-  /** Requests that have arrived and not yet reached the agent. */
+  /** Requests that have arrived and are not sent to the agent yet. */
   const unsent = new Set<PromptRequest>()
 
-  function inTurn<Answer>(run: () => Promise<Answer>): Promise<Answer> {
+  function enqueue<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = promptChain.then(run)
     promptChain = answer.catch(() => {})
     return answer
@@ -77,7 +77,7 @@ export function handleChatRequests(
     if (outcome === 'startedNewTurn') {
       if (opensTurn) turnSteps.beginSteered()
       turnWatch.restart()
-      await inTurn(turnWatch.waitForTurnQuiet)
+      await enqueue(turnWatch.waitForTurnQuiet)
       if (opensTurn) await turnSteps.endSteered(session.disposed)
     } else if (outcome !== 'promptRequired' && outcome !== 'failed') {
       turnWatch.steer()
@@ -88,7 +88,7 @@ export function handleChatRequests(
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
     const { screen, browser, taskCardEvent } = fieldsOf(sendOptions)
     try {
-      // Now: a request that has to wait keeps the tab that the user saw.
+      // Captured before the request is queued: it keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
       const request = {
         text: typeof text === 'string' ? text : '',
@@ -98,7 +98,7 @@ export function handleChatRequests(
       }
       unsent.add(request)
       const stopsBefore = stops
-      return inTurn(() => send(request, taskCardEvent, stopsBefore)).finally(() => unsent.delete(request))
+      return enqueue(() => send(request, taskCardEvent, stopsBefore)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }
     }
@@ -120,8 +120,8 @@ export function handleChatRequests(
     task.activity.answer(String(askId))
     return answer
   })
-  requests.handle('agent.setOption', (_event, vendor, id, value) => inTurn(() => options.setOption(vendor, id, value)))
-  requests.handle('agent.setModel', (_event, vendor, value) => inTurn(() => options.setOption(vendor, 'model', value)))
+  requests.handle('agent.setOption', (_event, vendor, id, value) => enqueue(() => options.setOption(vendor, id, value)))
+  requests.handle('agent.setModel', (_event, vendor, value) => enqueue(() => options.setOption(vendor, 'model', value)))
 
   requests.handle('agent.pickFiles', async () => {
     try {

@@ -14,20 +14,20 @@ export function handleConversationRequests(
     save,
     facts,
     projectId,
-    titled,
+    onTitle,
   }: {
     tasks: Pick<TaskList, 'addTask' | 'openTask'>
     save: TaskConversation['save']
-    /** What is stored beside the items. */
+    /** Stored together with the items. */
     facts(): Facts
     projectId(): string | null
-    /** The conversation has a name now. */
-    titled(title: string): void
+    /** Called with the title of a saved conversation. */
+    onTitle(title: string): void
   },
 ) {
   requests.handle('agent.saveConversation', (_event, payload) => {
     const { title, ...answer } = save(payload, facts())
-    if (title !== undefined) titled(title)
+    if (title !== undefined) onTitle(title)
     return answer
   })
   requests.handle('agent.listConversations', () => conversations.list())

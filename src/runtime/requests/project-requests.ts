@@ -10,7 +10,7 @@ import type { TaskList } from '../task-interfaces.js'
 const LONGEST_NAME = 50
 const REMOVED = '프로젝트를 목록에서 빼서 마케팅 작업공간으로 여는 중…'
 
-interface Parts {
+interface ProjectRequestDependencies {
   tasks: TaskList
   project: TaskProject
   sessions: TaskSessions
@@ -18,7 +18,7 @@ interface Parts {
   parentTaskId: string | null
 }
 
-/** The first free name: the wanted one, then with a number behind it. */
+/** Returns the wanted name, with a number appended when it is taken. */
 function freeName(wanted: unknown, taken: readonly string[]) {
   const base =
     String(wanted ?? '')
@@ -29,24 +29,24 @@ function freeName(wanted: unknown, taken: readonly string[]) {
   return name
 }
 
-/** Handles the requests about where the task's agent works, and which folders there are to choose from. */
+/** Handles the requests about the task's project and the list of projects. */
 export function handleProjectRequests(
   services: Pick<Services, 'shell' | 'window' | 'projects' | 'conversations'>,
   task: TaskContext,
   requests: TaskIpcScope,
-  parts: Parts,
+  parts: ProjectRequestDependencies,
 ) {
   const { projects, shell } = services
   const { tasks, project, sessions, conversation, parentTaskId } = parts
   const { state, notice } = task
 
-  /** The list has changed: for this task's pages, for the others, and for the task rail. */
+  /** Sends the changed project list to all tasks' pages and to the task rail. */
   function broadcastProjects() {
     for (const runtime of tasks.present()) runtime.refreshProjects()
     tasks.broadcastTaskState()
   }
 
-  /** Another start of the app and new child tasks look there, also when no message follows. */
+  /** Stores the task's project at once: the next start of the app and new child tasks read it, also when no message follows. */
   function storeProject() {
     project.listUnder(project.id)
     try {
@@ -56,13 +56,13 @@ export function handleProjectRequests(
     }
   }
 
-  /** Another folder needs another session, which doesn't know the old one. */
-  function moveTo(id: string | null, words: string) {
+  /** Another folder needs a new session, which doesn't know the conversation. */
+  function moveTo(id: string | null, text: string) {
     if (id !== project.id) task.features().ade.folderChanged()
     conversation.handOver()
     project.moveTo(id)
     project.noteUse()
-    notice(words)
+    notice(text)
     return sessions.startSession()
   }
 

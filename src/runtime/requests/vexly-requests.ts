@@ -15,7 +15,7 @@ function vexlyError(error: unknown) {
   return refuse(String(message || '지금은 벡슬리와 주고받지 못했어요.'))
 }
 
-/** Handles the chat page's requests to copy a conversation to the companion chat, or from it. Both sides keep theirs. */
+/** Handles the chat page's requests to copy a conversation to Vexly, the phone chat, or from it. Both keep their own. */
 export function handleVexlyRequests(
   { conversations }: Pick<Services, 'conversations'>,
   {
@@ -28,7 +28,7 @@ export function handleVexlyRequests(
 ) {
   const { hub } = shop
   const isCustomer = () => hub.status().role === 'customer'
-  /** Without a shop the server would take the device's, which another task may have changed. */
+  /** Without a shop the hub would use the device's, which another task may have changed. */
   const needsShop = (tenantId: string) => !tenantId && isCustomer()
   const vexlyTenant = () => shop.current()?.tenantId ?? ''
 

@@ -4,7 +4,7 @@ import type { AgentMetricsRecord } from '../../shared/sessions.js'
 
 const LARGEST_FILE = 2 * 1024 * 1024
 
-/** Notes how long starts and prompts take. At most two files are kept. */
+/** Logs how long starts and prompts take. At most two files are kept. */
 export function createMetricsLog(userDataDir: string, now = () => new Date()) {
   const path = join(userDataDir, 'agent-metrics.jsonl')
   return (record: AgentMetricsRecord) => {

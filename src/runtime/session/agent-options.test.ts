@@ -67,11 +67,11 @@ test('a choice reaches the running session first, and is kept only when that tak
 test.each([
   ['gpt', 'model', 'x', '알 수 없는 벤더'],
   ['claude', '', 'x', '알 수 없는 설정'],
-  // Presets of permissions are out of every page's reach.
+  // No page may change the permission presets.
   ['claude', 'mode', 'ask', '모르는 설정이에요.'],
   ['claude', 'model', 'haiku', '모르는 값이에요.'],
   ['quorlix', 'model', 'opencode/other', '선택할 수 없는 모델이에요.'],
-  // Nobody has asked Codex yet what it offers.
+  // Codex's options have not been read yet.
   ['codex', 'reasoning_effort', 'high', undefined],
 ])('%s, %s, %s: %s', async (vendor, id, value, error) => {
   const { choices } = await open('claude', claude)

@@ -28,7 +28,7 @@ const toSessionOption = ({ id, name, category, currentValue, options }: ConfigOp
   options: options.map(({ value, name, description }) => ({ value, name, description: description ?? null })),
 })
 
-/** Knows what the sessions of each vendor let the user choose, and what the user prefers. */
+/** Holds the settings that each vendor's sessions offer, and the user's choices. */
 export function createAgentOptions(
   { state }: Pick<TaskContext, 'state'>,
   onboarding: Pick<OnboardingState, 'prefs' | 'setOption'>,
@@ -37,10 +37,10 @@ export function createAgentOptions(
   const optionPreferences = Object.fromEntries(
     VENDOR_IDS.map((vendor) => [vendor, onboarding.prefs(vendor)]),
   ) as Record<VendorId, OptionPreferences>
-  // A conversation goes on with the model that it had.
+  // A conversation keeps its model.
   if (record?.vendor && record.model)
     optionPreferences[record.vendor] = { ...optionPreferences[record.vendor], model: record.model }
-  /** A vendor without an entry was never asked; an empty list says that it offers nothing. */
+  /** No entry: the vendor's options have not been read yet. An empty list: it offers none. */
   const optionCatalog: Partial<Record<VendorId, SessionOption[]>> = {}
   /** The task's newest session, which may still start or be over. */
   let newest: AgentSessionBase | null = null
@@ -83,7 +83,7 @@ export function createAgentOptions(
 
   function rememberOptions(vendor: VendorId, configOptions: ConfigOption[]) {
     const offered = configOptions.filter(isConfigurableOption)
-    // One answer without options doesn't make a known list wrong.
+    // An answer without options doesn't replace a known list.
     if (offered.length > 0 || !optionCatalog[vendor]?.length) optionCatalog[vendor] = offered.map(toSessionOption)
   }
 
@@ -92,7 +92,7 @@ export function createAgentOptions(
     refreshOptions()
   }
 
-  /** Why the value can't be chosen; null when it can. */
+  /** Returns why the value can't be chosen; null when it can. */
   function refusalOf(vendor: VendorId, id: string, value: string | null): string | null {
     if (vendor === 'quorlix') {
       if (state.get().turn.running) return '답변이 끝난 뒤 모델이나 추론 강도를 바꿔 주세요.'
@@ -101,7 +101,7 @@ export function createAgentOptions(
     const option = shownOptions(vendor).find((shown) => shown.id === id)
     if (!option) return optionCatalog[vendor] ? '모르는 설정이에요.' : null
     if (!value || option.options.some((choice) => choice.value === value)) return null
-    // The many models of OpenRouter stand in no list.
+    // The many models of OpenRouter are in no list.
     return vendor === 'opencode' && value.startsWith(OPENROUTER_PREFIX) ? null : '모르는 값이에요.'
   }
 
@@ -109,24 +109,24 @@ export function createAgentOptions(
     vendorPrefs,
     refreshOptions,
 
-    /** A session was made; what the user chooses from now on is for it. */
+    /** Sends the user's later choices to this session. */
     follow(session: AgentSessionBase) {
       newest = session
     },
 
-    /** Takes what a session offers into the pickers. */
+    /** Shows a session's options in the pickers. */
     captureSessionOptions: (session: AgentSessionBase) =>
       captureOptions(session.opts.vendor as VendorId, session.configOptions),
     captureOptions,
     hasCatalog: (vendor: VendorId) => optionCatalog[vendor] !== undefined,
 
-    /** The vendor's next session or check tells again what it offers. */
+    /** Drops a vendor's options until its next session or check reports them again. */
     forgetOptions(vendor: VendorId) {
       delete optionCatalog[vendor]
       refreshOptions()
     },
 
-    /** Brings a new OpenCode session from the user's own default to a model of the plan. */
+    /** Changes a new OpenCode session from the user's own default to a model of the plan. */
     async applyOpencodeModel(session: AgentSessionBase) {
       const prefix = opencodePrefix()
       const model = pickModelOption<ConfigOption>(session.configOptions)
@@ -141,7 +141,7 @@ export function createAgentOptions(
       await withTimeout(session.setConfigOption(model.id, target), CHANGE_MS, '모델 변경 응답이 없어요.')
     },
 
-    /** Changes a setting: first in the running session, and only if that takes it, for later ones. */
+    /** Changes a setting: first in the running session, and for later ones only if that accepts it. */
     async setOption(vendor: unknown, id: unknown, value: unknown): Promise<Result> {
       if (!isVendorId(vendor)) return refuse('알 수 없는 벤더')
       if (typeof id !== 'string' || !id) return refuse('알 수 없는 설정')
@@ -161,7 +161,7 @@ export function createAgentOptions(
         if (sessionOf(vendor) === session) rememberOptions(vendor, session.configOptions)
       }
       optionPreferences[vendor] = { ...optionPreferences[vendor], [id]: next }
-      // One that still starts applies them at the end.
+      // A session that is still starting applies them at the end.
       if (session) session.opts.options = vendorPrefs(vendor)
       refreshOptions()
       try {

@@ -14,21 +14,21 @@ import type { SessionValues } from './session-steps.js'
 export interface SessionParts {
   options: AgentOptions
   project: TaskProject
-  /** Everything that the current session does. */
+  /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
   ask(request: AskRequest, signal: AbortSignal): Promise<AskResponse | null>
 }
 
-interface Start extends Pick<AgentSessionOptions, 'resume'> {
+interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
   vendor: VendorId
   values: SessionValues
-  /** What a session does that has been replaced reaches nobody. */
+  /** The events of a replaced session are dropped. */
   isNewest(): boolean
-  /** Its program has ended by itself. */
+  /** Called when the agent's process has exited by itself. */
   onLost(session: AgentSessionBase): void
 }
 
-/** Makes sessions for the place where the task stands, and connects them with the task. Nothing runs yet. */
+/** Returns a function that creates a session in the task's folder and connects its events with the task. Starts nothing. */
 export function createSessionMaker(
   services: Pick<Services, 'userDataDir' | 'createSession' | 'lastRateLimit'>,
   { notice, features }: TaskContext,
@@ -36,7 +36,7 @@ export function createSessionMaker(
 ) {
   const onMetrics = createMetricsLog(services.userDataDir)
 
-  return ({ vendor, values, resume, isNewest, onLost }: Start): AgentSessionBase => {
+  return ({ vendor, values, resume, isNewest, onLost }: SessionStart): AgentSessionBase => {
     const devProject = project.folder()
     const isLive = () => isNewest() && !session.disposed
     const whileLive =

@@ -1,6 +1,6 @@
 import type { StartRefusal } from '../features/task-features.js'
 
-/** Ends a start that is under way, with a sentence that is fit for the user as it stands. */
+/** Aborts a session start, with a message that is written for the user. */
 export class RefusedStart extends Error {
   constructor(readonly refusal: StartRefusal) {
     super(refusal.error)

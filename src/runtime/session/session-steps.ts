@@ -34,7 +34,7 @@ export function createSessionSteps(
     }
   }
 
-  /** A folder that has gone is left for the marketing workspace. */
+  /** Moves the task from a missing folder to the marketing workspace. */
   function leaveMissingFolder() {
     const folder = project.folder()
     if (!folder?.missing) return
@@ -46,7 +46,7 @@ export function createSessionSteps(
   return {
     consentRefusal,
 
-    /** The session is about to be replaced or closed. */
+    /** Called when the session is about to be replaced or closed. */
     beforeReplace() {
       void runStep('browser', () => features().browser.cancel())
     },
@@ -61,20 +61,20 @@ export function createSessionSteps(
       return accounts.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
     },
 
-    /** Gathers what a session starts with; null when another start has taken over. The last session is closed by now. */
+    /** Collects what a session starts with; null when a newer start has superseded it. The last session is closed by now. */
     async prepare(vendor: VendorId, isCurrent: () => boolean) {
       const { accounts, screen, computer, browser, diagnostics, review } = features()
       const account = await accounts.prepareSession(vendor)
       if (!isCurrent()) return null
 
-      // Before any entry is handed out: a process of the last session that still lives loses its access.
+      // Before any entry is returned: a process of the last session that is still running loses its access.
       screen.rotateSecret()
       computer.rotateSecret()
       await browser.restart()
 
       const product = await openShopServers(shop, task)
       if (!isCurrent()) return null
-      // Some agents look for skills only when they start.
+      // Some agents read their skills only when they start.
       await features().hub.skillsSettled()
       if (!isCurrent()) return null
       const computerEntry = await computer.mcpServerEntry(isCurrent)
@@ -91,7 +91,7 @@ export function createSessionSteps(
       return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
 
-    /** Throws when a session that has started is of no use. */
+    /** Throws when a started session is unusable. */
     check: (session: AgentSessionBase) => features().accounts.checkSession(session),
 
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
@@ -101,8 +101,8 @@ export function createSessionSteps(
       void runStep('diagnostics', () => diagnostics.sessionStarted(session))
     },
 
-    /** True when the program that failed was set aside, and another start is worth a try. */
-    shouldStartAgain: (session: AgentSessionBase, error: unknown) => features().setup.quarantine(session, error),
+    /** Returns true when the failed executable was quarantined, so that a retry uses another one. */
+    shouldRetry: (session: AgentSessionBase, error: unknown) => features().setup.quarantine(session, error),
 
     failed() {
       const { vendor, agent } = state.get()
@@ -113,5 +113,5 @@ export function createSessionSteps(
 }
 
 export type SessionSteps = ReturnType<typeof createSessionSteps>
-/** What the features give a session to start with. */
+/** The features' part of a session's options. */
 export type SessionValues = NonNullable<Awaited<ReturnType<SessionSteps['prepare']>>>['values']

@@ -8,7 +8,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { optionLabel } from '../../shared/option-words.js'
 import type { TaskContext } from '../task-context.js'
 
-/** Tells the user how the start of a session went, where that isn't as wished. */
+/** Reports the result of a session start to the chat page, with a notice for everything that went wrong. */
 export function createStartReport({ state, notice, sendToChat }: Pick<TaskContext, 'state' | 'notice' | 'sendToChat'>) {
   let davevHintShown = false
 
@@ -39,7 +39,7 @@ export function createStartReport({ state, notice, sendToChat }: Pick<TaskContex
       }
     },
 
-    /** The agent's own words, often English, go to the log only. */
+    /** The agent's own message, often English, is only logged. */
     failed(error: unknown, { isPrivate = false }) {
       const { vendor, vendorLabel } = state.get()
       console.warn(`[${vendor}] 세션을 열지 못했어요:`, isPrivate ? '세션 시작 오류' : maskSecrets(messageOf(error)))

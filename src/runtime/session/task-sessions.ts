@@ -15,24 +15,24 @@ import { RefusedStart } from './refused-start.js'
 import { createSessionSteps } from './session-steps.js'
 import { createStartReport } from './start-report.js'
 
-/** A saved id goes to the agent's program as a value, and a file may hold anything. */
+/** A saved id is passed to the agent's program as an argument, and a file may hold anything. */
 const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const EXITED = '에이전트 프로세스가 종료됐어요.'
 
 type Resume = { sessionId: string } | null
 
-interface Parts extends SessionParts {
+interface TaskSessionsOptions extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity'>
   subagents: ReturnType<typeof createSubagentActivity>
-  /** The shop's tools can be had again: a session that had to start without them should be replaced. */
+  /** The shop's tools are available again: a session that had to start without them should be replaced. */
   onShopReconnect(): void
 }
 
-/** Holds the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
+/** Owns the task's one agent session and replaces it. Starts run one after the other, and the newest one wins. */
 export function createTaskSessions(
   services: Pick<Services, 'shell' | 'userDataDir' | 'onboarding' | 'createSession' | 'lastRateLimit'>,
   task: TaskContext,
-  parts: Parts,
+  parts: TaskSessionsOptions,
 ) {
   const { options, subagents, shop } = parts
   const { state, notice } = task
@@ -45,14 +45,14 @@ export function createTaskSessions(
     notice(hadShopTools ? '렌필드가 다시 연결됐어요.' : '렌필드가 연결됐어요.')
     parts.onShopReconnect()
   })
-  /** Of the last start that was asked for. What belongs to an earlier one no longer counts. */
+  /** The generation of the last requested start. Results of earlier ones are dropped. */
   let startGen = 0
   let startChain = Promise.resolve()
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
 
-  function end() {
+  function disposeSessions() {
     opening?.dispose()
     current?.dispose()
     opening = null
@@ -60,7 +60,7 @@ export function createTaskSessions(
   }
 
   function lose(session: AgentSessionBase, error = EXITED) {
-    // A start tells of its failure itself.
+    // A start reports its failure itself.
     if (session !== current) return
     current = null
     // Its turn ends first, as one that has failed.
@@ -88,7 +88,7 @@ export function createTaskSessions(
     const outcome = mcpStartOutcome({ expected: hasTools, connected, retried })
     if (outcome === 'retry') {
       notice('렌필드 도구 연결을 다시 시도하는 중이에요.')
-      end()
+      disposeSessions()
       return doStartSession(isNewest, resume, true)
     }
     if (vendor === 'opencode') await alignModel(session)
@@ -124,7 +124,7 @@ export function createTaskSessions(
     shopReconnect.start()
   }
 
-  /** A silent tool server may be why the start has failed: then its return brings another one. */
+  /** An unresponsive tool server may have caused the failure: then another start follows when it responds. */
   async function checkToolsAfterFailure(isNewest: () => boolean) {
     const toolCount = await shop.link.count()
     if (!isNewest()) return
@@ -137,7 +137,7 @@ export function createTaskSessions(
       await task.features().accounts.settlePlan(session)
       await options.applyOpencodeModel(session)
     } catch (error) {
-      // Another one takes its place: nothing has gone wrong.
+      // It has been replaced, so this is no failure.
       if (session.disposed) return
       console.warn('[opencode] 기본 모델 설정 실패:', messageOf(error))
       notice('OpenCode 모델을 기본값으로 바꾸지 못했어요. 모델 메뉴에서 다시 골라 주세요.')
@@ -151,7 +151,7 @@ export function createTaskSessions(
 
   async function tryStart(isNewest: () => boolean, resume: Resume): Promise<void> {
     try {
-      end()
+      disposeSessions()
       const refusal = await steps.refusal(state.get().vendor)
       if (!isNewest()) return
       if (refusal) showRefusal(refusal)
@@ -159,10 +159,10 @@ export function createTaskSessions(
     } catch (error) {
       if (!isNewest()) return
       const failed = opening
-      end()
+      disposeSessions()
       if (error instanceof RefusedStart) showRefusal(error.refusal)
-      // Still the same start: the next program takes over the same saved session.
-      else if (failed && steps.shouldStartAgain(failed, error)) return tryStart(isNewest, resume)
+      // Still the same start: the next executable resumes the same saved session.
+      else if (failed && steps.shouldRetry(failed, error)) return tryStart(isNewest, resume)
       else report.failed(error, { isPrivate: failed?.privateDiagnostics })
       const { source } = shop.link
       state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
@@ -171,50 +171,50 @@ export function createTaskSessions(
     }
   }
 
-  /** From here on, what the last session or a start under way does no longer counts. */
+  /** Supersedes the last session and any running start. */
   function nextGeneration() {
     startGen += 1
     shopReconnect.stop()
     subagents.stopRunning()
   }
 
-  /** Replaces the session, when its time has come. Never fails: how it went stands in the task's state. */
-  function startSession(time?: Promise<unknown>): Promise<void> {
+  /** Replaces the session, once `ready` resolves. Never fails: the task's state holds the result. */
+  function startSession(ready?: Promise<unknown>): Promise<void> {
     nextGeneration()
     steps.beforeReplace()
     const gen = startGen
     const isNewest = () => gen === startGen && !task.closed
-    // Nobody waits for it any more, so nobody has to wait until it gives up.
+    // No caller needs that session any more, so the new start doesn't wait for its time limit.
     opening?.dispose()
     startChain = startChain
       .then(async () => {
         const taken = takePendingResume(pendingResume, gen)
         pendingResume = taken.pending
-        await time
+        await ready
         if (isNewest()) await tryStart(isNewest, taken.resume)
       })
-      // The later starts wait behind this one.
+      // A rejection would block the later starts.
       .catch((error) => console.error('[session] 시작을 마치지 못했어요:', messageOf(error)))
     return startChain
   }
 
   return {
-    /** The session that takes prompts; null while none is ready. */
+    /** The session that accepts prompts; null while none is ready. */
     get current() {
       return current
     },
-    /** The session that is ready, or the one that still starts. */
+    /** The session that is starting, or else the one that is ready. */
     get newest() {
       return opening ?? current
     },
-    /** The session that can go on with this conversation another day; one that was never asked knows nothing of it. */
+    /** The id with which this conversation can be resumed later; null for a session that has had no prompt. */
     knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
-    /** The shop's tools are missing, and may come back. */
+    /** The shop's tools are missing: polls until they are available. */
     reconnectShop: shopReconnect.start,
     consentRefusal: steps.consentRefusal,
-    /** The session has given up: the user may open another one. */
+    /** Called when the session has failed for good: the user may open another one. */
     lose,
-    /** Resolves when no start is under way. */
+    /** Resolves when no start is running. */
     async settled() {
       let last: Promise<void>
       do {
@@ -222,28 +222,28 @@ export function createTaskSessions(
         await last
       } while (last !== startChain)
     },
-    /** Another one with every start: tells whether a session still is the task's. */
+    /** Incremented by every start. Compare it after an await to detect a superseded session. */
     get startGen() {
       return startGen
     },
-    /** The next start takes over this session of the agent. */
+    /** Makes the next start resume this session of the agent. */
     resumeNext(sessionId: string) {
       if (SESSION_ID.test(sessionId)) pendingResume = { sessionId, gen: startGen + 1 }
     },
 
     startSession,
-    /** Closes the session at once, and starts no other. */
+    /** Closes the session at once, without starting another. */
     invalidateCurrentSession() {
       nextGeneration()
       steps.beforeReplace()
-      end()
+      disposeSessions()
       report.ready({ mcpConnected: false, refreshing: true })
       state.set({ agent: { status: 'refreshing', mcpConnected: false } })
     },
 
     dispose() {
       nextGeneration()
-      end()
+      disposeSessions()
     },
   }
 }

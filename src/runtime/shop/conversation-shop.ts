@@ -14,13 +14,13 @@ export function createConversationShop(
   conversation: Pick<TaskConversation, 'pinnedShop' | 'pinShop' | 'record'>,
   notice: (text: string) => void,
 ) {
-  /** What the web app shows now. */
+  /** The shop that is open in the web app. */
   let shown: NamedShop | null = null
   let pin: ShopPin | null = null
-  /** The tools have run before any shop was known, perhaps for another one than the conversation will get. */
+  /** The tools have run before any shop was known, perhaps for another shop than the conversation will get. */
   let ranWithoutShop =
     !conversation.pinnedShop() && Boolean(conversation.record()?.items?.some((item) => item?.kind === 'tools'))
-  /** The request that runs now has given the conversation its shop, late. */
+  /** The running request has pinned the conversation to its shop, after tools had run without one. */
   let isLate = false
 
   function writeProxyShopFile() {
@@ -33,10 +33,10 @@ export function createConversationShop(
       console.warn('[cookie] 현재 몰 파일 갱신 실패:', messageOf(error))
     }
   }
-  // The tools must not run for any shop while the server can't say who is signed in.
+  // The tools must not run for any shop until the server has confirmed who is signed in.
   if (conversation.pinnedShop()) writeProxyShopFile()
 
-  /** The names of two shops when the web app shows another one than the conversation's. */
+  /** The names of both shops when the web app shows another one than the conversation's; null otherwise. */
   function otherShop() {
     if (!shown || !pin?.shopName || pin.tenantId === shown.tenantId) return null
     return { own: pin.shopName, shown: nameOf(shown) }
@@ -54,7 +54,7 @@ export function createConversationShop(
       return { shop: tenantId, shopName: name || (tenantId === shown?.tenantId && shown.name) || null }
     },
 
-    /** The server has said which shop is open; `isChange`: another member or shop than before. */
+    /** Called with every answer of the server; `isChange`: another member or shop than before. */
     setShownShop(next: NamedShop | null, isChange: boolean) {
       const before = otherShop()
       shown = next
@@ -71,7 +71,7 @@ export function createConversationShop(
       }
     },
 
-    /** A request is accepted: a conversation without a shop gets the one on screen. */
+    /** Called for every accepted request: pins a conversation without a shop to the one on screen. */
     pinToShownShop() {
       isLate = ranWithoutShop && shown !== null
       if (conversation.pinnedShop() || !shown) return
@@ -80,12 +80,12 @@ export function createConversationShop(
       writeProxyShopFile()
     },
 
-    /** A request goes out with the shop's tools, though no shop is known. */
+    /** A request is sent with the shop's tools, though no shop is known. */
     runWithoutShop() {
       ranWithoutShop = true
     },
 
-    /** What the agent has to know of its shop; otherwise the user could take an answer for one about another shop. */
+    /** The prompt's note about the shop; without it the user could take an answer for one about another shop. */
     promptNote(): string {
       const other = otherShop()
       const own = JSON.stringify(pin?.shopName)

@@ -21,7 +21,7 @@ test('another account or shop is noticed, a renewed login is not', async () => {
     onChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
   })
   const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
-  /** The cookie changes as given, one right after the other; tells whether that was a change of the user. */
+  /** The cookie changes as given, one right after the other; returns the reported changes. */
   async function change(next: typeof answer, ...removed: boolean[]) {
     const before = changes.length
     answer = next

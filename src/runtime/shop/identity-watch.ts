@@ -12,7 +12,7 @@ const SETTLE_MS = 500
 const FIRST_RETRY_MS = 1_000
 const LONGEST_RETRY_MS = 60_000
 
-/** Who was signed in, and who is now: member and shop. Undefined before the first answer, null for nobody. */
+/** The previous and the current identity key (member and shop). Undefined before the first answer, null when signed out. */
 export interface IdentityStep {
   previous: string | null | undefined
   key: string | null
@@ -20,7 +20,7 @@ export interface IdentityStep {
 
 export const memberOf = (key: string | null | undefined) => key?.split(':', 1)[0]
 
-/** Watches who is signed in to the task's web app, and for which shop. */
+/** Detects that another member signs in to the task's web app, or opens another shop. */
 export function createIdentityWatch({
   wrenfieldUrl,
   cookies,
@@ -33,27 +33,27 @@ export function createIdentityWatch({
   wrenfieldUrl: string
   cookies: Pick<ShellCookies, 'on' | 'removeListener'>
   request(path: string): Promise<Response>
-  /** The login may be another one now. */
+  /** The login may have changed. */
   onCookie(): void
-  /** What the server says; null: nobody is signed in. */
+  /** Called with every answer of the server; null: no member is signed in. */
   onAnswer(answer: IdentityAnswer | null, step: IdentityStep): void
-  /** Somebody else is signed in than before, or for another shop. */
+  /** Called when the member or the shop has changed. */
   onChange(change: { isOtherMember: boolean }): void
   settleMs?: number
 }) {
   /** Undefined until the first answer. */
   let key: string | null | undefined
-  /** Who was signed in last; stays over a sign-out. */
+  /** The last member who was signed in; kept after a sign-out. */
   let member: string | null = null
   let timer: NodeJS.Timeout | undefined
   let signedOut = false
-  /** The login has changed since the server last said whose it is. */
+  /** The login has changed since the server last confirmed the member. */
   let isOutdated = false
   let changes = 0
   let retryTimer: NodeJS.Timeout | undefined
   let retryMs = FIRST_RETRY_MS
   let isChecking = false
-  let again = false
+  let checkAgain = false
   let disposed = false
   const waiting = new Set<() => void>()
 
@@ -69,11 +69,11 @@ export function createIdentityWatch({
     }
   }
 
-  /** Notes an answer, and tells whether another member or shop was known before. */
-  function take(answer: IdentityAnswer | null) {
+  /** Stores an answer, and returns whether the member or the shop has changed. */
+  function applyAnswer(answer: IdentityAnswer | null) {
     const step = { previous: key, key: sessionIdentityKey(answer) }
     const isOther = shouldRestartForIdentity(step.previous, step.key)
-    // The cookie may be told later than the server knows of it.
+    // The cookie's change event may arrive after the server's answer.
     if (isOther) onCookie()
     const nextMember = memberOf(step.key) ?? member
     const isOtherMember = member !== null && nextMember !== member
@@ -83,35 +83,35 @@ export function createIdentityWatch({
     return { isOther, isOtherMember }
   }
 
-  function settle() {
+  function resolveWaiting() {
     for (const resolve of waiting) resolve()
     waiting.clear()
   }
 
   async function checkIdentityChange() {
     if (isChecking) {
-      again = true
+      checkAgain = true
       return
     }
     isChecking = true
     clearTimeout(retryTimer)
     do {
-      again = false
+      checkAgain = false
       const answer = signedOut ? null : await fetchAccountsMeJson()
       if (answer === undefined) {
         console.warn('[cookie] 신원을 확인하지 못해 재시작 여부를 판단하지 않아요(기준선 유지).')
         continue
       }
       const isRenewal = isOutdated && key !== undefined
-      // The login may have changed once more while this answer was on its way.
-      if (!timer && !again) isOutdated = false
-      const { isOther, isOtherMember } = take(answer)
+      // The login may have changed again during the request.
+      if (!timer && !checkAgain) isOutdated = false
+      const { isOther, isOtherMember } = applyAnswer(answer)
       if (isOther) onChange({ isOtherMember })
       else if (isRenewal) console.info('[cookie] 세션 쿠키 값만 바뀌었어요(같은 계정) — 재시작하지 않아요.')
-    } while (again)
+    } while (checkAgain)
     isChecking = false
     if (timer) return
-    settle()
+    resolveWaiting()
     if (!isOutdated || disposed) return
     retryTimer = setTimeout(checkIdentityChange, retryMs).unref()
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
@@ -135,26 +135,26 @@ export function createIdentityWatch({
 
   return {
     /**
-     * Notes for whom a session starts: later logins are compared with that. Tells whether somebody else was known before.
-     * Never fails.
+     * Stores the member and shop for which a session starts: later logins are compared with them. Returns whether they
+     * have changed since the last answer. Never fails.
      */
     async refreshIdentityBaseline(): Promise<boolean> {
       const before = key
       const answer = await fetchAccountsMeJson()
-      return answer !== undefined && key === before && take(answer).isOther
+      return answer !== undefined && key === before && applyAnswer(answer).isOther
     },
-    /** Asks the server: a cookie that it has just set may not have been told yet. */
-    look() {
+    /** Asks the server at once: the change event of a cookie that it has just set may be still to come. */
+    check() {
       if (timer) return
       signedOut = false
       void checkIdentityChange()
     },
-    /** The last answer may be that of another member or shop. */
+    /** The last answer may belong to another member or shop. */
     isOutdated: () => isOutdated,
     hasAnswer: () => key !== undefined,
     /** How often the login cookie has changed. */
     changes: () => changes,
-    /** Resolves when no change of the login waits to be looked at. */
+    /** Resolves when every change of the login has been checked. */
     settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
     dispose() {
       disposed = true
@@ -162,7 +162,7 @@ export function createIdentityWatch({
       clearTimeout(timer)
       timer = undefined
       cookies.removeListener('changed', onChanged)
-      settle()
+      resolveWaiting()
     },
   }
 }

@@ -5,7 +5,7 @@ import type { NavigationDetails } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { restrictPermissions } from '../views/page-permissions.js'
 
-/** Shows the shop server's own page for a login. Answers the way to close it; `closed` hears only of the user's closing. */
+/** Shows the shop server's own login page. Returns a function that closes it; `closed` is called only when the user does. */
 export function openLoginWindow(
   { shell, window: parent, config }: Pick<Services, 'shell' | 'window' | 'config'>,
   url: string,
@@ -39,20 +39,20 @@ export function openLoginWindow(
   }
   fill()
   window.on('resize', fill)
-  let isOurs = false
+  let closedByApp = false
   window.on('closed', () => {
     if (!page.isDestroyed()) page.close()
-    // It fails only when the browser has gone, and the session with it.
+    // It fails only when the browser has exited, and the session with it.
     session.clearData().catch(() => {})
-    if (!isOurs) closed(new Error('연결 창을 닫았어요. 다시 시도할 수 있어요.'))
+    if (!closedByApp) closed(new Error('연결 창을 닫았어요. 다시 시도할 수 있어요.'))
   })
   seedLoginCookies(shell.session.defaultSession.cookies, session.cookies, config.wrenfieldUrl)
     .catch((error) => console.warn('[login] 쿠키 복제 실패:', error.message))
     .then(() => page.loadURL(url))
-    // What fails to load can be closed by the user.
+    // The user can close a page that fails to load.
     .catch(() => {})
   return () => {
-    isOurs = true
+    closedByApp = true
     if (!window.isDestroyed()) window.close()
   }
 }

@@ -3,7 +3,7 @@ import type { ShellCookie, ShellEvent, ShellWebContents } from '../../shell/shel
 import type { Services } from '../services.js'
 import type { TaskList, TaskRuntime } from '../task-interfaces.js'
 
-/** Signs a task's web app in as the last user who signed in, and passes its own sign-ins on. */
+/** Signs a task's web app in as the last member who signed in, and copies its own sign-ins to the other tasks. */
 export function connectSharedLogin(
   { shell, config }: Pick<Services, 'shell' | 'config'>,
   tasks: Pick<TaskList, 'present'>,
@@ -21,7 +21,7 @@ export function connectSharedLogin(
       return runtime === owner || runtime.closed || !other || other.isDestroyed() ? [] : other.session.cookies
     })
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
-    // A rotated token must be on disk before a crash: the server no longer takes the old one.
+    // A rotated token must be on disk before a crash: the server no longer accepts the old one.
     if (!cookie.session && isProductCookie(cookie, wrenfieldUrl)) {
       own.flushStore().catch((error) => console.warn('[tasks] 로그인 쿠키를 저장하지 못했어요:', error.message))
     }

@@ -4,7 +4,7 @@ import { createShopReconnect } from './shop-reconnect.js'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('reports once that the tools are available again, and polls less and less often until then', async () => {
+test('tells once when the tools can be had again, and looks less and less often until then', async () => {
   let answer: 'away' | 'no tools' | 'signed out' | 'back' = 'away'
   let polls = 0
   const calls: boolean[] = []

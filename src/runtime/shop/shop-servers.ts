@@ -7,16 +7,16 @@ import type { TaskShop } from './task-shop.js'
 export const WRENFIELD = 'wrenfield'
 export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 
-/** Gets the shop's tools for a new session. Without them the agent starts all the same; `isUnreachable`: they may come back. */
+/** Returns the shop's tool servers for a new session, which starts without them too. `isUnreachable`: retry later. */
 export async function openShopServers(
   { link, identity }: Pick<TaskShop, 'link' | 'identity'>,
   { state, notice, sendToChat }: Pick<TaskContext, 'state' | 'notice' | 'sendToChat'>,
 ): Promise<{ servers: McpServerEntry[]; isUnreachable: boolean }> {
   const { vendor } = state.get()
   try {
-    // They must know for which shop they work.
+    // The tools work for the member and shop that this call stores.
     const [early, isOther] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
-    // The first token may be the one of the login before.
+    // The first token may belong to the previous login.
     const found = isOther ? await link.servers() : early
     if (!found) {
       sendToChat('agent.onAuthRequired', {})

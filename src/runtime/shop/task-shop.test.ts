@@ -15,7 +15,7 @@ import { createTaskShop } from './task-shop.js'
 
 const PROXY_ENTRY: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:9/mcp', headers: [] }
 
-/** One task's shop, on a server where the test says who is signed in. */
+/** One task's shop, on a server whose signed-in member the test sets. */
 async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const world = { member: 1 as number | null, tenant: 1, isFailing: false, isAway: false }
   const server = createServer(({ url }, response) => {

@@ -15,17 +15,17 @@ import { createHubClient } from './hub-client.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
-/** A request of the user doesn't wait any longer for a shop that doesn't answer. */
+/** The longest time that a request waits for a shop server that doesn't respond. */
 const SETTLE_MS = 3_000
 const UNKNOWN_SHOP = '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.'
 
-/** The shop that the user has opened in the web app. */
+/** The shop that is open in the web app. */
 function shopOf(answer: IdentityAnswer | null): NamedShop | null {
   const id = answer?.tenant?.tenantId
   return id ? { tenantId: String(id), name: tenantLabel(answer) } : null
 }
 
-/** Connects a task with the shop in its web app: the shop's tools, and whose they are. */
+/** Connects a task with the shop in its web app: its tools, the signed-in member, and the hub. */
 export function createTaskShop(
   services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir'>,
   { id, state, notice, features, sendToChat }: TaskContext,
@@ -36,7 +36,7 @@ export function createTaskShop(
   }: {
     product: ProductView
     conversation: TaskConversation
-    /** Another account or shop: the agent needs a session of its own for it. */
+    /** Called for another member or shop, which needs an agent session of its own. */
     onChange(change: { isOtherMember: boolean }): void
   },
   { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
@@ -69,7 +69,7 @@ export function createTaskShop(
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
-      // Also in the middle of a turn: nothing more may be done in the name of somebody who has left.
+      // Also during a turn: no tool may run any longer for a member who has signed out.
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       notifyFeatures(step)
     },
@@ -85,13 +85,13 @@ export function createTaskShop(
     if (key) void runStep('setup', () => setup.signedIn())
   }
 
-  /** False when it can't be told who was signed in, and for which shop, at the moment of this call. */
+  /** Returns false when the member or the shop at the moment of this call is uncertain. */
   async function confirmLogin() {
     const isFirst = !conversation.pinnedShop()
     // Reading the cookies reports the changes that have not been reported yet.
     await cookies.get({ url: config.wrenfieldUrl }).catch(() => {})
     const sent = { shop: conversationShop.current(), isKnown: !identity.isOutdated(), changes: identity.changes() }
-    if (isFirst || !sent.isKnown) identity.look()
+    if (isFirst || !sent.isKnown) identity.check()
     const ready = link.prepareTurn().finally(identity.settled)
     await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
       console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
@@ -103,7 +103,7 @@ export function createTaskShop(
   }
 
   return {
-    /** The task's own files. */
+    /** Holds the task's own files. */
     folder,
     link,
     identity,
@@ -115,18 +115,18 @@ export function createTaskShop(
     promptNote: conversationShop.promptNote,
 
     /**
-     * Before a request goes to the agent: what the user has changed in the web app before sending it counts for it, and
-     * nothing later. Returns what stands against the request, if anything.
+     * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it, whatever
+     * changes later. Returns why it is refused, or null.
      */
     async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
       if (!(await confirmLogin())) {
         if (identity.hasAnswer()) return UNKNOWN_SHOP
-        // The server has been away since the task opened. An agent without its tools can't act on a wrong shop.
+        // The server has been unreachable since the task opened. An agent without its tools can't act on a wrong shop.
         await sessionSettled()
         return link.source ? UNKNOWN_SHOP : null
       }
       conversationShop.pinToShownShop()
-      // Another shop or account may have called for another session just now.
+      // Another shop or member may have caused a new session just now.
       await sessionSettled()
       if (conversation.pinnedShop() || !link.source) return null
       // A web login's tools work for whichever shop is open.

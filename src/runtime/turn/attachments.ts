@@ -7,7 +7,7 @@ import { isImageType, MAX_ATTACHMENTS, MAX_INLINE_BYTES, mediaKind, sniffMediaTy
 import type { ChatAttachment } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 
-/** Some disks take 255 bytes, and a Korean letter has three. */
+/** Some file systems allow 255 bytes, and a Korean letter has three. */
 const LONGEST_NAME = 60
 
 const resourceLink = (path: string, name: unknown): PromptBlock => ({
@@ -16,13 +16,13 @@ const resourceLink = (path: string, name: unknown): PromptBlock => ({
   name: typeof name === 'string' && name ? name : basename(path),
 })
 
-/** A picture in the prompt itself; null for bytes that are none. */
+/** A picture as part of the prompt; null when the bytes are no picture. */
 function imageBlock(bytes: Buffer): PromptBlock | null {
   const mimeType = sniffMediaType(bytes)
   return mimeType && isImageType(mimeType) ? { type: 'image', data: bytes.toString('base64'), mimeType } : null
 }
 
-/** Keeps a pasted picture as a file, for agents that take pictures only so. */
+/** Saves a pasted picture as a file, for agents that accept pictures only as files. */
 async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   const safeName = basename(name.replaceAll('\\', '/')).replace(/[^\w. \-가-힣]/g, '_') || 'attachment'
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -31,7 +31,7 @@ async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   return path
 }
 
-/** Turns what the user attached into blocks of a prompt. `dropped` says how many could not be sent. */
+/** Converts the user's attachments to prompt blocks. `dropped` counts those that can't be sent. */
 export async function buildAttachmentBlocks(
   attachments: unknown,
   { supportsImagePrompt, folder }: { supportsImagePrompt: boolean; folder: string },

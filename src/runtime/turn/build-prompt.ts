@@ -14,26 +14,26 @@ import { buildAttachmentBlocks } from './attachments.js'
 export interface PromptRequest {
   text: string
   attachments: unknown
-  /** The user wants the shop's page read. */
+  /** The agent shall read the shop's page. */
   screen: boolean
-  /** The work browser's tab, as it was when the request arrived. */
+  /** The work browser's tab at the time of the request. */
   browserContext: BrowserContext | null
 }
 
-export interface PromptSurroundings {
+export interface PromptDependencies {
   project: TaskProject
   shop: Pick<TaskShop, 'promptNote'>
 }
 
-/** The order of what stands before the user's words: where the agent works, what the user sees, what was said before. */
+/** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { urlLedger, userDataDir }: Pick<Services, 'urlLedger' | 'userDataDir'>,
   { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
-  { project, shop }: PromptSurroundings,
+  { project, shop }: PromptDependencies,
 ) {
   const folder = join(userDataDir, 'attachments')
 
-  /** A tab of the work browser takes the place of the shop's page. */
+  /** A tab of the work browser replaces the shop's page as context. */
   function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
     const { browser, screen } = features()
     if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }
@@ -43,7 +43,7 @@ export function createPromptBuilder(
   return async (
     { supportsImagePrompt, prompted, resumed }: AgentSessionBase,
     request: PromptRequest,
-    /** What was said before, for an agent that doesn't know it; and what is known of the shop. */
+    /** A summary of the conversation, for an agent that doesn't know it; and the hub's knowledge about the shop. */
     { resumeContext, knowledge }: { resumeContext: string; knowledge: string },
   ): Promise<string | PromptBlock[]> => {
     const devProject = project.folder()

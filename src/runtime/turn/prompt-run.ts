@@ -14,7 +14,7 @@ import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import { createPromptBuilder, type PromptRequest, type PromptSurroundings } from './build-prompt.js'
+import { createPromptBuilder, type PromptDependencies, type PromptRequest } from './build-prompt.js'
 import { createLoopCorrection } from './loop-correction.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnWatch } from './turn-progress.js'
@@ -23,7 +23,7 @@ import type { TurnSteps } from './turn-steps.js'
 export const NOT_READY = '에이전트가 아직 준비되지 않았어요.'
 export const CHANGED = '세션이 변경되었어요. 다시 시도해 주세요.'
 
-interface Parts extends PromptSurroundings {
+interface PromptRunDependencies extends PromptDependencies {
   shop: Pick<TaskShop, 'knowledge' | 'promptNote'>
   sessions: TaskSessions
   conversation: TaskConversation
@@ -32,18 +32,18 @@ interface Parts extends PromptSurroundings {
   answerTracker: ReturnType<typeof createAnswerTracker>
 }
 
-interface Sending {
+interface SendingEvents {
   /** The user has pressed stop since the request arrived. */
   wasStopped(): boolean
-  /** The prompt goes to the agent now. */
+  /** Called when the prompt is sent to the agent. */
   onSent(): void
 }
 
-/** Takes one request of the user through one turn of the agent. */
+/** Returns a function that runs one turn of the agent for one request of the user. */
 export function createPromptRun(
   services: Pick<Services, 'urlLedger' | 'userDataDir' | 'lastRateLimit'>,
   task: TaskContext,
-  parts: Parts,
+  parts: PromptRunDependencies,
 ) {
   const { shop, sessions, conversation, project, turnSteps, turnWatch, answerTracker } = parts
   const { state, notice } = task
@@ -67,7 +67,7 @@ export function createPromptRun(
   const recordKeyStatus: AccountsFeature['recordKeyStatus'] = (session, status) =>
     void runStep('accounts', () => task.features().accounts.recordKeyStatus(session, status))
 
-  /** The agent has gone in the middle of a turn: another one takes over, with what it needs to know. */
+  /** The agent has exited during a turn: starts another session, which gets a summary of the conversation. */
   async function replaceLost(text: string): Promise<TurnAnswer> {
     conversation.handOver()
     void sessions.startSession()
@@ -81,10 +81,10 @@ export function createPromptRun(
     return { error: text, closed: true }
   }
 
-  /** Puts plainer words in the place of the answer when it needs them. The next request doesn't wait for that. */
+  /** Replaces an answer that is hard to read by a plainer one. The next request doesn't wait for that. */
   function improveAnswer(session: AgentSessionBase, question: string) {
     void rewriteLastAnswer({
-      // Only Claude can.
+      // Only Claude's sessions can rewrite.
       session: session as Parameters<typeof rewriteLastAnswer>[0]['session'],
       original: answerTracker.text,
       question,
@@ -96,7 +96,7 @@ export function createPromptRun(
     })
   }
 
-  return async function runPrompt(request: PromptRequest, { wasStopped, onSent }: Sending): Promise<TurnAnswer> {
+  return async function runPrompt(request: PromptRequest, { wasStopped, onSent }: SendingEvents): Promise<TurnAnswer> {
     const { text } = request
     const noConsent = sessions.consentRefusal()
     if (noConsent) return { error: noConsent.error }
@@ -119,10 +119,10 @@ export function createPromptRun(
 
     const resumeContext = conversation.takeResumeContext()
     let outcome: TurnOutcome = { failed: true }
-    /** Why the turn was stopped, when that wasn't the user. */
-    let reason = ''
+    /** Why the loop correction has stopped the turn; empty when it hasn't. */
+    let loopReason = ''
     const stopped = (text: string) => {
-      reason = text
+      loopReason = text
       notice(text)
     }
     answerTracker.reset()
@@ -130,7 +130,7 @@ export function createPromptRun(
     turnSteps.begin(request)
     try {
       session.turnHasOutput = false
-      // From here on a stop is meant for this request.
+      // A stop from here on cancels this request.
       const { vendor } = state.get()
       const { block: knowledge } = await shop.knowledge.forTurn(session, {
         text,
@@ -138,7 +138,7 @@ export function createPromptRun(
         devMode: project.folder() !== null,
       })
       const prompt = await buildPrompt(session, request, { resumeContext, knowledge })
-      // The waits above can last seconds.
+      // Check again: the steps above can take seconds.
       await task.features().ade.checkWorktree()
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
@@ -148,13 +148,14 @@ export function createPromptRun(
       }
       onSent()
       const { stopReason } = await send(session, prompt, isCurrent)
-      // After the loop guard's stop nothing follows, and the calls that it cut off never end.
-      if (turnWatch.steered && !reason) await turnWatch.waitForTurnQuiet()
+      // After the loop guard's stop there are no more updates, and the calls that it interrupted never end.
+      if (turnWatch.steered && !loopReason) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {
         state.set({ agent: { status: 'ready', error: null } })
       }
-      // The loop guard's stop is a failure: the page would take it for the user's own, the task list for a success.
-      if (reason && stopReason === 'cancelled') return { error: reason }
+      // The loop guard's stop is a failure. As a plain cancellation the page would show it as the user's own, the task
+      // list as a success.
+      if (loopReason && stopReason === 'cancelled') return { error: loopReason }
       outcome = { failed: false, stopReason }
       if (stopReason !== 'cancelled') recordKeyStatus(session, null)
       improveAnswer(session, text)

@@ -8,9 +8,9 @@ import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
 
 export type TurnFailure =
-  /** `status`: what the agent's status becomes. `keyStatus`: what was wrong with an OpenCode key. */
-  | { kind: 'told'; text: string; status?: 'login_required' | 'failed'; keyStatus?: AccountStatus }
-  /** The agent has gone. */
+  /** `status`: the agent's new status. `keyStatus`: what is wrong with an OpenCode key. */
+  | { kind: 'reported'; text: string; status?: 'login_required' | 'failed'; keyStatus?: AccountStatus }
+  /** The agent's process has exited. */
   | { kind: 'lost'; text: string }
 
 const LOGIN = /authenticat|oauth|login|api key/i
@@ -22,20 +22,20 @@ function loginText(vendor: VendorId, hasAccount: boolean) {
   return `${VENDORS[vendor].label} 로그인이 필요해요. 설정 창에서 로그인해 주세요.`
 }
 
-/** What the user reads of a failed turn. An agent's error may quote the key that it was given. */
+/** Returns the message of a failed turn for the user. An agent's error may quote the key that it was given. */
 export function describeTurnFailure(
   error: unknown,
   vendor: VendorId,
   { env = {}, opencodeAccountId }: Pick<AgentSessionOptions, 'env' | 'opencodeAccountId'>,
 ): TurnFailure {
   const message = keysIn(env).reduce((text, key) => text.replaceAll(key, '***'), messageOf(error))
-  if (vendor === 'quorlix') return { kind: 'told', text: describeQuorlixError(message) }
+  if (vendor === 'quorlix') return { kind: 'reported', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
   const known = vendor === 'opencode' ? classifyOpencodeError(message, { hasAccount }) : null
-  if (known) return { kind: 'told', text: known.message, status: 'login_required', keyStatus: known.status }
-  // The key goes before any login, so signing in wouldn't help.
-  if (env.ANTHROPIC_API_KEY && KEY_OR_CREDIT.test(message)) return { kind: 'told', text: message, status: 'failed' }
-  if (LOGIN.test(message)) return { kind: 'told', text: loginText(vendor, hasAccount), status: 'login_required' }
+  if (known) return { kind: 'reported', text: known.message, status: 'login_required', keyStatus: known.status }
+  // The key takes precedence over any login, so signing in wouldn't help.
+  if (env.ANTHROPIC_API_KEY && KEY_OR_CREDIT.test(message)) return { kind: 'reported', text: message, status: 'failed' }
+  if (LOGIN.test(message)) return { kind: 'reported', text: loginText(vendor, hasAccount), status: 'login_required' }
   const { closed, message: text } = describeSessionError(message)
-  return { kind: closed ? 'lost' : 'told', text }
+  return { kind: closed ? 'lost' : 'reported', text }
 }

@@ -5,12 +5,12 @@ import type { SessionUpdate } from '../../shared/sessions.js'
 type LoopGuard = ReturnType<typeof createLoopGuard>
 
 const QUIET_MS = 2_000
-const LOOK_EVERY_MS = 250
+const POLL_MS = 250
 const LONGEST_WAIT_MS = 10 * 60_000
 
 const hasEnded = (status: unknown) => status === 'completed' || status === 'failed'
 
-/** Follows what the agent does during a turn: some end a turn that was steered while its answer still goes on. */
+/** Tracks the agent's updates during a turn: some agents report the end of a steered turn while they still answer. */
 export function createTurnWatch({ isOver }: { isOver(): boolean }) {
   let activeLoopGuard: LoopGuard | null = null
   let steered = false
@@ -35,7 +35,7 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
       else if (update.sessionUpdate === 'tool_call') pending.add(update.toolCallId)
     },
 
-    /** A text went into the turn; what the agent says to it belongs to the turn. */
+    /** The user has steered the turn: the agent's answer to that belongs to the turn. */
     steer() {
       steered = true
       lastUpdateAt = performance.now()
@@ -43,17 +43,17 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     get steered() {
       return steered
     },
-    /** A turn has begun that nobody waits for. */
+    /** The agent has opened a turn by itself, for a steering text. */
     restart() {
       pending.clear()
       lastUpdateAt = performance.now()
     },
 
-    /** Resolves when the agent has said nothing for a while and none of its tools runs, or when the turn is over. */
+    /** Resolves when there was no update for a while and no tool is running, or when the turn is over. */
     async waitForTurnQuiet() {
       const latest = performance.now() + LONGEST_WAIT_MS
       const isQuiet = () => pending.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS
-      while (!isOver() && !isQuiet() && performance.now() < latest) await wait(LOOK_EVERY_MS)
+      while (!isOver() && !isQuiet() && performance.now() < latest) await wait(POLL_MS)
     },
   }
 }

@@ -2,11 +2,11 @@ import type { TurnOutcome } from '../features/task-features.js'
 import { runStep } from '../run-step.js'
 import type { TaskContext } from '../task-context.js'
 
-/** The order in which features take part in the begin, the end and the stop of a turn. */
+/** The order in which features handle the begin, the end and the stop of a turn. */
 export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd(): void }) {
   const { activity, state, features } = task
 
-  /** Shows everywhere that the agent works, and lets it use its tools. */
+  /** Shows in all windows that the agent is running, and permits its tools. */
   function open() {
     activity.begin()
     state.set({ turn: { running: true, unseen: false } })
@@ -24,13 +24,13 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
   }
 
   return {
-    /** Why no text may go to the agent now; null when it may. Throws when the task's worktree is unusable. */
+    /** Returns why the agent can't accept a text now, or null. Throws when the task's worktree is unusable. */
     async refusal(): Promise<string | null> {
       const { ade } = features()
       const refusal = ade.turnRefusal()
       if (refusal) return refusal
       await ade.checkWorktree()
-      // The panel may have begun something meanwhile.
+      // The change panel may have started a command meanwhile.
       return ade.turnRefusal()
     },
 
@@ -54,11 +54,11 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
       void runStep('diagnostics', () => diagnostics.endTurn(outcome))
     },
 
-    /** A turn that the agent opens for a steering text is in no ledger and no diagnostics. */
+    /** A turn that the agent opens for a steering text is in no review and no diagnostics. */
     beginSteered: open,
     endSteered: close,
 
-    /** The tools lose their permission before the agent is waited for. */
+    /** Revokes the tools' permission first, without waiting for the agent. */
     async stop(cancelAgent: () => Promise<void> | undefined) {
       const { diagnostics, computer, video, browser } = features()
       void runStep('diagnostics', () => diagnostics.record('turn.cancel'))
