@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { createSigner } from './signer.js'
+import { createSigner } from '../shared/signer.js'
 import { SCOPES, type Scope } from './tools/tool.js'
 
 /** For whom a token speaks, and how far. */

@@ -1,6 +1,6 @@
+import { HttpError } from '../shared/http.js'
 import type { Account, Report } from './data/records.js'
 import type { ShopData } from './data/shops.js'
-import { HttpError } from './http.js'
 
 interface Call {
   shop: ShopData

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { WorkSite } from '../work-site/server.js'
 import type { Shops } from './data/shops.js'
-import { HttpError, requireDesktopApp, sendJson } from './http.js'
 import type { Sessions } from './session.js'
 
 /** The Cafe24 account in a shop's settings. Only the shop that the work site belongs to has saved one. */

@@ -1,5 +1,5 @@
+import { newLongId } from '../shared/http.js'
 import type { ShopData } from './data/shops.js'
-import { newLongId } from './http.js'
 
 interface Chat {
   id: string

@@ -1,11 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { escapeHtml, htmlPage, PAGE_HEADERS } from '../shared/html-page.js'
+import { HttpError, readBody, readJson, redirect, sendJson } from '../shared/http.js'
+import { createSigner } from '../shared/signer.js'
 import type { AccessTokens } from './access.js'
 import { MEMBERS, type Shops } from './data/shops.js'
-import { escapeHtml, htmlPage, PAGE_HEADERS } from './html-page.js'
-import { HttpError, readBody, readJson, redirect, sendJson } from './http.js'
 import type { Sessions } from './session.js'
-import { createSigner } from './signer.js'
 import { SCOPES, type Scope } from './tools/tool.js'
 
 const CODE_LIFE_MS = 60_000

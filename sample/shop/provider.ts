@@ -3,10 +3,10 @@ import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import { escapeHtml, htmlPage, PAGE_HEADERS } from '../shared/html-page.js'
+import { readBody, redirect } from '../shared/http.js'
 import { createLoopbackCertificate } from './certificate.js'
 import { MEMBERS } from './data/shops.js'
-import { escapeHtml, htmlPage, PAGE_HEADERS } from './html-page.js'
-import { readBody, redirect } from './http.js'
 
 const CLIENT_ID = 'wrenfield-sample'
 const CODE_LIFE_MS = 60_000

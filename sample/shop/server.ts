@@ -4,13 +4,13 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
+import { HttpError, LONG_ID, readJson, redirect, sendJson } from '../shared/http.js'
 import { VIDEO_FILE_ROUTES } from '../video/video-files.js'
 import { adminAccount, startWorkSite } from '../work-site/server.js'
 import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
 import { cafe24AccountRoutes } from './cafe24-account.js'
 import { createShops } from './data/shops.js'
-import { HttpError, LONG_ID, readJson, redirect, sendJson } from './http.js'
 import { createOAuth } from './oauth.js'
 import { type LoginProvider, startLoginProvider } from './provider.js'
 import { createSessions, type Session } from './session.js'
@@ -53,7 +53,7 @@ export interface SampleShopOptions {
   sessionKey?: string
   /** How long a token for the tools lasts. */
   tokenLifeMs?: number
-  /** What the tools wait for that ask another company's servers. */
+  /** Simulates the delay of tools that depend on another company's server. */
   waitForOthers?: () => Promise<void>
 }
 

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { readCookies } from './http.js'
-import { createSigner } from './signer.js'
+import { readCookies } from '../shared/http.js'
+import { createSigner } from '../shared/signer.js'
 
 const COOKIE = 'authjs.session-token'
 const LIFE_MS = 30 * 86_400_000

@@ -1,8 +1,8 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, readCookies, readJson, redirect, sendJson } from '../shared/http.js'
 import type { Account } from './data/records.js'
 import { MEMBERS, type Shops } from './data/shops.js'
-import { HttpError, readCookies, readJson, redirect, sendJson } from './http.js'
 import type { LoginProvider } from './provider.js'
 import type { Session, Sessions } from './session.js'
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { createGunzip } from 'node:zlib'
-import { HttpError, requireDesktopApp, sendJson } from './http.js'
+import { HttpError, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { Sessions } from './session.js'
 
 const KEPT_BATCHES = 200

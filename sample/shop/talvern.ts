@@ -1,10 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, readJson, sendJson } from '../shared/http.js'
+import { createSigner } from '../shared/signer.js'
 import { createCompanion } from './companion.js'
 import { dayOf, monthAround } from './data/calendar.js'
 import type { ShopData, Shops } from './data/shops.js'
-import { HttpError, readJson, sendJson } from './http.js'
 import type { Sessions } from './session.js'
-import { createSigner } from './signer.js'
 import { skillsOf } from './skills.js'
 
 interface Parts {

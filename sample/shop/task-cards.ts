@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, readJson, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { ShopData, Shops } from './data/shops.js'
-import { HttpError, readJson, requireDesktopApp, sendJson } from './http.js'
 import type { Sessions } from './session.js'
 
 const KEPT_EVENTS = 1_000

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, readJson, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { AccessTokens } from './access.js'
-import { HttpError, readJson, requireDesktopApp, sendJson } from './http.js'
 import type { Sessions } from './session.js'
 import { answerMcp, type ToolServerParts } from './tools/answer-mcp.js'
 

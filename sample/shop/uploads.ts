@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { HttpError, readBytes, sendJson } from '../shared/http.js'
 import type { Shops } from './data/shops.js'
-import { HttpError, readBytes, sendJson } from './http.js'
 
 /** The storage behind the asset library: takes the files that its tools have announced, and serves them. */
 export function uploadRoutes(shops: Shops) {

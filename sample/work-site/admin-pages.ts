@@ -1,5 +1,5 @@
 /** The shop admin behind the login. */
-import { escapeHtml } from '../shop/html-page.js'
+import { escapeHtml } from '../shared/html-page.js'
 import { page } from './layout.js'
 
 export const PATHS = {

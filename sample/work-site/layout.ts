@@ -1,4 +1,4 @@
-import { escapeHtml } from '../shop/html-page.js'
+import { escapeHtml } from '../shared/html-page.js'
 
 const STYLE = `
 :root { color-scheme: light dark; --line: light-dark(#dde2ea, #39404d); --brand: light-dark(#1f5fd6, #8ab4ff) }

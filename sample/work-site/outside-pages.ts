@@ -1,5 +1,5 @@
 /** The pages of the work site that need no login. */
-import { escapeHtml } from '../shop/html-page.js'
+import { escapeHtml } from '../shared/html-page.js'
 import { PATHS } from './admin-pages.js'
 import { page } from './layout.js'
 

@@ -1,4 +1,4 @@
-import { newLongId } from '../http.js'
+import { newLongId } from '../../shared/http.js'
 
 export interface Upload {
   id: string

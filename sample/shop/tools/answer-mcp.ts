@@ -1,6 +1,6 @@
+import { HttpError } from '../../shared/http.js'
 import type { Access } from '../access.js'
 import type { ShopData, Shops } from '../data/shops.js'
-import { HttpError } from '../http.js'
 import { CATALOG, definitionOf } from './catalog.js'
 import type { ShopTool } from './tool.js'
 

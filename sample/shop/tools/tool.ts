@@ -1,8 +1,8 @@
+import { HttpError } from '../../shared/http.js'
 import { dayOf, dayText, parseDay } from '../data/calendar.js'
 import { HISTORY_DAYS } from '../data/history.js'
 import type { Member, Result } from '../data/records.js'
 import type { ShopData, Shops } from '../data/shops.js'
-import { HttpError } from '../http.js'
 
 /** What a token allows, and what a tool needs. */
 export const SCOPES = ['shop:read', 'shop:write', 'shop:send'] as const
@@ -16,14 +16,14 @@ export interface ToolCall {
   now: () => number
   /** The server's own address. */
   origin: string
-  /** For tools that have to ask another company's servers. */
+  /** Simulates the delay of a request to another company's server. */
   waitForOthers: () => Promise<void>
 }
 
 export interface ToolAnswer {
   message: string
   data: object
-  /** Stands beside the data in the structured result. */
+  /** Added next to `data` in the structured result. */
   beside?: object
 }
 
@@ -33,7 +33,7 @@ export interface ShopTool {
   description: string
   category: string
   scope: Scope
-  /** Doesn't work on one shop. */
+  /** Takes no shop as its target. */
   everywhere?: true
   properties?: Record<string, object>
   required?: string[]
