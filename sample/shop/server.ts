@@ -54,7 +54,7 @@ export interface SampleShopOptions {
   /** How long a token for the tools lasts. */
   tokenLifeMs?: number
   /** Simulates the delay of tools that depend on another company's server. */
-  waitForOthers?: () => Promise<void>
+  waitForExternalServer?: () => Promise<void>
 }
 
 /** Serves the sample shop, its outside sign-in service and its work site on loopback. */
@@ -65,7 +65,7 @@ export async function startSampleShop({
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
   tokenLifeMs = 3_600_000,
-  waitForOthers = () => setTimeout(3_000),
+  waitForExternalServer = () => setTimeout(3_000),
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
   const password = `wren-${randomBytes(3).toString('hex')}`
@@ -78,7 +78,7 @@ export async function startSampleShop({
   const talvern = createTalvern({ ...shared, memberIdOf: signIn.memberIdOf })
   const taskCards = createTaskCards(shared)
   const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
-    ...createToolService({ ...shared, waitForOthers, origin: () => origin }).routes,
+    ...createToolService({ ...shared, waitForExternalServer, origin: () => origin }).routes,
     ...createOAuth({ ...shared, origin: () => origin }).routes,
     ...talvern.routes,
     ...taskCards.routes,

@@ -38,7 +38,7 @@ export function dailyFigures(history: History, from: number, to: number): DayFig
   return [...days].map(([day, figures]) => ({ day: dayText(day), ...figures }))
 }
 
-/** Sums what `value` gives for each key, in the order of the largest sum. */
+/** Sums what `value` returns for each key. */
 export function sumBy<Entry, Key, Sums extends Record<string, number>>(
   entries: Iterable<Entry>,
   keyOf: (entry: Entry) => Key,

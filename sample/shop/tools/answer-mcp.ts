@@ -14,7 +14,7 @@ const fieldsOf = (value: unknown) => (typeof value === 'object' && value !== nul
 export interface ToolServerParts {
   shops: Shops
   now: () => number
-  waitForOthers: () => Promise<void>
+  waitForExternalServer: () => Promise<void>
   origin: () => string
 }
 
@@ -47,7 +47,11 @@ function check({ properties = {}, required = [] }: ShopTool, values: Values) {
   }
 }
 
-async function callTool(access: Access, params: Values, { shops, now, waitForOthers, origin }: ToolServerParts) {
+async function callTool(
+  access: Access,
+  params: Values,
+  { shops, now, waitForExternalServer, origin }: ToolServerParts,
+) {
   const tool = CATALOG.get(String(params.name))
   const values = fieldsOf(params.arguments)
   try {
@@ -56,16 +60,16 @@ async function callTool(access: Access, params: Values, { shops, now, waitForOth
     const shop = shopOf(access, shops, values)
     check(tool, values)
     const member = shops.member(access.memberId)!
-    const { message, data, beside } = await tool.run({
+    const { message, data, extraContent } = await tool.run({
       shop,
       shops,
       member,
       values,
       now,
-      waitForOthers,
+      waitForExternalServer,
       origin: origin(),
     })
-    const structuredContent = { success: true, message, data, ...beside }
+    const structuredContent = { success: true, message, data, ...extraContent }
     const text = `${message}\n\n구조화 결과 JSON:\n${JSON.stringify(structuredContent)}`
     return { content: [{ type: 'text', text }], structuredContent }
   } catch (error) {

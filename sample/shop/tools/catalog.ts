@@ -39,7 +39,7 @@ export const definitionOf = ({ name, title, description, category, scope, ...too
   },
   inputSchema: {
     type: 'object',
-    properties: { ...tool.properties, ...(tool.everywhere ? {} : TARGET_SHOP) },
+    properties: { ...tool.properties, ...(tool.needsNoShop ? {} : TARGET_SHOP) },
     ...(tool.required && { required: tool.required }),
   },
   _meta: { category },

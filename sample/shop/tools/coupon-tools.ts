@@ -124,8 +124,8 @@ export const COUPON_TOOLS: ShopTool[] = [
     title: '쿠폰 동기화',
     description: '쇼핑몰 솔루션의 쿠폰과 맞춥니다. 몇 초 걸립니다.',
     scope: 'shop:write',
-    async run({ shop, waitForOthers }) {
-      await waitForOthers()
+    async run({ shop, waitForExternalServer }) {
+      await waitForExternalServer()
       return { message: '쿠폰이 모두 맞아요.', data: { checked: shop.coupons.list().length, changed: 0 } }
     },
   },

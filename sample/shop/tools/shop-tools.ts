@@ -50,7 +50,7 @@ export const SHOP_TOOLS: ShopTool[] = [
     description: '로그인한 사용자가 볼 수 있는 쇼핑몰을 알려 줍니다.',
     category: '쇼핑몰',
     scope: 'shop:read',
-    everywhere: true,
+    needsNoShop: true,
     run({ shops, member, shop }) {
       const list = shops.shopsOf(member.id).map(({ id, koreanName, kind }) => {
         return { tenantId: id, shopName: koreanName, kind, current: id === shop.shop.id }
@@ -64,7 +64,7 @@ export const SHOP_TOOLS: ShopTool[] = [
     description: '기능, 화면, 설정이 어디에 있는지 알려 줍니다. 현재 화면은 path로 물어보세요.',
     category: '쇼핑몰',
     scope: 'shop:read',
-    everywhere: true,
+    needsNoShop: true,
     properties: {
       path: { type: 'string', description: '화면 경로. 예: /crm/coupons' },
       query: { type: 'string', description: '찾는 기능' },
@@ -100,7 +100,7 @@ export const SHOP_TOOLS: ShopTool[] = [
     properties: PERIOD,
     async run(call) {
       const { from, to, text } = periodOf(call)
-      await call.waitForOthers()
+      await call.waitForExternalServer()
       const orders = call.shop.orders(from, to)
       const revenue = orders.reduce((total, order) => total + order.total, 0)
       const discount = orders.reduce((total, order) => total + order.discount, 0)

@@ -17,14 +17,14 @@ export interface ToolCall {
   /** The server's own address. */
   origin: string
   /** Simulates the delay of a request to another company's server. */
-  waitForOthers: () => Promise<void>
+  waitForExternalServer: () => Promise<void>
 }
 
 export interface ToolAnswer {
   message: string
   data: object
   /** Added next to `data` in the structured result. */
-  beside?: object
+  extraContent?: object
 }
 
 export interface ShopTool {
@@ -34,7 +34,7 @@ export interface ShopTool {
   category: string
   scope: Scope
   /** Takes no shop as its target. */
-  everywhere?: true
+  needsNoShop?: true
   properties?: Record<string, object>
   required?: string[]
   /** A refusal is thrown as an HttpError; the agent reads its sentence. */

@@ -38,7 +38,7 @@ function answerJob({ jobs, balanceWon }: Studio, jobId: number, now: number) {
     scenes: SCENE_URLS,
     ...(isDone && { chargedWon: CHARGED_WON, videoUrl: VIDEO_URL, balanceWon }),
   }
-  return { message: isDone ? '영상이 완성됐어요.' : '영상을 만들고 있어요.', data: { jobId }, beside: { job } }
+  return { message: isDone ? '영상이 완성됐어요.' : '영상을 만들고 있어요.', data: { jobId }, extraContent: { job } }
 }
 
 const category = '영상'
@@ -107,11 +107,11 @@ export const VIDEO_TOOLS: ShopTool[] = [
     description: '영상 작업이 끝나기를 기다렸다가 상태를 줍니다.',
     properties: { job_id: { type: 'integer' } },
     required: ['job_id'],
-    async run({ shop, values, now, waitForOthers }) {
+    async run({ shop, values, now, waitForExternalServer }) {
       const studio = studioOf(shop)
       const jobId = Number(values.job_id)
       const job = found(studio.jobs[jobId - 1], '영상 작업을')
-      if (!job.isDone) await waitForOthers()
+      if (!job.isDone) await waitForExternalServer()
       if (!job.isDone) studio.balanceWon -= CHARGED_WON
       job.isDone = true
       return answerJob(studio, jobId, now())

@@ -37,7 +37,7 @@ beforeAll(async () => {
   const banner = { js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url)` }
   const entryPoints = [join(import.meta.dirname, 'mcp-proxy.ts')]
   const built = build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script, banner })
-  ;[shop] = await Promise.all([startSampleShop({ waitForOthers: async () => whileWaiting() }), built])
+  ;[shop] = await Promise.all([startSampleShop({ waitForExternalServer: async () => whileWaiting() }), built])
   const logFile = join(folder, 'log')
   const files = { tokenFile: tokenFile(), shopFile: shopPinFile(folder), logFile, script }
   const start: typeof childProcesses.start = (...values) => {
