@@ -11,7 +11,7 @@ function filePath(file: unknown): string {
   }
 }
 
-// Gives every page of the app the same six objects; the main process knows which page may use what.
+// Exposes the same six objects to every page of the app; the main process checks which page may call what.
 const pageSide = createPageSide(ipcRenderer, { 'agent.filePath': filePath })
 for (const [name, table] of Object.entries(APP_PAGE_OBJECTS)) {
   contextBridge.exposeInMainWorld(name, pageSide(name, table))

@@ -1,7 +1,7 @@
 import type { BridgeTable, Operation, PageSide } from '../shared/bridge/operations.js'
 import { BRIDGE_CHANNEL } from '../shared/bridge/transport.js'
 
-/** What a page process has of the desktop platform. */
+/** The part of Electron's `ipcRenderer` that the bridge uses. */
 export interface PageIpc {
   send(channel: string, ...values: unknown[]): void
   sendSync(channel: string): unknown
@@ -9,11 +9,11 @@ export interface PageIpc {
 }
 type Callback = (payload: unknown) => void
 
-/** Answers the way to make a page's objects from their tables, all of them on one line to the main process. */
+/** Returns a factory for the page's bridge objects. All share one IPC channel. */
 export function createPageSide(ipc: PageIpc, locals: Record<string, (value: unknown) => unknown> = {}) {
   const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
   const subscriptions = new Map<string, Set<{ callback: Callback }>>()
-  // Starts anywhere: an answer meant for the document that stood here before must not fit a request of this one.
+  // Starts at a random number: an answer to the previous document of this view must not match a request of this one.
   let lastRequest = Math.floor(Math.random() * 2 ** 48)
 
   function settle(id: number, value: unknown, failed: boolean) {
@@ -27,7 +27,7 @@ export function createPageSide(ipc: PageIpc, locals: Record<string, (value: unkn
       try {
         callback(payload)
       } catch (error) {
-        // One subscriber's fault is not the next one's.
+        // An error in one listener must not stop the others.
         console.error(error)
       }
     }

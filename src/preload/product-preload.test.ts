@@ -7,7 +7,7 @@ import type { DesktopMarker } from '../shared/bridge/product-page.js'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
-/** What the test put into the page, and what the page's own script tells. */
+/** Defined by the test, and reported by the page's own script. */
 declare const wrenfieldDesktop: DesktopMarker
 declare const sent: unknown[][]
 declare const events: string[]

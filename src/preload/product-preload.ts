@@ -6,7 +6,7 @@ import { isWrenfieldHost, WEB_PRELOAD_TAG } from '../shared/web-rules.js'
 import { createPageSide } from './page-side.js'
 import { createWebTheme } from './web-theme.js'
 
-// Runs in every document of the shop's view, also on a login provider's page: each step looks at the host itself.
+// Runs in every document of the shop's view, also on a login provider's page: each step checks the host itself.
 
 const PATH_REPORT_MS = 1500
 
@@ -56,7 +56,7 @@ const marker: DesktopMarker = {
   },
 }
 
-// Without its query: the address of a sign-in carries secrets there.
+// Without its query, which contains secrets during a sign-in.
 console.log(`${WEB_PRELOAD_TAG} ${location.origin}${location.pathname}`)
 try {
   contextBridge.exposeInMainWorld('wrenfieldDesktop', marker)

@@ -5,8 +5,8 @@ import { isWrenfieldHost } from '../shared/web-rules.js'
 const KEY = 'theme'
 
 /**
- * Keeps the web app in the theme that the user chose for it. The web app reads its theme from page storage and follows
- * storage events, so its own code needs to know nothing of this.
+ * Applies the user's theme to the web app. The web app reads its theme from local storage and listens for storage events,
+ * so its own code needs no change for this.
  */
 export function createWebTheme(warn: (text: string) => void) {
   let current: string | null = null
@@ -38,7 +38,10 @@ export function createWebTheme(warn: (text: string) => void) {
       current = wrenfieldResolved
       apply()
     },
-    /** A web app that drew the old theme before it listened shows that in its root class, and is told again. */
+    /**
+     * A web app that drew the old theme before it listened still has that in its root class. Then the event is sent
+     * again.
+     */
     watchRoot() {
       if (!current || !document.documentElement) return
       new MutationObserver(apply).observe(document.documentElement, { attributes: true, attributeFilter: ['class'] })

@@ -12,7 +12,9 @@ const pageButtons = (['back', 'forward', 'reload'] as const).map((type) => ({
 }))
 
 let state: BrowserPanelState = { opened: false, activeTabId: PRODUCT_TAB, tabs: [], notice: '', cafe24: false }
-/** What the user has typed stays in the field until it has been sent and has led somewhere, or the user has left. */
+/**
+ * The typed address stays in the field until it was submitted and the tab has navigated, or the user has left the field.
+ */
 let edit: { place: string; sent: boolean } | null = null
 
 const activeTab = () => state.tabs.find(({ tabId }) => tabId === state.activeTabId)
@@ -46,14 +48,14 @@ function render(next: BrowserPanelState | null) {
   showNotice(state.notice || defaultNotice())
 }
 
-/** True when the action was carried out. */
+/** Returns true when the action was carried out. */
 async function act(action: BrowserPanelAction) {
   const answer = await browser.act(action).catch(() => null)
   if (answer?.message) showNotice(String(answer.message))
   return answer?.status === 'succeeded'
 }
 
-/** Search words go as they are: the command host makes the search address, by the one rule for user and agent. */
+/** Search words are sent unchanged: the command host builds the search address, by one rule for user and agent. */
 async function navigate() {
   const url = address.value.trim()
   if (!url) {
@@ -95,5 +97,5 @@ browser.onFocusAddress(() => {
   address.focus()
   address.select()
 })
-// A first answer that fails is made good by the next push.
+// If this request fails, the next state event makes up for it.
 browser.getState().then(render, () => {})

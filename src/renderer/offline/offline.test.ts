@@ -29,7 +29,7 @@ test.each([
       await page.context().setOffline(false)
     },
   },
-  // Its end is never seen: the other page comes first.
+  // Its completion can't be observed: the other page comes first.
   { when: 'the user reloads it', happens: async (page: Page) => void page.reload().catch(() => {}) },
 ])('the page goes to its address when $when, and leaves no trace in the history', async ({ happens }) => {
   const server = createServer((_request, response) => response.end('<title>다시 왔어요</title>'))

@@ -3,7 +3,7 @@ import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { retryTarget } from './retry-target.js'
 
-// This page stands in the web app's place, without the app's bridge: it takes its colours from the system.
+// This page is shown in place of the web app and has no bridge to the app: it follows the system's colour scheme.
 const dark = matchMedia('(prefers-color-scheme: dark)')
 const applyTheme = () => {
   document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light'
@@ -11,10 +11,10 @@ const applyTheme = () => {
 dark.addEventListener('change', applyTheme)
 applyTheme()
 
-// Replaces this page in the history, so that going back doesn't lead here.
+// Replaces this page in the history, so that going back doesn't return here.
 const retry = () => location.replace(retryTarget(location.hash))
 window.addEventListener('online', retry)
-// Whoever reloads this page means the web app.
+// A reload of this page is meant for the web app.
 const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
 if (visit?.type === 'reload') retry()
 

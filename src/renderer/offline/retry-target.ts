@@ -1,7 +1,7 @@
 import { WRENFIELD_URL } from '../../shared/product-constants.js'
 import { isWebAddress, isWrenfieldHost } from '../../shared/web-rules.js'
 
-/** The address that could not be loaded, when it is one of the product's; else the web app's front page. */
+/** The address that could not be loaded, if it is one of the product's; otherwise the web app's front page. */
 export function retryTarget(fragment: string): string {
   try {
     const target = new URL(decodeURIComponent(fragment.slice(1)))

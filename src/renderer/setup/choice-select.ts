@@ -7,7 +7,9 @@ export type Choice = readonly [value: string, text: string]
 
 export const optionsOf = (choices: readonly Choice[]) => choices.map(([value, text]) => new Option(text, value))
 
-/** A select that saves each change and springs back when that is refused. `report` gets the reason, or "" on success. */
+/**
+ * A select that saves each change and reverts when that is refused. `report` receives the error text, or "" on success.
+ */
 export function createChoiceSelect(
   name: string,
   save: (value: string) => Promise<Result>,
@@ -33,7 +35,7 @@ export function createChoiceSelect(
   function fill(choices: readonly Choice[], current: string | null) {
     const offered = (value: string | null) => choices.find(([one]) => one === value)?.[0]
     const wanted = waiting ? offered(element.value) : undefined
-    // An open list is not rebuilt under the pointer for nothing.
+    // An open list must not be rebuilt under the pointer without need.
     if (choicesChanged(choices)) element.replaceChildren(...optionsOf(choices))
     saved = offered(current) ?? choices[0]?.[0] ?? ''
     if (element.value !== (wanted ?? saved)) element.value = wanted ?? saved
@@ -42,9 +44,9 @@ export function createChoiceSelect(
 
   return {
     element,
-    /** Chooses `current`, or the first entry when it is not offered. */
+    /** Selects `current`, or the first entry when it is not offered. */
     fill,
-    /** Shows why there is nothing to choose. */
+    /** Shows the reason why there is nothing to choose. */
     disable(text: string) {
       fill([['', text]], '')
       element.disabled = true

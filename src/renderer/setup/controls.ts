@@ -2,7 +2,7 @@ import { el } from '../shared/elements.js'
 import { type IconName, icon } from '../shared/icons.js'
 import { isComposing } from '../shared/keyboard.js'
 
-/** The small building blocks of the setup page. All text goes in as text. */
+/** The basic controls of the setup page. All text is inserted as text, never as markup. */
 
 export type Tone = 'ok' | 'warn' | 'danger'
 type RowTone = Tone | 'spin' | 'muted'
@@ -17,12 +17,12 @@ export const buttons = (...children: Child[]) => group('div', 'buttons', ...chil
 export const hint = (text: string) => el('p', 'hint', text)
 export const pill = (text: string, tone: Tone | 'brand' | '' = '') => el('span', `pill ${tone}`, text)
 
-/** Leaves an unchanged text alone, so that a screen reader does not repeat it and a selection stays. */
+/** Does not touch an unchanged text, so that a screen reader does not repeat it and a selection stays. */
 export function setText(element: Element, text: string): void {
   if (element.textContent !== text) element.textContent = text
 }
 
-/** A line for what went wrong; it takes no room while it is empty. */
+/** A line for an error message; it takes no space while it is empty. */
 export function messageLine() {
   const line = el('p', 'message')
   line.role = 'alert'
@@ -37,7 +37,7 @@ export function button(text: string, look: string, onClick: (pressed: HTMLButton
 
 const focusIsLost = () => document.activeElement === document.body
 
-/** Disables a control while its work runs, and gives it back the focus that this took. */
+/** Disables a control while its work runs, and restores the focus that it lost by that. */
 export async function whileBusy<Value>(control: HTMLElement & { disabled: boolean }, work: () => Promise<Value>) {
   const focused = document.activeElement === control
   control.disabled = true
@@ -53,7 +53,9 @@ export async function whileBusy<Value>(control: HTMLElement & { disabled: boolea
 export const busyButton = (text: string, look: string, work: () => Promise<unknown>) =>
   button(text, look, (pressed) => whileBusy(pressed, work))
 
-/** Replaces an element's content. Keyboard focus that was inside stays there, so that Tab goes on from this place. */
+/**
+ * Replaces an element's content. Keyboard focus that was inside stays there, so that Tab continues from this position.
+ */
 export function redraw(element: HTMLElement, ...children: Child[]): void {
   const before = document.activeElement
   const focused = element.contains(before)
@@ -84,7 +86,7 @@ const ROW_ICONS: Record<Exclude<RowTone, 'spin'>, IconName> = {
   muted: 'circle',
 }
 
-/** One step of a check: its mark, its title and how it went. */
+/** One step of a check: its icon, its title and its result. */
 export function statusRow(title: string) {
   const element = el('div', 'status-row')
   element.role = 'status'
@@ -125,7 +127,7 @@ export function statusLine<Tag extends 'div' | 'summary'>(tag: Tag, ...name: Chi
   }
 }
 
-/** Makes a button copy a text that is made on the click, and tell for a moment how that went. */
+/** Makes a button copy a text that is created on the click, and show the result for a moment. */
 export function copyOnClick(element: HTMLButtonElement, getText: () => Promise<string | null>) {
   const label = element.textContent
   let timer: number | undefined

@@ -8,10 +8,10 @@ import { banner, button, buttons, field, group } from './controls.js'
 const EXIT_WAIT_MS = 3000
 const CHECK_CODE = '코드를 다시 확인해 주세요'
 
-/** The place in which a login is shown. */
+/** The area of the page in which a login is shown. */
 export interface LoginHost {
   show(area: HTMLElement): void
-  /** The login was finished or cancelled, or has made way for another. */
+  /** The login was finished, cancelled or replaced by another. */
   ended(): void
   failed(copy: Omit<DiagnosisCopy, 'code'>): void
 }
@@ -62,13 +62,13 @@ function createLoginArea() {
   }
 }
 
-/** Leads through a vendor's browser login, one at a time on the whole page. */
+/** Runs a vendor's browser login, one at a time on the whole page. */
 export function createLogins(onEnded: () => void) {
   interface Login {
     vendor: VendorId
     loginId: string
     area: ReturnType<typeof createLoginArea>
-    /** null once its box shows something else; the command may still run. */
+    /** Null once its box shows something else; the command may still run. */
     host: LoginHost | null
     exited?: () => void
   }

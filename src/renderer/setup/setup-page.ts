@@ -4,7 +4,7 @@ import type { AgentDiagnosis, HandshakeResult } from '../../shared/diagnosis.js'
 import type { VendorId } from '../../shared/sessions.js'
 import type { Logins } from './logins.js'
 
-/** What the pieces of the setup page share. */
+/** What the parts of the setup page share. */
 export interface SetupPage {
   state(): AppState
   mode(): SetupMode

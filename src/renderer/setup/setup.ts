@@ -14,7 +14,7 @@ import { createOnboarding } from './onboarding/onboarding.js'
 import { createSettings } from './settings/settings.js'
 import type { SetupPage } from './setup-page.js'
 
-/** Builds the page once there is a state to draw from. */
+/** Builds the page once the first state has arrived. */
 function createSetup(firstState: AppState, firstMode: SetupMode) {
   let state = firstState
   let mode = firstMode
@@ -41,7 +41,7 @@ function createSetup(firstState: AppState, firstMode: SetupMode) {
       modes[mode].sync()
     },
     setMode(next: SetupMode) {
-      // Entering the same mode again would wipe a login in progress.
+      // Entering the same mode again would discard a login in progress.
       if (next === mode) return
       mode = next
       enter()
@@ -57,13 +57,13 @@ byId('close').addEventListener('click', close)
 byId('later').addEventListener('click', close)
 document.addEventListener('keydown', (event) => {
   if (event.key !== 'Escape' || isComposing(event)) return
-  // An open list and a search text take the key first.
+  // An open list and a search text handle the key first.
   const { target } = event
   if (target instanceof HTMLInputElement && target.type === 'search' && target.value) return
   if (!document.querySelector('select:open')) void close()
 })
 
-// The mode and the section may be pushed before the first state is here.
+// The events for mode and section may arrive before the first state.
 let setup: ReturnType<typeof createSetup> | undefined
 let wantedSection = location.hash.slice(1)
 let wantedMode: SetupMode = wantedSection === 'onboarding' ? 'onboarding' : 'settings'

@@ -1,4 +1,4 @@
-/** Makes an element. Text goes in as text and is never read as markup. */
+/** Creates an element. Text is inserted as text and never parsed as markup. */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className?: string | null,
@@ -11,14 +11,14 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-/** An element that the page's own markup holds; `type` is what it must be. */
+/** Returns an element of the page's own markup; `type` is the class that it must have. */
 export function byId<Type extends HTMLElement = HTMLElement>(id: string, type?: new () => Type): Type {
   const element = document.getElementById(id)
   if (!element || (type && !(element instanceof type))) throw new Error(`#${id} is missing from the page`)
   return element as Type
 }
 
-/** Tooltip and accessible name in one: for controls whose picture alone says what they do. */
+/** Sets tooltip and accessible name together: for controls that show only an icon. */
 export function label(element: HTMLElement, text: string): void {
   element.title = text
   element.setAttribute('aria-label', text)

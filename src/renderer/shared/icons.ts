@@ -60,7 +60,7 @@ const ICONS = {
 }
 export type IconName = keyof typeof ICONS
 
-/** A new line drawing in the current text colour, hidden from assistive tools: its control carries the words. */
+/** Creates an icon in the current text colour. It is hidden from assistive tools: its control has the label. */
 export function icon(name: IconName): SVGSVGElement {
   const picture = document.createElementNS(SVG, 'svg')
   picture.setAttribute('class', 'icon')
@@ -72,7 +72,7 @@ export function icon(name: IconName): SVGSVGElement {
   return picture
 }
 
-/** Puts drawings in the places that a page's markup keeps for them: `<i data-icon="bell"></i>`. */
+/** Inserts the icons at their placeholders in a page's markup: `<i data-icon="bell"></i>`. */
 export function placeIcons(): void {
   for (const place of document.querySelectorAll<HTMLElement>('[data-icon]')) {
     place.replaceWith(icon(place.dataset.icon as IconName))

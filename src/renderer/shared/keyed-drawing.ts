@@ -1,12 +1,12 @@
 /**
- * Draws from data anew while whatever looks the same stays in the page: a half-done click, the focus, a turning ring
- * and a tooltip survive the many pushes of a running task.
+ * Redraws from data and keeps every element whose data is unchanged: a click in progress, the focus, a spinner and a
+ * tooltip survive the many state events of a running task.
  */
 export function createKeyedDrawing() {
   let last = new Map<string, { data: string; element: HTMLElement }>()
   let next: typeof last = new Map()
   return {
-    /** The element that was drawn for this key, or a new one when its data has changed. */
+    /** Returns the element that was drawn for this key, or a new one when its data has changed. */
     keep<Kind extends HTMLElement>(key: string, data: unknown, draw: () => Kind): Kind {
       const text = JSON.stringify(data) ?? ''
       const known = last.get(key)

@@ -1,6 +1,6 @@
 const MINUTE = 60_000
 
-/** How long ago a moment was, in a word or two; from a week on its month and day. Empty without a moment. */
+/** The time since a moment, in a word or two; after a week, its month and day. Empty without a moment. */
 export function relativeTime(stamp: number | null | undefined, now: number = Date.now()): string {
   if (!stamp) return ''
   const minutes = Math.floor((now - stamp) / MINUTE)

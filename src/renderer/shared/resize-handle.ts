@@ -1,6 +1,6 @@
 /**
- * Lets the user drag a panel's edge. The page only says when the drag starts and ends: the main process follows the
- * cursor, which leaves this page's view on its way.
+ * Lets the user drag a panel's edge. The page only reports when the drag starts and ends: the main process follows the
+ * cursor, which leaves this page's view during the drag.
  */
 export function bindResizeHandle(handle: HTMLElement, send: (phase: 'start' | 'end') => void): void {
   let dragging = false
@@ -18,7 +18,7 @@ export function bindResizeHandle(handle: HTMLElement, send: (phase: 'start' | 'e
     try {
       handle.setPointerCapture(event.pointerId)
     } catch {
-      // The pointer is gone already; the release or the lost focus still ends the drag.
+      // The pointer is already released; the release or the lost focus still ends the drag.
     }
     send('start')
   })

@@ -1,5 +1,5 @@
 import { isVendorId, VENDORS } from '../../shared/sessions.js'
 
-/** What an agent's maker is called; an unknown one goes by its own id. Stored tasks may name "openrouter". */
+/** An agent vendor's name; the id of an unknown one. Stored tasks may name "openrouter". */
 export const vendorLabel = (vendor: string): string =>
   isVendorId(vendor) ? VENDORS[vendor].label : vendor === 'openrouter' ? 'OpenRouter' : vendor

@@ -6,7 +6,7 @@ const MARKS: Record<string, { colour: string; line: string }> = {
   opencode: { colour: '#5b8def', line: 'M5.6 3.2H3v9.6h2.6M10.4 3.2H13v9.6h-2.6' },
 }
 
-/** A new small picture of an agent's maker; a ring for one that it doesn't know. */
+/** Creates a vendor's logo; a ring for an unknown vendor. */
 export function vendorMark(vendor: string): SVGSVGElement {
   const { colour, line } = (Object.hasOwn(MARKS, vendor) && MARKS[vendor]) || {
     colour: 'currentColor',

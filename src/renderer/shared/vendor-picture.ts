@@ -1,7 +1,7 @@
 import { el } from './elements.js'
 import { vendorMark } from './vendor-marks.js'
 
-/** A new small picture of an agent's maker. The app's own engine carries the app's mark. */
+/** Creates a vendor's logo. The app's own engine has the app's logo. */
 export function vendorPicture(vendor: string): Element {
   if (vendor !== 'quorlix') return vendorMark(vendor)
   const picture = el('img', 'vmark')

@@ -1,6 +1,6 @@
-/** Which agent and model worked on a task, in the words of its badge. */
+/** The agent and model that worked on a task, as its badge names them. */
 export interface AgentIdentity {
-  /** Picks the badge's colours. */
+  /** Selects the badge's colours. */
   family: string
   label: string
   model: string
@@ -26,7 +26,7 @@ const FAMILIES: [family: string, label: string, pattern: RegExp][] = [
 ]
 const UNKNOWN = '모델 미확인'
 
-/** Names an agent by its model: what answers says more than the program that carried the question. */
+/** Names an agent by its model, which says more than the program that ran it. */
 export function agentIdentity(record: { vendor?: unknown; model?: unknown }): AgentIdentity {
   const vendor = typeof record.vendor === 'string' && Object.hasOwn(VENDOR_LABELS, record.vendor) ? record.vendor : null
   const vendorLabel = vendor && VENDOR_LABELS[vendor]

@@ -1,13 +1,13 @@
 const KEY = 'ade.taskRail.collapsed'
 
-/** Remembers which folders and branches the user has closed, also after a restart. */
+/** Remembers which folders and branches the user has collapsed, also after a restart. */
 export function createCollapsedParts(storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage) {
   let keys = new Set<string>()
   try {
     const stored = JSON.parse(storage.getItem(KEY) ?? '[]')
     if (Array.isArray(stored)) keys = new Set(stored)
   } catch {
-    // Everything starts open.
+    // Everything starts expanded.
   }
   return {
     has: (key: string) => keys.has(key),
@@ -16,7 +16,7 @@ export function createCollapsedParts(storage: Pick<Storage, 'getItem' | 'setItem
       try {
         storage.setItem(KEY, JSON.stringify([...keys]))
       } catch {
-        // It holds for as long as the page is open.
+        // Without storage, it lasts as long as the page.
       }
     },
   }

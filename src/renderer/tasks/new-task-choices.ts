@@ -1,9 +1,9 @@
 import type { TaskView } from '../../shared/tasks.js'
 
-/** Where a new task starts. */
+/** The place in which a new task starts. */
 export interface NewTaskPlace {
   projectId: string | null
-  /** The task that the new one belongs to. */
+  /** The parent of the new task. */
   parentId: string | null
 }
 export interface NewTaskChoice {

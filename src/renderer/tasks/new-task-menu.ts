@@ -3,7 +3,7 @@ import { byId, el } from '../shared/elements.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
 
-/** Starts new tasks, one at a time, and asks where when there is a choice. */
+/** Starts new tasks, one at a time, and asks where if there is a choice. */
 export function createNewTaskMenu({
   getView,
   getCurrentProjectId,
@@ -99,7 +99,7 @@ export function createNewTaskMenu({
     draw()
   }
 
-  /** Asks how to start. A task of its own in the marketing workspace leaves nothing to ask. */
+  /** Asks how to start. For a top-level task in the marketing workspace there is nothing to ask. */
   function choose(next: NewTaskPlace) {
     if (next.projectId || next.parentId) open(next)
     else begin(next.projectId, false, next.parentId)
@@ -110,7 +110,7 @@ export function createNewTaskMenu({
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') close()
   })
-  // Before the click arrives: it may open the menu anew, for another place.
+  // Runs before the click: that may open the menu again, for another place.
   document.addEventListener(
     'click',
     (event) => {

@@ -4,7 +4,7 @@ import { movedBeside } from './task-tree.js'
 
 type Drag = { kind: 'task'; id: string; isPin: boolean } | { kind: 'folder'; id: string }
 interface Drop {
-  /** What shows where the dragged thing would go. */
+  /** The elements that mark the drop target. */
   marks: [HTMLElement | null, string][]
   run: () => void
 }
@@ -30,7 +30,7 @@ export function bindTaskDragging(list: HTMLElement, getView: () => TaskView | nu
     }
   }
 
-  /** What a drop at this place does; null where it does nothing. */
+  /** Returns the effect of a drop at this place, or null when it has none. */
   function dropAt(event: DragEvent): Drop | null {
     const view = getView()
     if (!drag || !view) return null
@@ -65,7 +65,7 @@ export function bindTaskDragging(list: HTMLElement, getView: () => TaskView | nu
         },
       }
     }
-    // A pinned task that is dropped on counts by its own folder.
+    // A pinned task as drop target counts as part of its own folder.
     return {
       marks: [
         [row, 'drop-into'],

@@ -31,7 +31,7 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
     arrange(container, parts)
     drawing.finish()
 
-    // An element loses the focus when it is moved; one that was drawn anew takes over that of the old one.
+    // An element loses the focus when it is moved; one that was redrawn gets the focus of its predecessor.
     const role = focused?.dataset.focus
     if (!role || focused === document.activeElement) return
     const next = focused.isConnected
@@ -94,7 +94,7 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
 
   return {
     draw,
-    /** The row of a task: the first one when it stands in two places. */
+    /** The row of a task: the first one when it is listed twice. */
     rowOf: (id: string) => container.querySelector<HTMLElement>(`[data-task="${CSS.escape(id)}"]`),
   }
 }

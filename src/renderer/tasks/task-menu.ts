@@ -11,7 +11,7 @@ interface MenuItem {
   pressed?: boolean
 }
 
-/** The menu of one task. It hangs on that task's button, whatever is drawn anew around it. */
+/** The menu of one task. It stays at that task's button when the list around it is redrawn. */
 export function createTaskMenu(
   menu: HTMLElement,
   {
@@ -25,10 +25,10 @@ export function createTaskMenu(
   let openId: string | null = null
   let button: HTMLElement | null = null
 
-  /** Follows the task through a new drawing. */
+  /** Keeps the menu at its task after a redraw. */
   function draw() {
     if (openId === null) return
-    // The same task may stand in two places: the menu stays where it was opened.
+    // The same task may be listed twice: the menu stays where it was opened.
     if (!button?.isConnected) button = rowOf(openId)?.querySelector<HTMLElement>('.more') ?? null
     const content = itemsOf(openId, button?.closest('.row'))
     if (!content || !button) return close()
@@ -104,7 +104,7 @@ export interface TaskMenuActions {
   remove(task: TaskItem): void
 }
 
-/** What can be done with a task; `expanded` is null when nothing stands under it. */
+/** The actions on a task; `expanded` is null when it has no children. */
 export function taskMenuItems(task: TaskItem, expanded: boolean | null, actions: TaskMenuActions): MenuItem[] {
   const branch = expanded ? '하위 항목 접기' : '하위 항목 펼치기'
   const pin = task.pinned ? '고정 해제' : '맨 위에 고정'

@@ -10,7 +10,7 @@ const STATUS_ICONS: Record<string, IconName> = {
   error: 'alert',
 }
 
-/** A small picture with a name of its own. */
+/** An icon with an accessible name. */
 function picture(className: string, content: Element, text: string) {
   const mark = el('span', className)
   mark.role = 'img'
@@ -40,7 +40,7 @@ function body(title: HTMLElement, agent: AgentIdentity | null, details: string, 
   return text
 }
 
-/** One task. Its controls stand beside the part that opens it, so that each can be reached on its own. */
+/** One task. Its controls are siblings of the part that opens it, so that each can be focused separately. */
 export function drawTask(row: TaskRow): HTMLElement {
   const element = el('div', `row ${row.status}`)
   element.dataset.task = row.id
@@ -53,7 +53,7 @@ export function drawTask(row: TaskRow): HTMLElement {
   open.role = 'button'
   open.tabIndex = 0
   open.dataset.focus = `task ${row.id}`
-  // Its name is the text that it shows; the tooltip is its description.
+  // Its accessible name is the text that it shows; the tooltip is its description.
   open.title = row.label
   if (row.active) open.ariaCurrent = 'true'
   if (row.canReorder) {
@@ -62,7 +62,7 @@ export function drawTask(row: TaskRow): HTMLElement {
   const title = el('span', 'title', row.title)
   title.title = '두 번 눌러 이름 바꾸기'
   const mark = statusMark(row.status, row.statusText)
-  // The details say the same in words.
+  // The details contain the same in words.
   mark.ariaHidden = 'true'
   open.append(mark, body(title, row.agent, row.details, row.time))
   if (row.hasNews) open.append(bellMark('확인하지 않은 결과가 있어요'))

@@ -2,14 +2,14 @@ import type { TaskGroup, TaskItem } from '../../shared/tasks.js'
 
 export interface TaskBranch {
   task: TaskItem
-  /** Stands under no other task of its list. */
+  /** Has no parent in its list. */
   isRoot: boolean
   children: TaskBranch[]
 }
 
 /**
- * Puts child tasks under their parents, and leaves none out: a task whose parent is elsewhere stands at the top, and so
- * does one of several that name each other as parents.
+ * Puts child tasks under their parents, and omits none: a task whose parent is elsewhere becomes a root, and so does one
+ * of several that name each other as parents.
  */
 export function taskTree(tasks: TaskItem[]): TaskBranch[] {
   const byId = new Map(tasks.map((task) => [task.id, task]))
@@ -40,7 +40,7 @@ export function folderTasks(group: TaskGroup, pinned: TaskItem[]): TaskItem[] {
   return [...group.tasks, ...pinnedHere.filter(isRelated)]
 }
 
-/** The order after a move right before or after another entry; null when there is no such place. */
+/** The order after an entry was moved right before or after another; null when there is no such place. */
 export function movedBeside(ids: string[], id: string, target: string, after: boolean): string[] | null {
   const others = ids.filter((other) => other !== id)
   const place = others.indexOf(target)

@@ -2,7 +2,7 @@ import { canDragTask, type SubagentEntry, type TaskItem } from '../../shared/tas
 import { relativeTime } from '../shared/relative-time.js'
 import { type AgentIdentity, agentIdentity } from './agent-identity.js'
 
-/** All that a task row shows, so that a row is drawn again only when something on it has changed. */
+/** Everything that a task row shows, so that a row is redrawn only when one of these values has changed. */
 export interface TaskRow {
   id: string
   title: string
@@ -18,7 +18,7 @@ export interface TaskRow {
   hasNews: boolean
   canDrag: boolean
   canReorder: boolean
-  /** Whether what stands under it is shown; null when nothing does. */
+  /** Whether its children are shown; null when it has none. */
   expanded: boolean | null
 }
 
@@ -47,7 +47,7 @@ export function taskRow(
     status: task.status,
     statusText: task.statusText,
     agent,
-    // What the headings and the parent above the row say already is not said again.
+    // Omits what the headings and the parent above the row already show.
     details: joined([
       // First, since a narrow row cuts off the end.
       trouble,

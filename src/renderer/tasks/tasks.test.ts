@@ -168,7 +168,7 @@ test('drags pins into order and tasks into folders', async () => {
   expect(await called('agent.reorderPinnedTasks')).toEqual(['agent.reorderPinnedTasks', ['c', 'a', 'b']])
   await row('a').dragTo(row('n'))
   expect(await called('agent.moveTask')).toEqual(['agent.moveTask', 'a', null])
-  // An empty folder opens up while something is dragged.
+  // An empty folder expands during a drag.
   await row('n').hover()
   await page.mouse.down()
   await page.mouse.move(100, 300)

@@ -21,9 +21,9 @@ const DOUBLE_CLICK_MS = 700
 let view: TaskView | null = null
 let state: AppState | null = null
 let errorTimer: ReturnType<typeof setTimeout> | undefined
-/** A second click renames the task of the first one, though the first has opened it and drawn its row anew. */
+/** A second click renames the task of the first one, though the first has opened it and redrawn its row. */
 let lastTitleClick: { id: string; time: number } | null = null
-/** While the user types a title, drags or presses, the list stays as it is under the hand. */
+/** The list is not redrawn while the user edits a title, drags, or holds the mouse button down. */
 const holds = new Set<'title' | 'drag' | 'press'>()
 
 placeIcons()
@@ -81,7 +81,7 @@ function showError(text: string) {
   if (text) errorTimer = setTimeout(() => showError(''), ERROR_SHOWN_MS)
 }
 
-/** Sends a change. The list shows it when the main process does. */
+/** Sends a change. The list shows it when the main process reports it. */
 async function request(answer: Promise<Result | undefined>, fallback: string, done?: () => void) {
   const result = await answer.catch(() => undefined)
   if (result?.ok) done?.()
@@ -126,7 +126,7 @@ async function rename(id: string) {
   const name = await editTitle(row, task.title)
   release('title')
   if (name === null) return
-  // The new name stands there already; a refusal takes it back.
+  // The new name is already shown; if the request is refused, the old one returns.
   const renamed = await request(agent.renameTask(id, name), '이름을 바꾸지 못했어요.')
   if (!renamed) row.querySelector('.title')!.textContent = task.title
 }
@@ -164,7 +164,7 @@ list.addEventListener('click', (event) => {
   holds.delete('press')
   const first = lastTitleClick
   lastTitleClick = null
-  // Opening a task moves the rows, so the second click may land on anything.
+  // Opening a task moves the rows, so the second click may hit anything.
   if (first && event.detail >= 2 && event.timeStamp - first.time < DOUBLE_CLICK_MS) return rename(first.id)
 
   const target = event.target as Element
@@ -207,7 +207,7 @@ list.addEventListener('keydown', (event) => {
 window.addEventListener('pointerdown', () => holds.add('press'))
 window.addEventListener('pointermove', ({ buttons }) => !buttons && holds.has('press') && release('press'))
 for (const type of ['pointerup', 'pointercancel', 'blur']) {
-  // After the click that this release completes.
+  // Runs after the click that this release completes.
   window.addEventListener(type, () => holds.has('press') && setTimeout(() => release('press')))
 }
 
@@ -227,6 +227,6 @@ mountPromo(byId('vexlyPromo'), { storage: localStorage, openExternal: (url) => v
 
 agent.onTaskState(applyView)
 agent.onState(applyState)
-// A first answer that fails is made good by the next push.
+// If this request fails, the next state event makes up for it.
 agent.getState().then(applyState, () => {})
 readTasks()

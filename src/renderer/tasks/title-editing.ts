@@ -1,7 +1,7 @@
 import { el } from '../shared/elements.js'
 import { isComposing } from '../shared/keyboard.js'
 
-/** Puts a field in the place of a task's title until the user is done; gives the new name, or null to leave it. */
+/** Replaces a task's title by a text field until the user is done. Returns the new name, or null to keep the old one. */
 export function editTitle(row: HTMLElement, current: string): Promise<string | null> {
   const title = row.querySelector<HTMLElement>('.title')!
   const input = el('input', 'title-input')
@@ -23,7 +23,7 @@ export function editTitle(row: HTMLElement, current: string): Promise<string | n
       ended = true
       const name = input.value.trim()
       const changed = save && name !== current
-      // An emptied field brings back the name that the first message gave; until that comes, the old one stays.
+      // An emptied field restores the name from the first message; until that arrives, the old one stays.
       if (changed && name) title.textContent = name
       const hadFocus = document.activeElement === input
       input.replaceWith(title)
@@ -36,7 +36,7 @@ export function editTitle(row: HTMLElement, current: string): Promise<string | n
     }
     input.addEventListener('keydown', (event) => {
       event.stopPropagation()
-      // While Korean is being composed, Enter belongs to the letter.
+      // While Korean is being composed, Enter ends the syllable, not the editing.
       if (isComposing(event)) return
       if (event.key === 'Enter') end(true)
       else if (event.key === 'Escape') end(false)

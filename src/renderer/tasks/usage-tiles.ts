@@ -3,7 +3,7 @@ import type { AppState } from '../../shared/app-state.js'
 import { el } from '../shared/elements.js'
 import { vendorMark } from '../shared/vendor-marks.js'
 
-/** Shows how much of each agent account is used, and its card while a tile is looked at. */
+/** Shows each agent account's usage, and its details while a tile is hovered or focused. */
 export function createUsageTiles(group: HTMLElement) {
   let items: RailUsageItem[] = []
   let drawn = '[]'

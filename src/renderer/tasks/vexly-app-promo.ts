@@ -17,11 +17,11 @@ function dismiss(storage: PromoStorage) {
   try {
     storage.setItem(DISMISS_KEY, '1')
   } catch {
-    // The banner comes back at the next start.
+    // The banner returns at the next start.
   }
 }
 
-/** Invites the user to install the companion app, until the banner is closed once. */
+/** Invites the user to install the Vexly app, until the banner is closed once. */
 export function mount(
   banner: HTMLElement,
   { storage, openExternal }: { storage: PromoStorage; openExternal(url: string): void },

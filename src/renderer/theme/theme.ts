@@ -7,7 +7,7 @@ const apply = ({ controlsResolved }: ThemeState) => {
 window.appearance.onChanged(apply)
 apply(window.appearance.get())
 
-// All spinners of a page step at the same moment, so that several repaint it no more often than one.
+// Synchronises all spinners of a page, so that several repaint it no more often than one.
 addEventListener('animationstart', ({ animationName, target }) => {
   if (animationName !== 'turn' || !(target instanceof Element)) return
   for (const animation of target.getAnimations()) animation.startTime = 0

@@ -10,7 +10,7 @@ interface TabActions {
   close(tabId: string): void
 }
 
-/** Draws the fixed Wrenfield tab and the work browser's tabs, and moves between them by keyboard. */
+/** Draws the fixed Wrenfield tab and the work browser's tabs, and handles their keyboard navigation. */
 export function createTabStrip(strip: HTMLElement, actions: TabActions) {
   const list = strip.querySelector('[role=tablist]')!
   const tabs = () => [...strip.querySelectorAll<HTMLElement>('[role=tab]')]

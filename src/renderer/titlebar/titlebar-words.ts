@@ -7,7 +7,7 @@ export interface Activity {
   text: string
 }
 
-/** What goes on in all tasks; before the task list is known, in the current one. */
+/** Describes the activity of all tasks or, before the task list has arrived, of the current one. */
 export function describeActivity(
   tasks: Pick<TaskView, 'runningCount' | 'attentionCount'> | null,
   turn: AppState['turn'] | undefined,
@@ -40,7 +40,7 @@ const updateTitle = ({ phase, error, store }: UpdateStatus) => {
   return store ? 'Microsoft Store를 열어 업데이트해요' : '새 버전을 내려받아요'
 }
 
-/** The update button as the state asks for it; null when there is nothing to install. */
+/** The update button for the current state; null when there is nothing to install. */
 export function describeUpdate(update: UpdateStatus | null | undefined) {
   if (!update?.available) return null
   return {

@@ -20,7 +20,7 @@ const updateText = byId('updateText')
 let panelOpen = false
 let tasks: TaskView | null = null
 let state: AppState | null = null
-/** Marks the install request whose answer still counts. */
+/** Identifies the latest install request; answers to earlier ones are ignored. */
 let updateClick: object | null = null
 
 const strip = createTabStrip(byId('tabs'), {
@@ -71,7 +71,7 @@ function drawUpdateButton() {
 }
 
 function applyState(next: AppState) {
-  // The user declined the restart, or it failed: the button works again.
+  // The user declined the restart, or it failed: the button is enabled again.
   if (state?.update?.phase === 'confirming' && next.update?.phase === 'ready') updateClick = null
   state = next
   drawAgentButton()
@@ -134,7 +134,7 @@ agent.onTaskRail(({ open }) => {
   label(railButton, `작업 레일 ${open ? '닫기' : '열기'}`)
 })
 
-// A first answer that fails is made good by the next push.
+// If this request fails, the next event makes up for it.
 agent.listTasks().then(
   (view) => view && applyTasks(view),
   () => {},

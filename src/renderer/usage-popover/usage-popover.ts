@@ -3,7 +3,7 @@ import { byId, el } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { vendorMark } from '../shared/vendor-marks.js'
 
-/** The transparent space around the card, where its shadow falls. */
+/** The transparent margin around the card, for its shadow. */
 const MARGIN = 20
 
 const card = byId('card')
@@ -19,7 +19,7 @@ function drawRow({ label, percent, resetsAt }: RailUsageItem['rows'][number]) {
 }
 
 function render(item: RailUsageItem) {
-  // A hidden page is told of no theme change.
+  // A hidden page receives no theme events.
   document.documentElement.dataset.theme = window.appearance.get().controlsResolved
   const account = el('p', 'account')
   account.append(vendorMark(item.vendor), item.label)

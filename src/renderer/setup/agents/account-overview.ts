@@ -23,7 +23,7 @@ function usageRow({ label, percent, resetsAt }: UsageRow) {
   )
 }
 
-/** A vendor's accounts with their usage limits. `onAdded` leads to the login that a new Codex account needs. */
+/** A vendor's accounts with their usage limits. `onAdded` starts the login that a new Codex account needs. */
 export function createAccountOverview(page: SetupPage, vendor: AccountVendor, onAdded: () => unknown) {
   const list = el('div', 'accounts')
   const status = messageLine()

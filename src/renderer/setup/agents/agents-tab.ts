@@ -8,7 +8,7 @@ import { createOpenRouterPanel } from './openrouter-panel.js'
 import { createSessionChoices } from './session-choices.js'
 import { createVendorPanel } from './vendor-panel.js'
 
-/** The free engine needs no login, only the consent. `reveal` shows the tab when another window waits for that. */
+/** The free engine needs no login, only the consent. `reveal` shows the tab when another window requests the consent. */
 function createFreeEngineLine(page: SetupPage, reveal: () => void) {
   let note = ''
   const consentChanged = changeDetector()
@@ -59,7 +59,7 @@ export function createAgentsTab(page: SetupPage, reveal: () => void) {
   byId('agentRows').append(...rows.map(({ element }) => element))
 
   return {
-    /** Checks every vendor again, side by side. */
+    /** Checks every vendor again, in parallel. */
     inspect() {
       for (const vendor of vendors) void vendor.inspect()
     },

@@ -39,14 +39,14 @@ export const loginText = ({ auth }: AgentDiagnosis, state = '로그인됨') =>
 interface PanelOptions {
   onStart?(): void
   onChecked?(diagnosis: AgentDiagnosis): void
-  /** Returns true when the page now moves on by itself. */
+  /** Returns true when the page now continues by itself. */
   onConnected?(): boolean
-  /** Takes the place of the new diagnosis that follows a login. */
+  /** Replaces the new diagnosis that follows a login. */
   onLoginEnded?(): void
   consentButton?: ConsentButton
 }
 
-/** Checks an agent in a box (executable, login, connection test) and offers the way on from each problem. */
+/** Checks an agent in a box (executable, login, connection test) and offers a solution for each problem. */
 export function createConnectionPanel(page: SetupPage, box: HTMLElement, options: PanelOptions = {}) {
   /** Only the latest run draws. */
   let run = 0
@@ -55,7 +55,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
   const opencodeForm = onDemand(() => createOpencodeForm(page, () => runDiagnosis('opencode')))
   let formShown = false
 
-  /** Takes the box over from whatever ran in it. */
+  /** Replaces whatever the box shows, and invalidates the run that drew it. */
   function show(...content: HTMLElement[]) {
     run++
     page.logins.forget(loginHost)
@@ -155,7 +155,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
       return showProblem(vendor, handshake.copy, handshake.error || check.error)
     }
     test.set('ok', sessionTime(handshake))
-    // A terminal login for another provider opens a session, but brings none of OpenCode's models.
+    // A terminal login for another provider opens a session, but provides none of OpenCode's models.
     if (vendor === 'opencode' && !page.state().models.opencode?.options.length) {
       test.set('warn', '모델 없음')
       return showOpencodeForm()
@@ -208,7 +208,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
     }
   }
 
-  /** Resolves when the box shows how the check ended, or a newer one has taken over. */
+  /** Resolves when the box shows the result of the check, or a newer check has replaced it. */
   function runDiagnosis(vendor: VendorId): Promise<void> {
     options.onStart?.()
     return vendor === 'quorlix' ? diagnoseFreeEngine() : diagnoseProgram(vendor)

@@ -13,10 +13,10 @@ const TERMS = [
   ['무료 제공량과 응답 속도는 제공자 상황에 따라 달라져요.'],
 ]
 
-/** A button outside the card that submits it: it gets the routine to run, or null while it must be disabled. */
+/** A button outside the card that submits it: it receives the function to call, or null while it must be disabled. */
 export type ConsentButton = (submit: (() => void) | null) => void
 
-/** The free engine's data-use terms. Without an outside button the card brings its own. */
+/** The free engine's data-use terms. Without an outside button the card has its own. */
 export function consentCard(onAccepted: () => unknown, outsideButton?: ConsentButton): HTMLElement {
   const agreed = el('input')
   agreed.type = 'checkbox'

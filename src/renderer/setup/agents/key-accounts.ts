@@ -16,7 +16,7 @@ interface KeyAccountsOptions<Account> {
   aliasPlaceholder: string
   aliasRequired: boolean
   keyPlaceholder: string
-  /** What stands after an account's name. */
+  /** Shown after an account's name. */
   note(account: Account): HTMLElement | null
   save(action: KeyAction): Promise<SaveAnswer>
   onSaved?(action: KeyAction, warning?: string): void

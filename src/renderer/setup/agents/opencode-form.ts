@@ -38,7 +38,7 @@ function bannerOf(state: OpencodeState, notice: string) {
   return banner(badge ? 'warn' : 'ok', 'OpenCode 계정', detail)
 }
 
-/** Manages the OpenCode keys that the app keeps, and leads on to the connection check. */
+/** Manages the OpenCode keys that the app stores, and starts the connection check. */
 export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
   const top = el('div')
   const bottom = hint('')
@@ -55,7 +55,7 @@ export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
     },
     save: (action) => window.setup.opencodeSave(action),
     onSaved({ action }, warning = '') {
-      // The save has dropped the cached model list.
+      // The save has cleared the cached model list.
       void answerOf(window.setup.listModels('opencode'))
       notice = warning
       sync()

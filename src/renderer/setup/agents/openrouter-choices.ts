@@ -1,6 +1,6 @@
 const PREFIX = 'openrouter/'
 
-/** A model's id as the OpenCode session knows it. */
+/** A model's id in the OpenCode session. */
 export function normalizeOpenRouterSlug(text: string): string {
   const slug = text.trim()
   return !slug || slug.startsWith(PREFIX) ? slug : `${PREFIX}${slug}`
@@ -8,13 +8,15 @@ export function normalizeOpenRouterSlug(text: string): string {
 
 interface Models {
   ids: readonly string[]
-  /** The model that OpenCode runs now, which need not be one of OpenRouter's. */
+  /** The model that OpenCode runs now, which may belong to another provider. */
   current: string | null | undefined
   defaultModel: string
   search: string
 }
 
-/** What the model select offers for a search. The chosen model stays among the results, so a search never changes it. */
+/**
+ * The options of the model select for a search. The chosen model stays among the results, so a search never changes it.
+ */
 export function openRouterChoices({ ids, current, defaultModel, search }: Models) {
   const known = new Map(ids.filter((id) => id.trim()).map((id) => [normalizeOpenRouterSlug(id), id]))
   const all = [...known]

@@ -9,7 +9,7 @@ import type { SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
 import { normalizeOpenRouterSlug, openRouterChoices } from './openrouter-choices.js'
 
-/** Chooses the OpenRouter model of the OpenCode session: from a list that can be searched, or by its slug. */
+/** Chooses the OpenRouter model of the OpenCode session: from a searchable list, or by its slug. */
 function createModelPicker(page: SetupPage, status: HTMLElement) {
   let fullList: string[] = []
   const count = el('span', 'sub')
@@ -25,7 +25,7 @@ function createModelPicker(page: SetupPage, status: HTMLElement) {
   const search = field('모델 검색 (예: deepseek, gpt, claude)', { type: 'search', name: 'OpenRouter 모델 검색' })
   search.addEventListener('input', sync)
   const apply = busyButton('적용', 'primary', async () => {
-    // With nothing typed, a model that the list only proposes could otherwise never be chosen: it fires no change.
+    // With nothing typed, a model that the list only preselects could otherwise never be chosen: it emits no `change`.
     const proposed = select.element.value === currentModel() ? '' : select.element.value
     const model = normalizeOpenRouterSlug(slug.value) || proposed
     if (!model) return setText(status, `모델 slug를 입력해 주세요. (예: ${page.state().openrouter.defaultModel})`)

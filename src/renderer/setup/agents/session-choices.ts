@@ -8,19 +8,19 @@ import { type Choice, createChoiceSelect } from '../choice-select.js'
 import { group, redraw } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 
-/** A vendor's default model and session options. `report` gets the sentence for a refused change, or "". */
+/** A vendor's default model and session options. `report` receives the error text of a refused change, or "". */
 export function createSessionChoices(page: SetupPage, vendor: VendorId, report: (text: string) => void) {
   const reporter = (name: string) => (reason: string) => report(reason && `${name} 변경 실패 · ${reason}`)
   const model = createChoiceSelect('기본 모델', (value) => window.setup.setModel(vendor, value), reporter('모델'))
   const optionLine = el('div', 'options')
   const optionSelects = new Map<string, ReturnType<typeof createChoiceSelect>>()
   const optionsChanged = changeDetector()
-  /** The list is asked for once each time that it is missing: a change of account drops it. */
+  /** The list is requested once each time it is missing: an account change clears it. */
   let asked = false
 
   function fillModels({ current, options }: Pick<SessionOption, 'current' | 'options'>) {
     const choices = options.map(({ value, name }): Choice => [value, name || value])
-    // No real model may look chosen while none is saved.
+    // No real model may look selected while none is saved.
     model.fill(options.some(({ value }) => value === current) ? choices : [['', '어댑터 기본'], ...choices], current)
   }
 
@@ -57,7 +57,7 @@ export function createSessionChoices(page: SetupPage, vendor: VendorId, report: 
   return {
     modelSelect: model.element,
     optionLine,
-    /** Nothing is shown, and no agent is started for its list, while the vendor is not usable. */
+    /** While the vendor is not usable, nothing is shown and no agent is started to list its models. */
     sync(usable: boolean) {
       model.element.hidden = !usable
       if (usable) void syncModels()

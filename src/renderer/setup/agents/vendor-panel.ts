@@ -25,7 +25,7 @@ function statusText(vendor: AccountVendor, check: AgentDiagnosis, state: AppStat
 /** One vendor in the agents tab. It is built once and updated in place, so it stays open and keeps what is typed. */
 export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   let check: AgentDiagnosis | null = null
-  /** A refusal that stands in place of the status text. */
+  /** An error text that is shown in place of the status text. */
   let note = ''
   let request = 0
   const credentialsChanged = changeDetector()
@@ -101,7 +101,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
     report(text)
   }
 
-  /** Remembers the credentials as they are now, and tells whether the last check was made with others. */
+  /** Stores the current credentials, and returns whether the last check was made with others. */
   function isStale() {
     const state = page.state()
     const { accounts, activeId } = accountInfo(state, vendor)

@@ -5,7 +5,7 @@ import { LOGGED_IN, LOGGED_OUT, later, openSetupPage } from '../../../../test/su
 const bench = usePageBench()
 const SIGNED_OUT = { status: 'disconnected', source: null, toolCount: null, error: null } as const
 
-/** Opens onboarding and goes to the step that connects the app state's vendor. The page's timers wait for the test. */
+/** Opens onboarding at the step that connects the app state's vendor. The test controls the page's timers. */
 async function connectStep(options: Parameters<typeof openSetupPage>[1] = {}) {
   const setup = await openSetupPage(bench, { hash: 'onboarding', ...options })
   await setup.page.clock.install({ time: 0 })

@@ -8,7 +8,7 @@ import { createVendorCards } from './vendor-cards.js'
 import { createWrenfieldStep } from './wrenfield-step.js'
 
 const [WELCOME, PICK, CONNECT, WRENFIELD, DONE] = [0, 1, 2, 3, 4]
-/** Long enough to read that a step succeeded. */
+/** Long enough to read that a step has succeeded. */
 const ADVANCE_MS = 900
 
 /** The five steps of the first start, with their rail and footer. */
@@ -24,7 +24,7 @@ export function createOnboarding(page: SetupPage) {
   let completing = false
 
   const isOn = (index: number) => page.mode() === 'onboarding' && step === index
-  /** Starts or stops the automatic move from a step to the next. News of a step that was left changes nothing. */
+  /** Starts or cancels the automatic move from a step to the next. Events of a step that was left change nothing. */
   function setAdvance(from: number, wanted: boolean) {
     if (!isOn(from)) return false
     clearTimeout(advanceTimer)
@@ -100,7 +100,7 @@ export function createOnboarding(page: SetupPage) {
     if (step === CONNECT) connectAgent()
     if (step === WRENFIELD) void wrenfield.check()
     if (step === DONE) drawDone()
-    // A screen reader reads the new step, and Tab leads into it.
+    // A screen reader announces the new step, and Tab moves into it.
     const start = step === WELCOME ? next : panels[step]?.querySelector<HTMLElement>('h1:not([hidden])')
     start?.focus({ preventScroll: true })
   }

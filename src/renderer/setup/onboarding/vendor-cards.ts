@@ -11,7 +11,7 @@ const CARDS: { vendor: VendorId; name: string; about: string }[] = [
   { vendor: 'quorlix', name: 'Quorlix Tavoni', about: '데이터 수집 및 개선 약관 동의가 필요해요.' },
 ]
 
-/** The cards from which the user picks an agent, each telling whether this computer is logged in to it. */
+/** The cards from which the user picks an agent. Each shows whether this computer is logged in to it. */
 export function createVendorCards(first: VendorId) {
   let chosen = first
   let probed = false
@@ -50,7 +50,7 @@ export function createVendorCards(first: VendorId) {
 
   return {
     chosen: () => chosen,
-    /** Once in the page's life. A program that hangs does not hold back the others' badges. */
+    /** Runs once per page. A program that hangs does not delay the others' badges. */
     probeLogins() {
       if (probed) return
       probed = true

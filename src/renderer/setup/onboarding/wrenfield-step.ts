@@ -6,7 +6,7 @@ import { byId, el } from '../../shared/elements.js'
 import { banner, busyButton, button, buttons, group, hint, redraw, statusRow } from '../controls.js'
 import { sourceLabel } from '../setup-page.js'
 
-/** The onboarding step that connects the shop's tools. `onDrawn` hears of each state that it shows. */
+/** The onboarding step that connects the shop's tools. `onDrawn` is called for each state that it shows. */
 export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {
   const [session, tools] = [statusRow('로그인 세션'), statusRow('도구 연결')]
   const below = el('div', 'stack')

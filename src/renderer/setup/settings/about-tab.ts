@@ -13,7 +13,7 @@ export function createAboutTab(page: SetupPage) {
   const updateChanged = changeDetector()
   let phase: string | undefined
   let installing: Promise<unknown> | null = null
-  /** Failures of this page's own requests stand until the update's status changes. */
+  /** Errors of this page's own requests are shown until the update's status changes. */
   let checkFailure = ''
   let installFailure = ''
 
@@ -26,7 +26,7 @@ export function createAboutTab(page: SetupPage) {
   function sync() {
     const { appVersion, platform, arch, update } = page.state()
     setText(byId('version'), `Wrenfield Desktop ${appVersion} · ${PLATFORM_LABEL[platform] ?? platform} ${arch}`)
-    // The user declined the install question: its request may stay unanswered for long.
+    // The user declined the install question, whose request may stay unanswered for long.
     if (phase === 'confirming' && update?.phase === 'ready') installing = null
     phase = update?.phase
     if (updateChanged(update)) {

@@ -5,7 +5,7 @@ import { checkAgent, createConnectionPanel, selfHealPrompt } from '../agents/con
 import { copyOnClick, whileBusy } from '../controls.js'
 import { type SetupPage, sessionTime } from '../setup-page.js'
 
-/** Tests the current agent's connection and hands out what is needed to get help. */
+/** Tests the current agent's connection and offers the texts to copy for support. */
 export function createTroubleshootingTab(page: SetupPage) {
   const panel = createConnectionPanel(page, byId('settingsDiagBox'))
   const result = byId('testResult')
@@ -17,7 +17,7 @@ export function createTroubleshootingTab(page: SetupPage) {
     result.textContent = `${label} 연결 테스트 중…`
     await whileBusy(runTest, () => panel.runDiagnosis(vendor))
     const handshake = page.handshake[vendor]
-    // A check that passed must not lend its title to a test that failed.
+    // The title of a check that passed must not be shown for a test that failed.
     const problem = (handshake ?? page.diag[vendor])?.copy?.title ?? '실패'
     result.textContent = `마지막 테스트 ${clockTime(new Date())} · ${handshake?.ok ? `${label} ${sessionTime(handshake)}` : problem}`
   })

@@ -16,7 +16,7 @@ const openStore = (purpose: string) => ({
   failure: `Store를 열지 못했어요. Microsoft Store 앱에서 직접 ${purpose}해 주세요.`,
 })
 
-/** What the About tab says of updates, and the one thing that the user can do about them. */
+/** The update status in the About tab, and the one action that it offers. */
 export function updateLine(status: UpdateStatus | null, appVersion: string): UpdateLine {
   if (!status) return { text: '' }
   const { phase, available, store, error, notes, latest } = status

@@ -32,7 +32,7 @@ const PREVIEW = '안녕하세요. 렌필드예요. 이 목소리로 답변을 �
 const sizeText = (bytes: number) => (bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.round(bytes / 1e6)} MB`)
 const voiceName = (id: string) => `${id.startsWith('F') ? '여성' : '남성'} 음성 ${id.slice(1)}`
 
-/** One speech model. Its one button stays the same element, so that progress never replaces it under a click. */
+/** One speech model. Its button stays the same element, so that progress never replaces it during a click. */
 function createModelCard(kind: VoiceModelKind, onPress: () => unknown) {
   const [name, size, note] = [el('b'), el('span', 'sub'), el('span', 'hint')]
   const title = kind === 'stt' ? '음성 인식' : '답변 음성'
@@ -118,7 +118,7 @@ export function createVoiceTab() {
     byId('voiceUnsupported').hidden = status.supported
     drawCards()
     drawSettings()
-    // A download that an earlier settings window began sends this one no events.
+    // This window receives no events of a download that an earlier settings window started, so it polls.
     clearTimeout(poll)
     const { models } = status
     if (cards.some(({ kind }) => models[kind].downloading && !progress[kind]))

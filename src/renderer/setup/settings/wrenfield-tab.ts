@@ -9,7 +9,7 @@ import { type SetupPage, sourceLabel } from '../setup-page.js'
 
 const FALLBACK_TOOL_CATEGORY = '기타'
 
-/** With its port, so that a development or staging address shows as such. */
+/** Includes the port, so that a development or staging address is recognisable. */
 const wrenfieldHost = (url: string) => (url ? URL.parse(url)?.host || url : '렌필드')
 
 function connectionText({ status, source, toolCount, error }: WrenfieldState) {
@@ -27,7 +27,7 @@ const toolEntry = ({ name, title, description }: McpToolInfo) =>
     description && el('p', 'sub', description),
   )
 
-/** The shop's tools by category, with a search. They are read only when the list is unfolded. */
+/** The shop's tools by category, with a search. They are requested only when the list is opened. */
 function createToolList(isConnected: () => boolean) {
   const fold = byId('tools', HTMLDetailsElement)
   const status = byId('toolsStatus')
