@@ -20,13 +20,13 @@ interface CheckOptions {
 
 export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
 
-/** Chooses a vendor's executable without blocking the app while the candidates are tried. */
+/** Finds a vendor's executable without blocking the app while the candidates are tried. */
 export async function findVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions): Promise<VendorBinary> {
   await prepareVendorBinary(vendor, options)
   return resolveVendorBinary(vendor, options)
 }
 
-/** Finds a vendor's tool, and asks it for its version and its login. Every failure is a code of the result. */
+/** Finds a vendor's tool, and reads its version and its login status. Every failure is a code of the result. */
 export async function checkAgent(
   vendor: ExecutableVendor,
   { env = buildCliEnv(vendor), apiKey, apiKeyLabel = 'API 키', binPath }: CheckOptions = {},
@@ -44,7 +44,7 @@ export async function checkAgent(
   }
   const running = { ...found, version: parseVersion(stdout) ?? parseVersion(stderr) }
 
-  // Only a call of a model could tell whether the key is valid.
+  // Only a call of a model could show whether the key is valid.
   if (vendor === 'opencode' && apiKey) {
     return { ...running, code: 'ok', auth: { loggedIn: true, method: apiKeyLabel, verified: false } }
   }

@@ -84,11 +84,11 @@ export function installCommand(vendor: unknown, platform: string = process.platf
       : `curl -fsSL ${CLAUDE_INSTALL_ORIGIN}/install.sh | bash`
   }
   if (vendor !== 'opencode') return null
-  // A script package manager would leave a .cmd wrapper, which the app can't start.
+  // A package manager for scripts would install a .cmd wrapper, which the app can't start.
   return isWindows ? 'choco install opencode' : `curl -fsSL ${OPENCODE_INSTALL_ORIGIN}/install | bash`
 }
 
-/** What the setup window says for a code, and the buttons that it offers. */
+/** The setup window's text for a code, and the buttons that it offers. */
 export function describeDiagnosis(code: unknown, label: string, vendor: unknown): DiagnosisCopy {
   const table = vendor === 'opencode' ? [...OPENCODE_COPY, ...DIAGNOSIS_COPY] : DIAGNOSIS_COPY
   const copy = table.find((entry) => entry.code === code) ?? UNKNOWN

@@ -12,7 +12,7 @@ interface HandshakeOptions extends Pick<AgentSessionOptions, 'env' | 'binPath'> 
   createSession?(options: AgentSessionOptions): AgentSessionBase
 }
 
-/** Proves that an agent starts: opens a session without tools in a temporary folder, and closes it without a prompt. */
+/** Tests that an agent starts: opens a session without tools in a temporary folder, and closes it without a prompt. */
 export async function testHandshake(
   vendor: VendorId,
   { env = {}, binPath = null, timeoutMs, createSession = createAgentSession }: HandshakeOptions = {},

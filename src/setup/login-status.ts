@@ -6,7 +6,7 @@ import { fieldsOf, isRecord } from '../shared/read-value.js'
 
 type Provider = NonNullable<LoginStatus['providers']>[number]
 
-/** How to call a vendor's command-line tool. */
+/** The command line of a vendor's tool. */
 export interface VendorTool {
   binary: Pick<ChosenBinary, 'command' | 'args'>
   env: Environment
@@ -48,7 +48,7 @@ function parseJson(text: string): unknown {
 const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.trim().slice(0, longest) : '')
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
-/** Takes only the named fields, so that no token of the output can reach a page. */
+/** Reads only the named fields, so that no token in the output can reach a page. */
 export function parseClaudeAuthStatus(stdout: string): LoginStatus {
   const status = fieldsOf(parseJson(stdout))
   if (status.loggedIn !== true) return LOGGED_OUT
@@ -67,13 +67,13 @@ export function parseClaudeAuthStatus(stdout: string): LoginStatus {
 }
 
 export function parseCodexLoginStatus(output: string): LoginStatus {
-  // Newer versions don't call a key a login.
+  // Newer versions don't report a key as a login.
   if (/not logged in/i.test(output) || !/logged in|^\s*api key configured/im.test(output)) return LOGGED_OUT
   if (/chatgpt/i.test(output)) return { loggedIn: true, method: 'ChatGPT' }
   return { loggedIn: true, method: /api key/i.test(output) ? 'API 키' : null }
 }
 
-/** OpenCode's own plans come before other providers. */
+/** OpenCode's own plans precede other providers. */
 export function opencodeMethodLabel(providers: readonly Provider[]): string | null {
   const plan = providers.map(({ provider }) => /opencode\s*(go|zen)/i.exec(provider)?.[1]).find(Boolean)
   if (plan) return plan.toLowerCase() === 'go' ? 'Go 로그인' : 'Zen 로그인'
@@ -99,7 +99,7 @@ export function parseOpencodeAuthList(output: string): LoginStatus {
   )
 }
 
-/** Null when the tool doesn't know this form. */
+/** Null when the tool doesn't support JSON output. */
 export function parseOpencodeAuthListJson(stdout: string): LoginStatus | null {
   const list = parseJson(stdout)
   if (!Array.isArray(list)) return null
@@ -120,7 +120,7 @@ function failureOf({ failure }: ProgramResult): LoginStatus | null {
   return { ...LOGGED_OUT, error }
 }
 
-/** Asks a vendor's tool whether somebody is logged in. Never fails, and never calls a model. */
+/** Runs a vendor's tool to read whether a user is logged in. Never fails, and never calls a model. */
 export async function checkLoginStatus(vendor: string, tool: VendorTool): Promise<LoginStatus> {
   const call = (...args: string[]) => callTool(tool, args)
   if (vendor === 'claude') {

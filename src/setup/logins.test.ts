@@ -57,7 +57,7 @@ function open(script = '', task: Partial<AccountHolder> = {}) {
     login: (vendor: string, method?: string) => logins.login(vendor, method, (event) => events.push(event)),
     until: (phase: string, times = 1) =>
       vi.waitUntil(() => phases().filter((one) => one === phase).length >= times, { timeout: 20_000 }),
-    /** What the app's profile and the user's own Codex have. */
+    /** The credential files of the app's profile and of the user's own Codex. */
     files: () => [
       existsSync(appLogin) && (lstatSync(appLogin).isSymbolicLink() ? 'link' : readFileSync(appLogin, 'utf8')),
       readFileSync(personalLogin, 'utf8'),

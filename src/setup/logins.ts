@@ -9,24 +9,24 @@ import { checkLoginStatus, type VendorTool } from './login-status.js'
 import { type LoginEvent, type LoginHandle, logout, startLogin } from './vendor-login.js'
 
 type LoginVendor = 'claude' | 'codex'
-/** A Codex profile that a login or logout has to itself. `release` hands it back to the sessions. */
+/** A Codex profile with exclusive access for a login or logout. `release` makes it available to sessions again. */
 type HeldProfile = Result<{ release(outcome: 'logged_in' | 'logged_out' | 'unchanged'): void }>
 
 export const UNKNOWN_VENDOR = '알 수 없는 벤더'
 const NO_BINARY = '실행 파일을 찾을 수 없어요'
 const CANCELLED = { ...refuse('로그인을 취소했어요.'), cancelled: true }
 
-/** Runs the vendors' logins, one at a time in the whole app, and their logouts; then tells the tasks. */
+/** Runs the vendors' logins, one at a time in the whole app, and their logouts, and notifies the tasks. */
 export function createLogins(accounts: Accounts, { findBinary = findVendorBinary, pollMs = 2_000 } = {}) {
   const { auth, codex } = accounts
-  /** From the request until the login's process has gone. */
+  /** Set from the request until the login's process has exited. */
   let attempt: { cancelled: boolean; handle?: LoginHandle } | null = null
 
   const storeError = (vendor: string) => (vendor === 'codex' ? codex.error() : null)
 
   async function findTool(vendor: LoginVendor): Promise<VendorTool | null> {
     const binary = await findBinary(vendor, { checkEnv: accounts.vendorEnv(vendor) })
-    // Asked again: the active account may be another one by now.
+    // Read again: the active account may have changed meanwhile.
     return binary.ok ? { binary, env: accounts.vendorEnv(vendor) } : null
   }
 
@@ -61,7 +61,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
     }
   }
 
-  /** Takes the one slot before its first wait, and frees it on every path. */
+  /** Claims the single slot before its first await, and releases it on every path. */
   async function begin(vendor: LoginVendor, method: string, onEvent: (event: LoginEvent) => void) {
     const own: NonNullable<typeof attempt> = { cancelled: false }
     let profile: HeldProfile | null = null
@@ -107,7 +107,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
   }
 
   return {
-    /** Answers when the login has started; its outcome comes as an event. */
+    /** Returns when the login has started; its outcome is emitted as an event. */
     async login(vendor: unknown, method: unknown, onEvent: (event: LoginEvent) => void): Promise<Result> {
       if (!isVendorId(vendor)) return refuse(UNKNOWN_VENDOR)
       const error = storeError(vendor)
@@ -121,7 +121,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
 
     submitCode: (code: unknown) => typeof code === 'string' && (attempt?.handle?.submitCode(code) ?? false),
 
-    /** Whichever page started it. */
+    /** Cancels the running login, whichever page started it. */
     cancel() {
       if (!attempt) return
       attempt.cancelled = true
@@ -135,7 +135,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
       if (vendor === 'quorlix') return refuse('Quorlix Tavoni는 설정에서 동의를 철회해 주세요.')
       try {
         if (vendor === 'opencode') {
-          // The user's own terminal login is never touched.
+          // The user's own terminal login is never changed.
           accounts.opencode.clearKeys()
         } else {
           const tool = await findTool(vendor)

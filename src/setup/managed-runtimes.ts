@@ -20,12 +20,12 @@ const SKIP = '.skip-'
 
 /**
  * Marks a version so that it is neither chosen nor downloaded again, and removes its folder unless a session still runs
- * on it. False when the folder never held that version.
+ * on it. Returns false when the folder never held that version.
  */
 export function quarantineRuntime(dir: string, version: string | null, { inUse = false } = {}): boolean {
   if (!version || !parseSemver(version)) return false
   const [folder, marker] = [join(dir, version), join(dir, SKIP + version)]
-  // Two tasks may fail with the same version: the second deserves another try, too.
+  // Two tasks may fail with the same version: the second one may retry, too.
   if (!existsSync(folder)) return existsSync(marker)
   writeFileSync(marker, '')
   try {
@@ -36,7 +36,7 @@ export function quarantineRuntime(dir: string, version: string | null, { inUse =
   return true
 }
 
-/** Keeps newer copies of the agents' executables than those that came with the app, and sets bad ones aside. */
+/** Downloads newer versions of the agents' executables than those shipped with the app, and quarantines broken ones. */
 export function createManagedRuntimes(
   app: {
     userDataDir: string
@@ -61,7 +61,7 @@ export function createManagedRuntimes(
 
   async function update(vendor: ManagedVendor) {
     const dir = dirOf(vendor)
-    // A folder that was set aside while a session ran on it can go by now.
+    // A version that was quarantined while a session ran on it can be removed by now.
     const markers = existsSync(dir) ? readdirSync(dir).filter((name) => name.startsWith(SKIP)) : []
     for (const marker of markers) setAside(vendor, marker.slice(SKIP.length))
     const binary = await findBinary(vendor, { env: environment })
@@ -71,7 +71,7 @@ export function createManagedRuntimes(
     if (result.status === 'installed') app.onInstalled(vendor, result.version)
   }
 
-  /** True when the executable was a downloaded one and won't be chosen again. `why` goes to the log. */
+  /** Returns true when the executable was a downloaded one and won't be chosen again. `why` is logged. */
   function quarantine(vendor: unknown, binary: VendorBinary | null, why: string) {
     const managed = MANAGED_VENDORS.find((known) => known === vendor)
     if (!managed || !binary?.ok || binary.source !== 'managed' || !setAside(managed, binary.version)) return false
@@ -79,7 +79,7 @@ export function createManagedRuntimes(
     return true
   }
 
-  /** Syncs a profile's settings, with the next executable when a downloaded one doesn't start. */
+  /** Syncs a profile's settings, and retries with the next executable when a downloaded one doesn't start. */
   const syncProfile: typeof syncCodexProfile = async (...values) => {
     const binary = await findBinary('codex', { env: environment })
     try {
@@ -94,7 +94,7 @@ export function createManagedRuntimes(
   return {
     quarantine,
     syncProfile,
-    /** Never fails: the app goes on with the executables that it has. */
+    /** Never fails: the app continues with the executables that it has. */
     checkAgentRuntimes: singleFlight(async () => {
       for (const vendor of MANAGED_VENDORS) {
         await update(vendor).catch((error) => console.warn(`[${vendor}-runtime] 최신화 실패:`, messageOf(error)))

@@ -8,7 +8,7 @@ const NAMED_SECRET = /((?:token|secret|password|api[_-]?key)["']?\s*[=:]\s*["']?
 export const maskHome = (text: string, homedir = userHome()) =>
   homedir.length > 1 ? text.replaceAll(homedir, '~') : text
 
-/** Makes a tool's own words fit to be shown or passed on: no home folder, key, token or e-mail address. */
+/** Removes home folders, keys, tokens and e-mail addresses from a tool's output, so that it can be shown or forwarded. */
 export const maskPersonal = (text: string, homedir?: string) =>
   replaceSecrets(maskSecrets(maskHome(text, homedir)))
     .replace(NAMED_SECRET, '$1***')

@@ -6,7 +6,7 @@ import { isRecord } from '../shared/read-value.js'
 
 type Preferences = Record<string, string | null>
 
-/** What onboarding.json holds. Every field may be missing; fields that this version doesn't know stay. */
+/** The content of onboarding.json. Every field may be missing; unknown fields of other versions are kept. */
 export interface OnboardingRecord {
   /** Set once the first-run steps are done. */
   completedAt?: string
@@ -15,7 +15,7 @@ export interface OnboardingRecord {
   quorlixConsent?: { version: number; acceptedAt: string } | null
   /** For each vendor: session option to preferred value. Null: the agent's own default. */
   options?: Record<string, Preferences>
-  /** Older versions kept only the model of each vendor. */
+  /** Older versions stored only the model of each vendor. */
   models?: Record<string, string>
 }
 
@@ -23,11 +23,11 @@ const CONSENT_VERSION = 1
 
 const asRecord = <Value>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, Value>
 
-/** Remembers the first-run choices, the consent to the free engine, and each agent's preferred options. */
+/** Stores the first-run choices, the consent to the free engine, and each agent's preferred options. */
 export function makeOnboardingState(userDataDir: string, { now = () => new Date() } = {}) {
   const path = join(userDataDir, 'onboarding.json')
 
-  /** Null when something stands there that is no record. */
+  /** Null when the file exists but holds no record. */
   function stored(): OnboardingRecord | null {
     const file = readJsonFile(path)
     if (file.state === 'missing') return {}
@@ -55,7 +55,7 @@ export function makeOnboardingState(userDataDir: string, { now = () => new Date(
       const { version, acceptedAt } = asRecord(read().quorlixConsent)
       return version === CONSENT_VERSION && typeof acceptedAt === 'string'
     },
-    /** Only a clear yes counts as one. */
+    /** Only `true` counts as consent. */
     setQuorlixConsent(accepted: unknown) {
       const consent = { version: CONSENT_VERSION, acceptedAt: now().toISOString() }
       change(() => ({ quorlixConsent: accepted === true ? consent : null }))
@@ -78,7 +78,7 @@ export function makeOnboardingState(userDataDir: string, { now = () => new Date(
       const model = asRecord<string>(models)[vendor]
       return { ...(model && { model }), ...asRecord<string | null>(asRecord(options)[vendor]) }
     },
-    /** The next start is a first start again, without the consent too. */
+    /** The next start is a first start again, also without the consent. */
     reset() {
       rmSync(path, { force: true })
     },

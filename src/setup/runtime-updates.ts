@@ -15,7 +15,7 @@ export interface UpdateOptions {
   dir: string
   /** The version that a session would run now; a download must be newer. */
   currentVersion?: string | null
-  /** The versions that sessions run on. Asked when old folders are removed, which may be minutes after the call. */
+  /** The versions that sessions run on. Called when old folders are removed, which may be minutes later. */
   keep?(): readonly string[]
   /** Replaces the vendor's release address. */
   channel?: string
@@ -43,7 +43,7 @@ function platformOf({ platform = process.platform, arch = process.arch }: Update
   return { key, suffix: platform === 'win32' ? '.exe' : '' }
 }
 
-/** Why the newest version needn't be downloaded; null when it should be. */
+/** The reason why the newest version needn't be downloaded; null when it should be. */
 function reasonToSkip({ dir, currentVersion }: UpdateOptions, version: string): UpdateResult | null {
   const [newest, current] = [parseSemver(version), parseSemver(currentVersion)]
   if (!newest) throw new Error(BAD_VERSION)
@@ -52,8 +52,8 @@ function reasonToSkip({ dir, currentVersion }: UpdateOptions, version: string): 
 }
 
 /**
- * Lets `fill` download into a staging folder, runs the executable that it names, and only then renames its folder to the
- * version: whatever the resolver finds under a version's name is complete and verified.
+ * `fill` downloads into a staging folder. The executable that it names is tried, and only then is its folder renamed to
+ * the version: whatever the resolver finds under a version's name is complete and verified.
  */
 async function install(
   vendor: string,
@@ -72,7 +72,7 @@ async function install(
     }
     await remove(join(dir, version))
     renameFile(folder, join(dir, version))
-    // A running session calls files beside its executable again.
+    // A running session still starts other files in its executable's folder.
     const kept = [version, currentVersion, ...(keep?.() ?? [])]
     const old = (await readdir(dir)).filter((name) => !kept.includes(name) && !name.startsWith('.skip-'))
     await Promise.allSettled(old.map((name) => remove(join(dir, name))))
@@ -91,7 +91,7 @@ async function readManifest(url: string, key: string) {
   return { binary, expected: { algorithm: 'sha256', digest: checksum, size } as const }
 }
 
-/** Node 20 has no zstd of its own. */
+/** Node 20 has no built-in zstd. */
 async function createZstdStream() {
   const { Decompress } = await import('fzstd')
   const decompressor = new Decompress((chunk) => stream.push(Buffer.from(chunk)))
@@ -139,7 +139,7 @@ export async function updateClaudeRuntime(options: UpdateOptions): Promise<Updat
   })
 }
 
-/** The system's own archiver, never one from the search path: this one refuses entries that leave the folder. */
+/** Uses the system's own archiver, never one from the search path: it refuses entries that leave the folder. */
 async function extract(archive: string, folder: string) {
   const windowsTar = () => win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe')
   const tar = process.platform === 'win32' ? windowsTar() : '/usr/bin/tar'
@@ -168,7 +168,7 @@ export async function updateCodexRuntime(options: UpdateOptions): Promise<Update
   }
   return install('codex', options, version, async (staging) => {
     const archive = join(staging, 'codex.tgz')
-    // The registry states no packed size, and no archive is larger than its content.
+    // The registry publishes no archive size, and no archive is larger than its content.
     const expected = { algorithm: 'sha512', encoding: 'base64', digest, maxBytes: unpackedSize } as const
     await downloadFile(url, archive, { expected })
     await extract(archive, join(staging, 'out'))

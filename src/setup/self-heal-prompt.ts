@@ -8,7 +8,7 @@ import { maskHome, maskPersonal } from './mask-personal.js'
 interface Situation {
   appVersion: string
   vendor: VendorId
-  /** As the page has kept them: any field may be missing. */
+  /** As the page has stored them: any field may be missing. */
   diagnosis?: unknown
   handshake?: unknown
   platform?: string
@@ -19,7 +19,7 @@ interface Situation {
 const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
-/** What differs between the vendors. `tool` is the name under which OpenCode is installed. */
+/** The differences between the vendors. `tool` is the name under which OpenCode is installed. */
 function vendorFacts(vendor: VendorId, platform: string, tool: string) {
   const install = `\`${installCommand(vendor, platform)}\``
   if (vendor === 'claude') {
@@ -56,7 +56,7 @@ function vendorFacts(vendor: VendorId, platform: string, tool: string) {
   }
 }
 
-/** The text that a user pastes into an agent of their own, so that it can mend the connection. */
+/** The text that a user pastes into another agent, which can then repair the connection. */
 export function buildSelfHealPrompt(situation: Situation): string {
   const { appVersion, vendor, handshake, homedir, platform = process.platform, arch = process.arch } = situation
   const diagnosis = fieldsOf(situation.diagnosis)

@@ -32,7 +32,7 @@ it.each<[unknown, StartFailureCode, string]>([
 const folder = mkdtempSync(join(tmpdir(), 'wfd-start-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-/** Starts an agent whose program passes for the newest version and then does its own thing. */
+/** Starts an agent whose program reports the newest version and then runs `body`. */
 async function startFailure(vendor: string, name: string, body: string, timeoutMs?: number) {
   const program = join(folder, `${vendor}-${name}`)
   writeFileSync(program, `#!/bin/sh\ncase "$*" in *--version*) echo 99.0.0; exit;; esac\n${body}\n`, { mode: 0o755 })

@@ -10,13 +10,13 @@ export type StartFailureCode = Extract<
 
 const LONGEST_START_MS = 30_000
 
-/** Starts a session, or fails when it isn't ready in time. Whoever made it disposes it then. */
+/** Starts a session, or fails when it isn't ready in time. The caller then disposes it. */
 export const startWithin = (session: Pick<AgentSessionBase, 'start'>, timeoutMs = LONGEST_START_MS) =>
   withTimeout(session.start(), timeoutMs, `에이전트가 ${Math.round(timeoutMs / 1000)}초 안에 준비되지 않았어요.`)
 
 /**
- * By what agent programs say when they can't start; the first that fits counts. A program that never ran may quote
- * words of a login, so its end goes first.
+ * Matches the error messages of agent programs that can't start; the first match counts. A program that never ran may
+ * quote words about a login, so the patterns for its exit come first.
  */
 const SIGNS: readonly [RegExp, StartFailureCode][] = [
   [/실행 파일을 찾지 못했어요/, 'binary_missing'],
@@ -44,7 +44,7 @@ const SENTENCES: Readonly<Record<StartFailureCode, string>> = {
   handshake_failed: '에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.',
 }
 
-/** What the chat says when an agent can't start, without the program's own words. */
+/** The chat's text for an agent that can't start, without the program's own words. */
 export function describeStartFailure(error: unknown, label: string): { code: StartFailureCode; message: string } {
   const code = classifyStartError(error)
   return { code, message: label + SENTENCES[code] }

@@ -25,13 +25,13 @@ export interface LoginHandle {
   /** Resolves once the login has ended and its process has exited. Never fails. */
   promise: Promise<LoginResult>
   cancel(): void
-  /** Passes the browser's code to the tool; false when it wasn't written. */
+  /** Sends the browser's code to the tool; returns false when it wasn't written. */
   submitCode(code: string): boolean
 }
 
 interface LoginOptions extends Pick<VendorTool, 'binary' | 'env'> {
   checkStatus(): Promise<boolean>
-  /** The tool reported a login before: its status proves nothing, and only the command's own success counts. */
+  /** The tool already reported a login before: its status proves nothing, and only the command's own success counts. */
   wasLoggedIn?: boolean
   onEvent?(event: LoginEvent): void
   pollMs?: number
@@ -39,7 +39,7 @@ interface LoginOptions extends Pick<VendorTool, 'binary' | 'env'> {
   homedir?: string
 }
 
-/** An address at the very end of the output may go on in the next piece. */
+/** An address at the very end of the output may continue in the next chunk. */
 const ADDRESS_QUIET_MS = 500
 const SUCCESS: LoginResult = { ok: true, code: 'ok', error: null }
 const failure = (error: string): LoginResult => ({ ok: false, code: 'login_failed', error })
@@ -77,7 +77,7 @@ export function startLogin(vendor: string, method: string, options: LoginOptions
   let output = ''
   let urlSent = false
   let urlTimer: NodeJS.Timeout | undefined
-  /** Where in the output the next code prompt is looked for; null once it was announced. */
+  /** The position in the output from which the next code prompt is searched; null once it was announced. */
   let promptFrom: number | null = 0
   let resolve: (result: LoginResult) => void
   const promise = new Promise<LoginResult>((settle) => {
@@ -96,7 +96,7 @@ export function startLogin(vendor: string, method: string, options: LoginOptions
     if (ended) return
     ended = true
     for (const timer of [...timers, urlTimer]) clearTimeout(timer)
-    // Nobody may touch the credential files while the process could still write them.
+    // The credential files must not be touched while the process could still write them.
     if (child) await childProcesses.end(child)
     resolve(result)
     const unsuccessful = result.code === 'cancelled' ? 'cancelled' : 'failed'
@@ -137,7 +137,7 @@ export function startLogin(vendor: string, method: string, options: LoginOptions
   try {
     child = childProcesses.start(binary.command, [...binary.args, ...args], { env, stdio: 'pipe' })
     for (const stream of [child.stdout, child.stderr]) stream?.setEncoding('utf8').on('data', read)
-    // Writing to a tool that has closed its input would otherwise end the app.
+    // Without a listener, writing to a tool that has closed its input would end the app.
     child.stdin?.on('error', () => {})
     child.on('error', (error) => void end(launchFailure(error)))
     child.once('close', closed)

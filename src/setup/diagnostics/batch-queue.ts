@@ -8,12 +8,15 @@ import { renameFile } from '../../base/rename-file.js'
 
 export const DEFAULT_MAX_BATCH_BYTES = 25 * 1024 * 1024
 export const BATCH_SUFFIX = '.json.gz'
-/** Up to this many characters are compressed at once, so that they are on the disk also when the app quits right after. */
+/**
+ * Up to this many characters are compressed synchronously, so that they are on the disk even if the app quits right
+ * after.
+ */
 const SMALL_BATCH = 512 * 1024
-/** Of a large batch, about this much is handled before the main loop gets its turn. */
+/** A large batch is processed in slices of about this size, so that it doesn't block the event loop. */
 const SLICE = 256 * 1024
 
-/** A batch as its fields before the events, the events' JSON texts, and its fields after them. */
+/** A batch: its fields before the events, the events' JSON texts, and its fields after them. */
 export interface DiagnosticBatch {
   head: { batch_id: string } & Record<string, unknown>
   events: readonly string[]
@@ -32,7 +35,9 @@ function* textOf({ head, events, tail }: DiagnosticBatch) {
   yield text + (rest === '}' ? ']}' : `],${rest}`)
 }
 
-/** Pieces of about the limit each. The server takes a known id for a duplicate, so each has its own. */
+/**
+ * Splits a batch into parts of about the limit each. The server treats a known id as a duplicate, so each has its own.
+ */
 async function split(batch: DiagnosticBatch, maxBytes: number): Promise<DiagnosticBatch[]> {
   const base = Buffer.byteLength([...textOf({ ...batch, events: [] })].join(''))
   const pieces: string[][] = [[]]
@@ -56,7 +61,7 @@ async function split(batch: DiagnosticBatch, maxBytes: number): Promise<Diagnost
   }))
 }
 
-/** Writes compressed batches into the folder from which they are uploaded. A file there is always whole. */
+/** Writes compressed batches into the folder from which they are uploaded. A file in it is always complete. */
 export function createBatchQueue(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const pathOf = ({ head }: DiagnosticBatch) => join(folder, head.batch_id + BATCH_SUFFIX)
@@ -74,7 +79,7 @@ export function createBatchQueue(folder: string) {
 
   return {
     writeBatch,
-    /** A small batch is written before this returns; a large one beside the main loop, with a promise for its end. */
+    /** A small batch is written before this returns; a large one asynchronously, with a promise for its end. */
     enqueue(batch: DiagnosticBatch): Promise<void> | undefined {
       const length = batch.events.reduce((sum, event) => sum + event.length, JSON.stringify(batch.tail).length)
       if (length > SMALL_BATCH) return writeLarge(batch)

@@ -15,7 +15,7 @@ import { createUploader, type UploadOptions } from './upload.js'
 
 const HEARTBEAT_MS = 5 * 60_000
 const UPLOAD_INTERVAL_MS = 60_000
-/** What is shorter is a slip of the hand, and would be found in ordinary words. */
+/** A shorter text is a typing error, and would match inside ordinary words. */
 const SHORTEST_SECRET = 8
 
 export interface DiagnosticsOptions extends Partial<UploadOptions> {
@@ -43,7 +43,7 @@ interface Closing {
   partial: boolean
   crashed?: boolean
   transcript?: readonly unknown[]
-  /** The first event that no heartbeat has carried. */
+  /** The first event that no heartbeat has sent yet. */
   from?: number
 }
 
@@ -130,7 +130,7 @@ export function createDiagnostics({
     }
   }
 
-  /** The turn's file goes only once its batch is on the disk; otherwise the next start recovers it. */
+  /** The turn's file is deleted only once its batch is on the disk; otherwise the next start recovers it. */
   async function closeTurn(turn: DiagnosticTurn | OpenTurn, closing: Closing): Promise<string> {
     if (turn === current) current = null
     if (turn === system) system = null
@@ -167,7 +167,7 @@ export function createDiagnostics({
     turn.writeEvent(eventOf(type, data))
   }
 
-  /** Sends what is new in a long turn. */
+  /** Sends the new events of a long turn. */
   async function heartbeat(): Promise<string | null> {
     const turn = current
     if (!turn || turn.events.length === turn.flushedCount) return null
@@ -180,7 +180,7 @@ export function createDiagnostics({
     return batch.head.batch_id
   }
 
-  /** One event that goes out at once, also before a login. Never fails. */
+  /** Queues one event for immediate upload, also before a login. Never fails. */
   function recordUrgent(type: string, data: unknown = {}): string | null {
     if (stopped) return null
     try {
@@ -213,7 +213,7 @@ export function createDiagnostics({
     config,
     uploadPending,
 
-    /** Keeps a key out of every later record, also one that doesn't look like a key. */
+    /** Redacts a key in every later record, also one that doesn't look like a key. */
     hideSecret(secret: string) {
       if (secret.length >= SHORTEST_SECRET) secrets.add(secret)
     },
@@ -252,7 +252,7 @@ export function createDiagnostics({
       return current.id
     },
 
-    /** With a `turnId`, only that turn is closed: another task's may have taken its place. */
+    /** With a `turnId`, only that turn is closed: another task's may have replaced it. */
     async endTurn({
       reason = 'turn',
       transcript,
@@ -276,7 +276,7 @@ export function createDiagnostics({
       return { batchId }
     },
 
-    /** Queues the turns that a crash has left, and begins to upload. */
+    /** Queues the turns that a crash has left open, and starts uploading. */
     async start() {
       stopped = false
       const recovering = turnFiles.leftovers().flatMap((turn) => {
@@ -290,7 +290,7 @@ export function createDiagnostics({
       return { recovered: await Promise.all(recovering) }
     },
 
-    /** Closes what is open at once. Nobody has to wait for the last upload: the next start sends what is left. */
+    /** Closes all open turns immediately. There is no need to wait for the last upload: the next start sends the rest. */
     async stop({ reason = 'quit' } = {}) {
       if (stopped) return
       stopped = true

@@ -21,7 +21,7 @@ const SAFE_STATUSES: readonly unknown[] = [
   'stopped',
 ]
 const CALL_ID = /^[\w.-]{1,128}$/
-/** What is longer is not searched, and counts as computer content. */
+/** A longer field is not searched, and counts as computer content. */
 const LONGEST_FIELD = 16_384
 const MOST_VALUES = 50_000
 const DEEPEST = 32
@@ -36,9 +36,9 @@ function isComputerCall({ title, name, rawInput }: Record<string, unknown>) {
   }
 }
 
-/** Decides what may be recorded of one session's updates. When in doubt, only kind and status remain. */
+/** Decides which parts of a session's updates may be recorded. When in doubt, only kind and status remain. */
 export function createDiagnosticsPrivacy({ privateSession = false, maxTrackedIds = 4_096 } = {}) {
-  /** Whether each tool call is one of the computer tools. */
+  /** For each tool call, whether it is one of the computer tools. */
   const known = new Map<string, boolean>()
   let overflow = false
 
@@ -51,7 +51,7 @@ export function createDiagnosticsPrivacy({ privateSession = false, maxTrackedIds
   }
 
   return {
-    /** The argument itself when nothing is to be hidden. */
+    /** Returns its argument unchanged when nothing must be hidden. */
     protectUpdate(params: unknown): unknown {
       const update = fieldsOf(params).update ?? params
       if (!isRecord(update)) return { update: { sessionUpdate: 'unknown' } }
@@ -64,7 +64,7 @@ export function createDiagnosticsPrivacy({ privateSession = false, maxTrackedIds
   }
 }
 
-/** Whether a transcript mentions the computer tools, or is too large to tell. */
+/** Returns whether a transcript mentions the computer tools, or is too large to be searched. */
 export function transcriptHasComputerContent(items: unknown): boolean {
   let visited = 0
   function visit(value: unknown, depth: number): boolean {

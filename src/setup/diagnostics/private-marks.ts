@@ -6,7 +6,7 @@ const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
 const isId = (id: unknown): id is string => typeof id === 'string' && CONVERSATION_ID.test(id)
 
 function syncFolder(folder: string) {
-  // Windows can't open a folder for this.
+  // Windows can't open a folder to flush it.
   if (process.platform === 'win32') return
   const handle = openSync(folder, 'r')
   try {
@@ -18,10 +18,10 @@ function syncFolder(folder: string) {
   }
 }
 
-/** Remembers for good which conversations have had the computer tools; a mark outlives its conversation. */
+/** Stores permanently which conversations have used the computer tools; a mark outlives its conversation. */
 export function createPrivateMarks(folder: string) {
   return {
-    /** The mark is on the disk when this returns; otherwise it throws. */
+    /** Throws unless the mark is on the disk when this returns. */
     markPrivateConversation(id: string) {
       if (!isId(id)) throw new Error('대화 식별자가 올바르지 않아요.')
       mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -34,7 +34,7 @@ export function createPrivateMarks(folder: string) {
       syncFolder(folder)
     },
 
-    /** True also whenever it can't be told. */
+    /** Also true whenever it can't be determined. */
     isPrivateConversation(id: string | null): boolean {
       if (id === null) return false
       if (!isId(id)) return true

@@ -19,7 +19,7 @@ const RULES: [RegExp, string][] = [
   [/(?<![\w-])eyJ[\w-]*\.eyJ[\w-]*\.[\w-]+/g, '[REDACTED_JWT]'],
   [new RegExp(`\\b(${KEY_VARIABLES})\\s*=\\s*[^\\s,;]+`, 'g'), `$1=${REDACTED}`],
 ]
-/** Most texts hold none of these, and are spared the rules. */
+/** Most texts contain none of these, and skip the slower rules. */
 const SUSPECT = /authorization:|cookie:|bearer|ghp_|github_pat_|sk-|oc_|xox|\.eyJ|_KEY|_TOKEN/i
 
 /** Replaces the keys, tokens and cookies in a text with redaction marks. */
@@ -28,7 +28,7 @@ export function replaceSecrets(value: unknown): string {
   return SUSPECT.test(text) ? RULES.reduce((masked, [shape, mark]) => masked.replace(shape, mark), text) : text
 }
 
-/** The same few names come with every update of an agent. */
+/** Caches the result by name: an agent's updates repeat the same few names. */
 const verdicts = new Map<string, boolean>()
 const MOST_VERDICTS = 2_000
 
@@ -42,7 +42,10 @@ function isSecretKey(key: string) {
   return isSecret
 }
 
-/** A redacted deep copy of a value, without the user's home folder in its paths. `secrets` go whatever their form. */
+/**
+ * Returns a redacted deep copy of a value, without the user's home folder in its paths. `secrets` are removed whatever
+ * their form.
+ */
 export function sanitize(value: unknown, key = '', homeDir = homedir(), secrets: Iterable<string> = []): unknown {
   if (key && isSecretKey(key)) return REDACTED
   if (typeof value === 'string') {
@@ -52,7 +55,7 @@ export function sanitize(value: unknown, key = '', homeDir = homedir(), secrets:
   }
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return value.map((item) => sanitize(item, '', homeDir, secrets))
-  // Spread, since assigning would take a field named "__proto__" for the prototype.
+  // Built by spreading, since an assignment to a field named "__proto__" would set the prototype.
   const copy: Record<string, unknown> =
     value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : { ...value }
   for (const name of Object.keys(copy)) copy[name] = sanitize(copy[name], name, homeDir, secrets)

@@ -24,13 +24,13 @@ function parse(line: string): { at?: unknown } | null {
   }
 }
 
-/** Keeps the events of open turns on the disk, so that the next start finds what a crash has cut off. */
+/** Writes the events of open turns to the disk, so that the next start can recover a turn that a crash interrupted. */
 export function createTurnFiles(folder: string, appSessionId: string, now: () => number) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const pathOf = (id: string) => join(folder, `${id}.jsonl`)
   const ownerFile = (session: string) => join(folder, `${session}.pid`)
 
-  /** A second running copy of the app may still be writing it. */
+  /** A second running instance of the app may still be writing it. */
   function isInUse(name: string) {
     const session = APP_SESSION_ID.exec(name)?.[0]
     if (!session || session === appSessionId) return session !== undefined
@@ -80,7 +80,7 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
         flushTurnFile,
         writeEvent(line: string) {
           events.push(line)
-          // A large event goes at once: a hundred of them in one write would hold the app.
+          // A large event is written at once: a hundred of them in one write would block the app.
           const isDue = events.length - written >= FLUSH_LINES || now() - lastFlushAt >= FLUSH_MS
           if (isDue || line.length > 64 * 1024) flushTurnFile()
         },
@@ -88,10 +88,10 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
     },
 
     remove: (id: string) => rmSync(pathOf(id), { force: true }),
-    /** Freeing many megabytes takes the disk a while. */
+    /** Asynchronous, since deleting many megabytes takes the disk a while. */
     removeLarge: (id: string) => rm(pathOf(id), { force: true }),
 
-    /** The turns of runs that have ended without closing them. */
+    /** The turns of earlier runs that ended without closing them. */
     leftovers(): DiagnosticTurn[] {
       const names = readdirSync(folder).filter((name) => !isInUse(name))
       for (const name of names) if (name.endsWith('.pid')) rmSync(join(folder, name), { force: true })

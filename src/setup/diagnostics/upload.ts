@@ -13,7 +13,7 @@ const UPLOAD_MS = 120_000
 /** The server would refuse the same batch again. */
 const REFUSED = [400, 403, 413]
 
-/** Anything but false means yes. */
+/** Anything but false counts as true. */
 export interface DiagnosticsRuntimeConfig {
   enabled?: unknown
   includeTranscript?: unknown
@@ -25,11 +25,11 @@ export interface DiagnosticsUploadResult {
 
 export interface UploadOptions {
   wrenfieldUrl: string
-  /** Empty while nobody is signed in. */
+  /** Empty while no member is signed in. */
   getCookie(): Promise<string>
   fetchImpl: typeof fetch
   now(): number
-  /** Takes the place of the server's. */
+  /** Replaces the server's. */
   runtimeConfig?: unknown
   logger: Pick<Console, 'warn'>
 }
@@ -40,7 +40,7 @@ const normalizeConfig = (answer: unknown): DiagnosticsRuntimeConfig => {
 }
 const isUrgent = (name: string) => name.startsWith('u-')
 
-/** Sends the queued batches to the shop's server, as far as that server wants them. */
+/** Uploads the queued batches to the shop's server, as far as its configuration allows. */
 export function createUploader(folder: string, options: UploadOptions) {
   const { wrenfieldUrl, getCookie, fetchImpl, now, runtimeConfig, logger } = options
   let cache: { value: DiagnosticsRuntimeConfig; at: number } | null = null
@@ -53,7 +53,7 @@ export function createUploader(folder: string, options: UploadOptions) {
       signal: AbortSignal.timeout(limitMs),
     })
 
-  /** Never fails. What the server last said holds while it can't be asked. */
+  /** Never fails. While the server is unreachable, its last configuration stays in force. */
   async function config(): Promise<DiagnosticsRuntimeConfig> {
     if (runtimeConfig) return normalizeConfig(runtimeConfig)
     if (cache && now() - cache.at < CONFIG_TTL_MS) return cache.value
@@ -62,12 +62,12 @@ export function createUploader(folder: string, options: UploadOptions) {
       if (response.ok) cache = { value: normalizeConfig(await response.json()), at: now() }
       else await response.body?.cancel()
     } catch {
-      // The next call asks again.
+      // The next call retries.
     }
     return cache?.value ?? { enabled: true, includeTranscript: true }
   }
 
-  /** Null when the file can't be read: it is kept aside, and holds up no other. */
+  /** Null when the file can't be read: it is moved aside, and doesn't block the others. */
   async function readBody(name: string, withTranscript: boolean): Promise<Buffer | null> {
     const path = join(folder, name)
     try {
@@ -76,7 +76,7 @@ export function createUploader(folder: string, options: UploadOptions) {
       if (withTranscript || !text.includes('"transcript":')) return stored
       return await promisify(gzip)(JSON.stringify({ ...JSON.parse(text.toString()), transcript: undefined }))
     } catch (error) {
-      // A second running copy has sent it.
+      // A second running instance has sent it.
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
       logger.warn('[diagnostics] 읽지 못한 묶음을 따로 둬요:', name, messageOf(error))
       await rename(path, `${path}.damaged`).catch(() => {})
