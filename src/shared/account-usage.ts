@@ -2,10 +2,10 @@ import type { AccountVendor, OpencodeState, UsageRecord } from './accounts.js'
 import type { AppState } from './app-state.js'
 import { onDemand } from './on-demand.js'
 
-/** Puts the usage that vendors report into words and order. What they did not report is never drawn as 0 %. */
+/** Formats and orders the usage that vendors report. Missing values are never drawn as 0 %. */
 
 export const VENDOR_NAMES: Record<AccountVendor, string> = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
-/** The narrow usage bar shows one limit of these vendors. */
+/** For these vendors the narrow usage bar shows one limit. */
 const BAR_LIMIT: Partial<Record<AccountVendor, string>> = { claude: '주간', opencode: '월간' }
 const CHECKING = '사용량 확인 중…'
 const UNKNOWN = '사용량 조회 불가'
@@ -21,7 +21,7 @@ interface UsageItem<Row> {
   vendor: AccountVendor
   id: string
   label: string
-  /** What to read where there are no rows. */
+  /** Shown when there are no rows. */
   status: string
   /** 0: the account in use now; 3: the least related one. */
   rank: 0 | 1 | 2 | 3
@@ -34,7 +34,7 @@ export interface RailUsageItem extends UsageItem<UsageRow & { remaining: number 
   remaining: number | null
   current: boolean
 }
-/** What the lists read of the app state. */
+/** The part of the app state that the lists read. */
 export type UsageSource = Pick<AppState, 'vendor'> & {
   accountUsage?: Partial<AppState['accountUsage']>
   agentAccounts?: AppState['agentAccounts']
@@ -69,7 +69,7 @@ export function windows(record: UsageRecord | null | undefined): UsageRow[] {
     }))
 }
 
-/** Why there are no rows; empty when there are. */
+/** The reason why there are no rows; empty when there are. */
 export function statusLabel(record: UsageRecord | null | undefined): string {
   if (record?.status === 'loading') return CHECKING
   if (record?.status === 'login-required') return '로그인 후 사용량을 확인해요'
@@ -111,7 +111,7 @@ export function resetLabel(resetsAt: number | null | undefined, now: number = Da
   return `${day}${reset.time} 리셋 (${left})`
 }
 
-/** The time until a limit starts again; empty when that is not known or has passed. */
+/** The time until a limit resets; empty when that is unknown or has passed. */
 export function remainLabel(resetsAt: number | null | undefined, now: number = Date.now()): string {
   const left = resetsAt ? Math.floor((resetsAt * 1000 - now) / 60_000) : 0
   if (!(left > 0)) return ''
@@ -131,7 +131,7 @@ export function usedPercent(remaining: number | null | undefined): number | null
   return remaining === null || remaining === undefined ? null : Math.round(between(100 - remaining, 0, 100))
 }
 
-/** All accounts worth showing, the one in use first. */
+/** All accounts with something to show, the one in use first. */
 function accounts(state: UsageSource): StatusBarItem[] {
   const lists: [AccountVendor, { accounts?: { id: string; label?: string }[]; activeId: string | null } | undefined][] =
     [

@@ -1,6 +1,6 @@
 import type { VendorId } from './sessions.js'
 
-/** What pages learn of accounts and keys. No record here ever holds a key. */
+/** Accounts and keys as pages see them. No record here ever holds a key. */
 
 /** The vendors with accounts of their own. */
 export type AccountVendor = Exclude<VendorId, 'quorlix'>
@@ -43,7 +43,7 @@ export interface OpencodeAccountsState {
   accounts: (AccountEntry & { status?: 'expired' | 'auth' | 'model' })[]
   activeId: string | null
   binPath: string | null
-  /** Why the key file couldn't be read. */
+  /** The reason why the key file couldn't be read. */
   error?: string
 }
 export interface OpencodeState extends OpencodeAccountsState {
@@ -87,7 +87,7 @@ export interface AccountsState {
   accountUsage: AccountUsage
 }
 
-/** An account change that waits for the running turn. */
+/** An account change that waits for the running turn to end. */
 export interface PendingAccountChange {
   vendor: AccountVendor
   activeId?: string | null

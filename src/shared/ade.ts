@@ -3,7 +3,7 @@
 export interface AdeFile {
   /** Relative to the repository's top folder, with forward slashes. */
   path: string
-  /** Git's letter, or "?" for an untracked file. */
+  /** Git's status letter, or "?" for an untracked file. */
   status: string
   staged: boolean
   untracked: boolean
@@ -26,7 +26,7 @@ export interface AdeDiff {
 
 export type AdeOutput = { id: string; stream: 'stdout' | 'stderr'; text: string }
 
-/** The end of one command; `ok` is only there when it was refused. */
+/** The end of one command; `ok` is only set when it was refused. */
 export interface AdeDone {
   id: string
   ok?: false

@@ -21,7 +21,7 @@ export interface UpdateStatus {
   latest?: string
 }
 
-/** One setting that a vendor's sessions offer, with the value in force. */
+/** One setting that a vendor's sessions offer, with its current value. */
 export interface SessionOption {
   id: string
   name: string
@@ -39,7 +39,7 @@ export interface WrenfieldState {
 }
 export type TokenSource = 'config' | 'web' | 'oauth'
 
-/** The snapshot that a task's pages draw from. */
+/** The snapshot from which a task's pages are drawn. */
 export interface AppState extends AccountsState {
   appVersion: string
   platform: string

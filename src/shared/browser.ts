@@ -1,8 +1,8 @@
 /** Records of the work browser that its toolbar, the title bar and the chat page draw. */
 
-/** Stands for the shop's page wherever a tab id is expected. */
+/** Identifies the shop's page wherever a tab id is expected. */
 export const PRODUCT_TAB = 'wrenfield'
-/** The toolbar's strip, in pixels. */
+/** Height of the toolbar, in pixels. */
 export const BAR_HEIGHT = 52
 
 export interface BrowserTabInfo {
@@ -10,11 +10,11 @@ export interface BrowserTabInfo {
   profileId: string
   url: string
   title: string
-  /** A script dialog that waits on the page. */
+  /** An open script dialog, which blocks the page. */
   dialog?: { type: string; message: string; defaultPrompt?: string }
   sleeping?: true
   owner: 'agent' | 'user'
-  /** An agent's tab of the running command generation. */
+  /** Whether the agent opened the tab in the current command generation. */
   owned: boolean
   /** A command's outcome is uncertain; the tab waits for its clean-up. */
   blocked: boolean
@@ -35,7 +35,7 @@ export interface BrowserPanelAction {
   url?: string
 }
 
-/** How a command of the work browser ended. "unknown": a change may have happened, so it must not be repeated. */
+/** The outcome of a work browser command. "unknown": a change may have happened, so the command must not be repeated. */
 export interface BrowserOutcome {
   status: 'succeeded' | 'failed' | 'canceled' | 'unknown'
   code?: string
@@ -50,6 +50,6 @@ export interface BrowserContext {
   tabId: string
   title: string
   url: string
-  /** Grows with every change of member or shop, so that older references no longer match. */
+  /** Incremented with every change of member or shop, so that older references no longer match. */
   scopeRevision: number
 }

@@ -2,14 +2,14 @@
 export interface Config {
   wrenfieldUrl: string
   mcpUrl: string
-  /** A fixed token for the shop's tools; it goes before the web login. */
+  /** A fixed token for the shop's tools; it takes precedence over the web login. */
   mcpToken: string | null
   talvernUrl: string
   searchOrigin: string
   cafe24LoginUrl: string
-  /** Where the speech models are downloaded; null for the hub that the recognition library names. */
+  /** The address from which the speech models are downloaded; null for the default of the recognition library. */
   modelHubUrl: string | null
-  /** The last fallback of a task's choice; nothing here says that such an agent exists. */
+  /** The last fallback for a task's vendor; it may name an agent that doesn't exist. */
   vendor: string
   updateFeedUrl: string | null
 }

@@ -1,6 +1,6 @@
 import type { ConfigOption } from './sessions.js'
 
-/** What the setup window learns when it checks an agent. */
+/** The results of the setup window's agent checks. */
 
 export type DiagnosisCode =
   | 'ok'
@@ -22,7 +22,7 @@ export interface DiagnosisCopy {
   actions: ('login' | 'recheck' | 'prompt' | 'install')[]
 }
 
-/** The executable chosen for a vendor, and where it was looked for. */
+/** The executable chosen for a vendor, and the places that were searched. */
 export type VendorBinary = (ChosenBinary | { ok: false }) & {
   checkedPaths: string[]
   skipped: { path: string; reason: string }[]
@@ -30,7 +30,7 @@ export type VendorBinary = (ChosenBinary | { ok: false }) & {
 export interface ChosenBinary {
   ok: true
   command: string
-  /** Go before the vendor's own arguments. */
+  /** Precede the vendor's own arguments. */
   args: string[]
   /** Installed by the user, downloaded by the app, or shipped with it. */
   source: 'cli' | 'managed' | 'bundled'
@@ -50,7 +50,10 @@ export interface LoginStatus {
   error?: string
 }
 
-/** The free engine's check brings only `code`, `binary.ok`, `consented` and `error`; an unknown vendor's only two. */
+/**
+ * The free engine's check returns only `code`, `binary.ok`, `consented` and `error`; an unknown vendor's only `code` and
+ * `error`.
+ */
 export interface AgentDiagnosis {
   vendor?: string
   label?: string
@@ -74,7 +77,7 @@ export interface HandshakeResult {
 
 export interface LoginProgress {
   vendor: string
-  /** The id that the page gave at the start; a page skips those of others. */
+  /** The id that the page sent at the start; a page ignores the events of others. */
   loginId: string | null
   phase: 'started' | 'url' | 'waiting_code' | 'done' | 'cancelled' | 'failed'
   url?: string

@@ -1,4 +1,4 @@
-/** The task's link to the member service behind the companion chat. */
+/** The task's connection to the hub, which also serves the Vexly phone chat. */
 export interface HubStatus {
   state: 'off' | 'connecting' | 'password_needed' | 'unreachable' | 'ready'
   shopMatched: boolean

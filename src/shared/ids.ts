@@ -1,4 +1,7 @@
-/** Conversations, tasks and projects carry identifiers of letters, digits and hyphens: always a safe file name. */
+/**
+ * Returns whether a value has the form of a conversation, task or project id: letters, digits and hyphens, which are
+ * always a safe file name.
+ */
 export function isTaskId(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9-]+$/.test(value)
 }

@@ -1,22 +1,22 @@
-/** Which pictures, videos and sounds the chat may show, and how they are addressed. */
+/** Rules for the pictures, videos and sounds that the chat may show, and for their addresses. */
 
 export const MEDIA_SCHEME = 'wfmedia'
 /**
- * Video cards take only https addresses, and a shop in the local network has no certificate: it names its files by this
- * origin, which no real server can have.
+ * Video cards accept only https addresses, and a shop in the local network has no certificate: its files use this origin,
+ * which no real server can have.
  */
 export const LOCAL_SHOP_ALIAS = 'https://local-shop.invalid'
 export const MAX_IMAGE_BYTES = 20 * 1024 * 1024
 /** Also for sounds. */
 export const MAX_MEDIA_BYTES = 200 * 1024 * 1024
-/** Of one message. */
+/** Per message. */
 export const MAX_ATTACHMENTS = 10
-/** The largest file that travels inside a message; a larger one must lie on the disk. */
+/** The largest file that is sent inside a message; a larger one must be a file on the disk. */
 export const MAX_INLINE_BYTES = 5 * 1024 * 1024
 
 export type MediaKind = 'image' | 'video' | 'audio'
 
-/** SVG is missing on purpose: it can carry script. */
+/** SVG is missing on purpose: it can contain scripts. */
 const EXTENSIONS: Record<MediaKind, readonly string[]> = {
   image: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'avif'],
   video: ['mp4', 'mov', 'webm', 'm4v'],
@@ -41,7 +41,7 @@ export const kindOfMime = (mime: unknown): MediaKind | null =>
 export const isImageType = (mime: unknown) => kindOfMime(mime) === 'image'
 export const maxBytesFor = (mime: unknown) => (isImageType(mime) ? MAX_IMAGE_BYTES : MAX_MEDIA_BYTES)
 
-/** How the formats begin, as text with one character for each byte. */
+/** The first bytes of each format, as text with one character per byte. */
 const SIGNATURES: readonly [RegExp, string][] = [
   [/^\x89PNG/, 'image/png'],
   [/^\xff\xd8\xff/, 'image/jpeg'],
@@ -52,7 +52,7 @@ const SIGNATURES: readonly [RegExp, string][] = [
   [/^OggS/, 'audio/ogg'],
   [/^fLaC/, 'audio/flac'],
   [/^ID3/, 'audio/mpeg'],
-  // A sound frame without a tag before it.
+  // An audio frame without a tag before it.
   [/^\xff[\xe0-\xff]/, 'audio/mpeg'],
   [/^\x1a\x45\xdf\xa3/, 'video/webm'],
   [/^.{4}ftypqt/s, 'video/quicktime'],
@@ -60,10 +60,12 @@ const SIGNATURES: readonly [RegExp, string][] = [
   [/^.{4}ftypavi[fs]/s, 'image/avif'],
   [/^.{4}ftyp/s, 'video/mp4'],
 ]
-/** So many bytes tell the type of a file. */
+/** The number of bytes that identify a file's type. */
 export const SIGNATURE_BYTES = 12
 
-/** The type of a file by its first bytes, whatever its name says; null for all that isn't a picture, video or sound. */
+/**
+ * Detects a file's type by its first bytes, whatever its name; null for everything except pictures, videos and sounds.
+ */
 export function sniffMediaType(bytes: Uint8Array): string | null {
   if (bytes.length < SIGNATURE_BYTES) return null
   const start = String.fromCharCode(...bytes.subarray(0, SIGNATURE_BYTES))
@@ -73,7 +75,7 @@ export function sniffMediaType(bytes: Uint8Array): string | null {
 const isPrivateIPv4 = ([a = 0, b = 0]: number[]) =>
   [0, 10, 127].includes(a) || (a === 169 && b === 254) || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168)
 
-/** Whether a host, as an address parser writes it, belongs to this computer or its local network. */
+/** Returns whether a host, as written by a URL parser, belongs to this computer or its local network. */
 export function isPrivateHost(hostname: string | null | undefined): boolean {
   const host = (hostname ?? '')
     .toLowerCase()
@@ -93,7 +95,7 @@ export function isPrivateHost(hostname: string | null | undefined): boolean {
   return !host || host === 'localhost' || /\.local(?:host)?$/.test(host)
 }
 
-/** A web address in the one form in which addresses are compared. Its fragment never reaches a server. */
+/** Normalises a web address for comparison, without its fragment, which never reaches a server. */
 export function canonicalUrl(raw: string): string | null {
   try {
     const url = new URL(raw.trim())
@@ -104,14 +106,17 @@ export function canonicalUrl(raw: string): string | null {
   }
 }
 
-/** What may stand for a medium: a web address, a file address or an absolute path. Anything else gets no card. */
+/**
+ * Accepts a web address, a file address or an absolute path as the source of a medium. Anything else returns null and
+ * gets no card.
+ */
 export function normalizeSource(raw: string | null | undefined): string | null {
   const source = (raw ?? '').trim()
   if (/^https?:\/\//i.test(source)) return canonicalUrl(source)
   return /^(?:file:\/\/|\/|[a-z]:[\\/])/i.test(source) ? source : null
 }
 
-/** The address under which the app serves a source; nothing in a path or address can mix with its own syntax. */
+/** The address under which the app serves a source, encoded so that no path or address can break its syntax. */
 export function toMediaUrl(source: string): string {
   const bytes = Array.from(new TextEncoder().encode(source), (byte) => String.fromCharCode(byte))
   const encoded = btoa(bytes.join('')).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
@@ -133,11 +138,11 @@ const toByte = (character: string) => character.charCodeAt(0)
 
 export interface ByteRange {
   start: number
-  /** Belongs to the range. */
+  /** Inclusive. */
   end: number
 }
 
-/** What a Range header asks for of a file; null: the whole file, also for what can't be answered. */
+/** Parses a Range header for a file; null: send the whole file, also for a range that can't be served. */
 export function parseRange(header: string | null | undefined, size: number): ByteRange | null {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
   if (!first && !last) return null

@@ -1,2 +1,2 @@
-/** The text of whatever was thrown. */
+/** The text of any thrown value. */
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''))

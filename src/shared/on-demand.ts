@@ -1,4 +1,6 @@
-/** Makes a value when it is first needed. Formatters, for one, take the system longer than a small page takes to load. */
+/**
+ * Creates a value when it is first needed. Creating a formatter, for example, can take longer than loading a small page.
+ */
 export function onDemand<Value extends object>(make: () => Value): () => Value {
   let made: Value | undefined
   return () => {

@@ -1,4 +1,4 @@
-/** What settings of an agent's session are called on screen. Agents name them in English, each in its own way. */
+/** The names of an agent session's settings on screen. Agents name them in English, each in its own way. */
 
 export interface OptionChoice {
   value: string
@@ -40,7 +40,7 @@ const EFFORT_IDS = new Set(['effort', 'reasoning_effort', 'thought_level'])
 
 type Maybe<Value> = Value | null | undefined
 
-/** The id goes first: fast mode would otherwise read as any other setting of the model. */
+/** The id is checked first: fast mode would otherwise look like any other setting of the model. */
 export const optionLabel = (option: Maybe<NamedOption>): string =>
   LABELS_BY_ID.get(String(option?.id)) ||
   LABELS_BY_CATEGORY.get(String(option?.category)) ||
@@ -65,7 +65,7 @@ function readableModelId(id: string): string {
   return `${family.charAt(0).toUpperCase()}${family.slice(1)} ${major}${minor ? `.${minor}` : ''}`
 }
 
-/** The model that really runs: a "default" entry tells it in its description. */
+/** The model that really runs: a "default" entry names it in its description. */
 export function headerModelName(vendor: string, model: Maybe<OptionChoice>): string {
   if (!model) return ''
   let name = shortModelName(model.name || model.value)

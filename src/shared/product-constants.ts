@@ -1,54 +1,63 @@
-/** What belongs to the product and its servers, not to the code: fill in the real addresses here before a release. */
+/** The addresses of the product and its servers: fill in the real ones here before a release. */
 
 export const PRODUCT_DOMAIN = 'wrenfield.example'
 export const WRENFIELD_URL = `https://${PRODUCT_DOMAIN}`
 export const MCP_URL = `${WRENFIELD_URL}/mcp`
-/** The agent server; its web app is the agent console. */
+/** The hub; its web app is the agent console. */
 export const TALVERN_URL = 'https://agents.talvern.example'
 
-/** Where the vendors tell an account's usage, and OpenRouter its models. */
+/** The APIs that report an account's usage, and OpenRouter's models. */
 export const ANTHROPIC_API_URL = 'https://api.anthropic.com'
 export const OPENCODE_URL = 'https://opencode.ai'
 export const OPENROUTER_URL = 'https://openrouter.ai'
 
-/** Where the user gets an API key. */
+/** The pages on which the user gets an API key. */
 export const KEY_PAGES = {
   claude: 'https://platform.claude.com/settings/keys',
   opencode: `${OPENCODE_URL}/auth`,
   openrouter: `${OPENROUTER_URL}/keys`,
 }
 
-/** How the service-account keys of OpenCode's console begin. While it is empty, only keys of the old form are told. */
+/**
+ * The prefix of service-account keys from OpenCode's console. While it is empty, only keys of the old form are
+ * recognised.
+ */
 export const OPENCODE_KEY_PREFIX: string = ''
 
-/** Where the work browser searches for what is not an address. Its `/search` page takes `q` and `hl`. */
+/** The search engine for work browser input that is not an address. Its `/search` page takes `q` and `hl`. */
 export const SEARCH_ORIGIN = 'https://www.google.com'
 /** The Cafe24 admin's login page. The saved account is typed only on this site. */
 export const CAFE24_LOGIN_URL = 'https://eclogin.cafe24.com/Shop/'
 
-/** Where the app gets newer agent executables: Claude Code's release channel, and the registry's Codex package. */
+/** The download addresses of newer agent executables: Claude Code's release channel, and the registry's Codex package. */
 export const RELEASES = 'https://releases.example/claude-code-releases'
 export const CODEX_REGISTRY = 'https://registry.example/@openai/codex'
-/** Where the vendors publish their install scripts. */
+/** The vendors' install scripts. */
 export const CLAUDE_INSTALL_ORIGIN = 'https://claude.ai'
 export const OPENCODE_INSTALL_ORIGIN = 'https://opencode.ai'
 
-/** The companion app in the phones' stores: by its App Store id, and by its Android package name. */
+/** The Vexly app in the phones' stores: by its App Store id, and by its Android package name. */
 export const VEXLY_STORE_PAGES = {
   ios: 'https://apps.apple.com/kr/app/id0000000000',
   android: 'https://play.google.com/store/apps/details?id=example.vexly.app',
 }
 
-/** The release of the video engine's pinned version, and the SHA-256 digests of its archives. An empty one refuses. */
+/**
+ * The release of the video engine's pinned version, and the SHA-256 digests of its archives. An archive without a digest
+ * is refused.
+ */
 export const VIDEO_ENGINE_RELEASE = {
   url: 'https://releases.example/video-engine/v26.11.15',
   sha256: { macos: '', win64: '', winArm: '' },
 }
 
-/** The Microsoft Store's public catalog. The product id stands in config/store-release.json. */
+/** The Microsoft Store's public catalog. The product id is in config/store-release.json. */
 export const STORE_CATALOG_URL = 'https://displaycatalog.mp.microsoft.com'
 
-/** What the release tools need; docs/releasing.md explains each. A tool refuses while one that it uses is empty. */
+/**
+ * The settings of the release tools; docs/releasing.md explains each. A tool refuses to run while one that it uses is
+ * empty.
+ */
 export const RELEASE_SETTINGS = {
   appId: '',
   bucket: '',

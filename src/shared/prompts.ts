@@ -12,10 +12,10 @@ export interface FileAttachment {
 export interface SendOptions {
   /** The agent may read the shop's screen. */
   screen?: boolean
-  /** null: no page; absent: the page that the work browser offers at that moment. */
+  /** null: no page; absent: the work browser's current page. */
   browser?: BrowserContext | null
   taskCardEvent?: TaskCardEvent | null
 }
 
-/** `closed` is there when the session went away during the turn: false means that the request can be sent again. */
+/** `closed` is set when the session ended during the turn: false means that the request can be sent again. */
 export type TurnAnswer = { stopReason: string; error?: undefined } | { error: string; closed?: boolean }

@@ -1,9 +1,9 @@
-/** The records that cross the border between an agent session and the rest of the app. */
+/** The records that an agent session exchanges with the rest of the app. */
 
 export const VENDOR_IDS = ['quorlix', 'claude', 'codex', 'opencode'] as const
 export type VendorId = (typeof VENDOR_IDS)[number]
 
-/** What the chat, notices and settings call each vendor. Lists for each vendor follow this order. */
+/** The vendors' names in the chat, notices and settings. Lists of vendors follow this order. */
 export const VENDORS: Readonly<Record<VendorId, { label: string }>> = {
   quorlix: { label: 'Quorlix' },
   claude: { label: 'Claude' },
@@ -41,7 +41,7 @@ export interface ToolCallStart {
   sessionUpdate: 'tool_call'
   toolCallId: string
   title: string
-  /** "read", "edit", "execute", "search", "fetch", "think", "other", or another word of an ACP agent. */
+  /** "read", "edit", "execute", "search", "fetch", "think", "other", or another value of an ACP agent. */
   kind: string
   status: ToolCallStatus
   rawInput: unknown
@@ -79,7 +79,7 @@ export interface SubagentRecord {
 }
 
 export type AgentUpdate =
-  /** `startsMessage`: the agent's last message is over, whole or not, and this text begins the next one. */
+  /** `startsMessage`: the agent's previous message has ended, complete or not, and this text begins the next one. */
   | { sessionUpdate: 'agent_message_chunk'; content: TextContent; messageId?: string; startsMessage?: true }
   | { sessionUpdate: 'agent_thought_chunk'; content: TextContent }
   | ToolCallStart
@@ -92,7 +92,7 @@ export type AgentUpdate =
   | { sessionUpdate: 'config_option_update'; configOptions: ConfigOption[] }
   | { sessionUpdate: 'user_message_chunk'; content: TextContent }
 
-/** One event of an agent session. ACP agents may send further kinds and fields; they are passed on and skipped. */
+/** One event of an agent session. ACP agents may send further kinds and fields; they are forwarded and ignored. */
 export interface SessionUpdate {
   sessionId?: string | null
   update: AgentUpdate
@@ -137,7 +137,7 @@ export interface AskQuestion {
   allowOther: boolean
   secret: boolean
 }
-/** Stored inside transcripts as it is: names and kinds are a file format. */
+/** Stored inside transcripts unchanged: names and kinds are a file format. */
 export type AskRequest = { kind: 'question'; questions: AskQuestion[] } | { kind: 'plan'; plan?: string }
 export type AskResponse =
   { answers: Record<string, string[]> } | { approved: true } | { approved: false; feedback: string }
@@ -149,18 +149,18 @@ export interface SteerResult {
 }
 
 export interface PromptResult {
-  /** "end_turn", "cancelled", "max_tokens", "refusal", or another word of an ACP agent. */
+  /** "end_turn", "cancelled", "max_tokens", "refusal", or another value of an ACP agent. */
   stopReason: string
 }
 
-/** What an agent can do, in the words of the Agent Client Protocol. */
+/** An agent's capabilities, as the Agent Client Protocol names them. */
 export interface AgentCapabilities {
   loadSession?: boolean
   promptCapabilities?: { image?: boolean; embeddedContext?: boolean; audio?: boolean }
   mcpCapabilities?: { http?: boolean; sse?: boolean }
 }
 
-/** How long a start or a prompt took. Never holds text, ids or errors, so that it can be kept without review. */
+/** The duration of a start or a prompt. Never holds text, ids or errors, so that it can be stored without review. */
 export interface AgentMetricsRecord {
   stage: 'start' | 'prompt'
   vendor: string
@@ -174,7 +174,7 @@ export interface AgentMetricsRecord {
   toolCount?: number
 }
 
-/** An MCP server handed to an agent: an address with headers, or a command. */
+/** An MCP server for an agent: an address with headers, or a command. */
 export type McpServerEntry =
   | { name: string; type: 'http' | 'sse'; url: string; headers: { name: string; value: string }[] }
   | { name: string; type?: 'stdio'; command: string; args: string[]; env: { name: string; value: string }[] }

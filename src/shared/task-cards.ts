@@ -1,11 +1,11 @@
-/** A suggestion on the empty chat page. Cards of the server may bring further fields. */
+/** A suggestion on the empty chat page. Cards from the server may have further fields. */
 export interface TaskCard {
   id: string
   category: string
   emoji: string
   title: string
   detail: string
-  /** "{쇼핑몰}" stands for the shop's name; other placeholders stay for the user. */
+  /** "{쇼핑몰}" is replaced by the shop's name; other placeholders stay for the user. */
   promptTemplate: string
   slots: string[]
   approval: string
@@ -32,10 +32,10 @@ export interface TaskCardEvent {
   shop?: string
 }
 
-/** The shop that cards are chosen for. */
+/** The shop for which cards are selected. */
 export type CardShop = Pick<TaskCardSet, 'shop' | 'shopName'>
 
-/** The card whose prompt was last put into the message box. */
+/** The card whose prompt was last inserted into the message box. */
 export interface CardDraft {
   cardId: string
   prompt: string
@@ -85,7 +85,7 @@ function isWithinEdits(a: string, b: string, limit: number) {
   return above[b.length]! <= limit
 }
 
-/** Whether a sent text still counts as a card's prompt: at most a quarter of it was edited. */
+/** Returns whether a sent text still counts as a card's prompt: at most a quarter of it was edited. */
 export function isSimilarPrompt(prompt: string, sent: string): boolean {
   const normalize = (text: string) => text.trim().replace(/\s+/g, ' ')
   const [a, b] = [normalize(prompt), normalize(sent)]
@@ -99,13 +99,13 @@ export function isSimilarPrompt(prompt: string, sent: string): boolean {
   return isWithinEdits(a.slice(start, a.length - end), b.slice(start, b.length - end), limit)
 }
 
-/** An event that happens now. */
+/** Creates an event with the current time. */
 export const cardEvent = (
   type: TaskCardEvent['type'],
   { cardId, version, shop }: Omit<CardDraft, 'prompt'>,
 ): TaskCardEvent => ({ cardId, version, type, at: new Date().toISOString(), ...(shop && { shop }) })
 
-/** Holds events until they are posted. Only the named fields are kept: a prompt's text never leaves with them. */
+/** Queues events until they are posted. Only the named fields are kept: a prompt's text is never sent with them. */
 export function createEventQueue() {
   const events: TaskCardEvent[] = []
   return {

@@ -1,7 +1,7 @@
 import type { SubagentRecord, VendorId } from './sessions.js'
 import type { TranscriptItem } from './transcript.js'
 
-/** One stored conversation. Imported records may lack fields or bring others. */
+/** One stored conversation. Imported records may lack fields or have others. */
 export interface ConversationRecord {
   id: string
   vendor: VendorId | null
@@ -15,7 +15,7 @@ export interface ConversationRecord {
   worktreePath?: string
   worktreeBranch?: string
   parentTaskId?: string
-  /** Stored when the first child was made; such a record may have no items. */
+  /** Set when the record was stored for its first child task; such a record may have no items. */
   relationshipRoot?: true
   pinned: boolean
   tenantId?: string
@@ -51,13 +51,13 @@ export interface ProjectView {
 
 export type TaskStatus = 'starting' | 'running' | 'waiting' | 'completed' | 'stopped' | 'error' | 'idle'
 
-/** One agent that a task's agent has put to work. */
+/** One subagent of a task's agent. */
 export interface SubagentEntry extends Omit<SubagentRecord, 'restarted'> {
   /** Of the session that reported it: "claude", "codex", "opencode", "openrouter" or "quorlix". */
   vendor?: string
 }
 
-/** What a running task tells the task list. */
+/** The state that a running task reports to the task list. */
 export interface TaskRuntimeState {
   id: string
   title: string | null
@@ -121,7 +121,7 @@ export interface TaskView {
   total: number
 }
 
-/** A task in a separate workspace stays where it is: its files are bound to its project. */
+/** A task in a separate workspace can't be moved: its files are bound to its project. */
 export function canDragTask(task: unknown): boolean {
   const { id, isolated } = (task ?? {}) as { id?: unknown; isolated?: unknown }
   return typeof id === 'string' && isolated !== true

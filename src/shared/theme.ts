@@ -20,7 +20,7 @@ export function resolveThemes(preferences: ThemePreferences, systemDark: boolean
   }
 }
 
-/** What windows and views show before and around their pages. */
+/** The colours of windows and views before and around their pages. */
 export function themeColors(theme: ResolvedTheme) {
   return theme === 'dark'
     ? { background: '#18181D', foreground: '#F4F4F7' }

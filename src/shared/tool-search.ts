@@ -1,8 +1,8 @@
 import type { McpToolInfo } from './diagnosis.js'
 
 /**
- * Finds tools in spite of typos, initials and the wrong input language. All text is first folded to the keys that
- * type it on the Korean 2-set keyboard, so "쿠폰" equals "znvhs" and a wrong letter in a syllable is one wrong key.
+ * Finds tools in spite of typos, initials and the wrong input language. All text is first converted to the keys that type
+ * it on the Korean 2-set keyboard, so "쿠폰" equals "znvhs" and a wrong letter in a syllable is one wrong key.
  */
 
 const LETTERS_BY_KEYS =
@@ -36,7 +36,7 @@ const wordsOf = (keys: string): string[] => keys.match(/[a-z0-9]+/g) ?? []
 
 interface SearchField {
   words: string[]
-  /** The words without anything between them. A term has no separators, so this is all that it is looked for in. */
+  /** All words joined. A term has no separators, so only this text is searched for it. */
   compact: string
 }
 function searchField(text: string): SearchField {
@@ -60,8 +60,8 @@ const newRows = (size: number) => [new Int32Array(size), new Int32Array(size), n
 let rows = newRows(64)
 
 /**
- * The edit distances of the term to the word's prefixes of 0 to `width` keys, a swap of neighbours counting as one;
- * null when all exceed the limit. The row is reused by the next call.
+ * The edit distances of the term to the word's prefixes of 0 to `width` keys, where swapped neighbours count as one; null
+ * when all exceed the limit. The next call reuses the returned array.
  */
 function prefixDistances(term: string, word: string, width: number, limit: number): Int32Array | null {
   if (rows[0].length <= width) rows = newRows(width * 2 + 1)
@@ -95,7 +95,7 @@ export function typoDistance(a: string, b: string, limit: number): number {
   return Math.min(prefixDistances(a, b, b.length, limit)?.[b.length] ?? limit + 1, limit + 1)
 }
 
-/** The term's keys come in order, and close together, from the start of a word on. */
+/** Matches if the term's keys appear in order, and close together, from the start of a word on. */
 function initialsMatch(term: string, { words, compact }: SearchField): boolean {
   let start = 0
   for (const word of words) {
@@ -109,7 +109,10 @@ function initialsMatch(term: string, { words, compact }: SearchField): boolean {
   return false
 }
 
-/** Scores tools for one word of the query. Descriptions share most of their words, so each is measured once. */
+/**
+ * Returns a function that scores a tool for one word of the query. Descriptions share most of their words, so each word
+ * is measured once.
+ */
 function termScorer(term: string) {
   const limit = typoLimit(term)
   const shortest = Math.ceil(term.length - limit / 2)
@@ -121,7 +124,7 @@ function termScorer(term: string) {
     const distances = prefixDistances(term, candidate, width, limit)
     if (!distances) return Infinity
     let best = candidate.length === width ? distances[width]! : Infinity
-    // Prefixes count too, so that a particle at the end of the query or of the word does no harm.
+    // Prefixes count too, so that a particle at the end of the query or of the word doesn't prevent a match.
     if (term.length >= 4)
       for (let length = shortest; length <= width; length++) best = Math.min(best, distances[length]!)
     return best
@@ -156,7 +159,9 @@ function termScorer(term: string) {
   }
 }
 
-/** The tools that match every word of the query, best first. Those that score under half of the best are left out. */
+/**
+ * Returns the tools that match every word of the query, best first. Those that score under half of the best are omitted.
+ */
 export function searchTools(tools: readonly McpToolInfo[], query: string): McpToolInfo[] {
   let matches = tools.map((tool) => ({ tool, total: 0 }))
   for (const term of wordsOf(toKeys(query))) {

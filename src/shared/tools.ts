@@ -2,7 +2,7 @@
 export interface ToolDefinition {
   name: string
   description: string
-  /** A JSON Schema, sent as it is. */
+  /** A JSON Schema, sent unchanged. */
   inputSchema: object
   annotations?: { readOnlyHint?: boolean; destructiveHint?: boolean }
   handler(values: Record<string, unknown>, context: { signal: AbortSignal }): Promise<ToolResult>
@@ -11,6 +11,6 @@ export interface ToolDefinition {
 export interface ToolResult {
   content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/png' })[]
   isError?: boolean
-  /** The call was refused or failed; only the call log reads it. Never sent. */
+  /** The call was refused or failed. Only the call log reads it; it is never sent. */
   failed?: true
 }

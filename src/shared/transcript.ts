@@ -1,13 +1,13 @@
 import type { ReviewResult } from './reviews.js'
 import type { AskRequest, PlanEntry } from './sessions.js'
 
-/** Entries of a conversation as they are stored. Names and kinds are a file format. */
+/** A conversation's items as they are stored. Names and kinds are a file format. */
 
 export interface AttachedFile {
   name: string
   /** The local path, when the attachment has one. */
   source: string | null
-  /** Only on the screen-read chip. */
+  /** Only on the chip for the read screen. */
   screen?: true
 }
 
@@ -17,7 +17,7 @@ export interface BrowserReference {
   hostname: string
 }
 
-/** Mark of a message that waits for the end of the running turn. */
+/** Tag of a message that waits for the end of the running turn. */
 export const WAITING = '대기'
 
 export interface UserItem {
@@ -59,7 +59,7 @@ export interface TranscriptToolCall {
   videoJobs?: VideoJobState[]
 }
 
-/** What the shop's server says of one video job: those of its details that a video card shows. */
+/** The state of one video job as the shop's server reports it: the fields that a video card shows. */
 export interface VideoJobState {
   jobId: number
   [detail: string]: string | number | boolean | null

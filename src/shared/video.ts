@@ -1,19 +1,19 @@
 export const ENGINE_VERSION = '26.11.15'
-/** In the app's data folder. */
+/** Relative to the app's data folder. */
 export const ENGINE_FOLDER = `engines/mlt-${ENGINE_VERSION}`
 export const PROJECTS_FOLDER = 'video-projects'
-/** Captions look the same on every system in this font. */
+/** With one font, captions look the same on every system. */
 export const FONT_FAMILY = 'Pretendard'
 
 export interface VideoEncoder {
   vcodec: string
-  /** Further properties of melt's consumer that go with it. */
+  /** Further properties of melt's consumer that this preset needs. */
   extra: string[]
 }
 
 export const CPU_ENCODER: VideoEncoder = { vcodec: 'libx264', extra: ['preset=veryfast', 'pix_fmt=yuv420p'] }
 
-/** A part of a rendered file, and the size of the whole. */
+/** A chunk of a rendered file, and the size of the whole. */
 export interface VideoRenderPiece {
   size: number
   bytes: Uint8Array

@@ -13,7 +13,7 @@ export interface VoiceSettings {
   readAloud: boolean
   voice: string
   speed: number
-  /** Seconds of quiet that end a dictation and send it; 0: the user ends it. */
+  /** Seconds of silence that end a dictation and send it; 0: the user ends it. */
   pauseBeforeSend: number
 }
 

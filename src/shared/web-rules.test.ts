@@ -65,7 +65,7 @@ test('a login may leave the web app and come back, once and not for long', () =>
     [1, 'http://login.example/login', `${provider}/authorize`, false],
     [1, 'https://ads.example/', `${provider}/login`, false, false],
     [1, `${SHOP}/embedded`, `${provider}/login`, true, false],
-    // A second start does not make the journey longer.
+    // A second start does not extend the time limit.
     [9, start(`${SHOP}/back`), `${provider}/login`, true],
     [10, `${provider}/login`, `${provider}/login`, false],
     [11, start(`${SHOP}/back`), `${SHOP}/login`, true],

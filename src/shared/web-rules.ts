@@ -1,8 +1,11 @@
 import { PRODUCT_DOMAIN, TALVERN_URL } from './product-constants.js'
 
-/** What web content may do inside the app. */
+/** The permissions of web content inside the app. */
 
-/** Begins each console line of the app's script in the web page; the main process copies those lines into its log. */
+/**
+ * Prefix of the console lines that the app's preload writes in the web page; the main process copies those lines into its
+ * log.
+ */
 export const WEB_PRELOAD_TAG = '[webPreload]'
 
 function parse(address: unknown): URL | null {
@@ -13,28 +16,28 @@ function parse(address: unknown): URL | null {
   }
 }
 
-/** Only these ever reach the system browser. */
+/** Only addresses that pass this test are ever opened in the system browser. */
 export const isWebAddress = (address: unknown) => /^https?:$/.test(parse(address)?.protocol ?? '')
 
-/** The product's hosts: they see the page bridge and the theme. What changes something asks for the exact origin. */
+/** The product's hosts: they get the page bridge and the theme. Whatever changes something checks the exact origin. */
 export const isWrenfieldHost = (host: string) =>
   host === PRODUCT_DOMAIN || host.endsWith(`.${PRODUCT_DOMAIN}`) || host === 'localhost' || host === '127.0.0.1'
 
-/** The configured web app, by its exact origin. */
+/** Returns whether an address belongs to the configured web app, by its exact origin. */
 export function isAllowedWebUrl(candidate: unknown, wrenfieldUrl: string): boolean {
   const [address, product] = [parse(candidate), parse(wrenfieldUrl)]
-  // The scheme counts by itself: a blob address carries the origin of the page that made it.
+  // The scheme is checked separately: a blob address has the origin of the page that created it.
   return isWebAddress(wrenfieldUrl) && address?.origin === product?.origin && address?.protocol === product?.protocol
 }
 
-/** The web app of the agent server, shown in a work-browser tab. */
+/** The hub's web app, shown in a work browser tab. */
 export const AGENT_CONSOLE_ORIGIN = new URL(TALVERN_URL).origin
 export function isAgentConsoleUrl(candidate: unknown): boolean {
   const address = parse(candidate)
   return address?.protocol === 'https:' && address.origin === AGENT_CONSOLE_ORIGIN
 }
 
-/** A request to a login provider that leads back to the web app. */
+/** Returns whether an address is a request to a login provider that redirects back to the web app. */
 export function isOAuthStartForOrigin(candidate: unknown, wrenfieldUrl: string): boolean {
   const address = parse(candidate)
   return (
@@ -47,8 +50,8 @@ export function isOAuthStartForOrigin(candidate: unknown, wrenfieldUrl: string):
 export const LOGIN_JOURNEY_MS = 10 * 60_000
 
 /**
- * Lets one view leave the web app to sign in with an outside provider and come back. In the system browser the login
- * cookie would stay there and the app would not be signed in.
+ * Lets one view leave the web app to sign in with an external provider and return. In the system browser the login cookie
+ * would stay there and the app would not be signed in.
  */
 export function createLoginJourney(wrenfieldUrl: string, now: () => number = Date.now) {
   let deadline = 0
@@ -65,12 +68,12 @@ export function createLoginJourney(wrenfieldUrl: string, now: () => number = Dat
   }
 }
 
-/** Where the user is in the web app. */
+/** The user's current page in the web app. */
 export interface WebContext {
   path: string
 }
 
-/** Takes a path report only from the task's own web app, and only in a form that can stand in a prompt. */
+/** Accepts a path report only from the task's own web app, and only in a form that is safe in a prompt. */
 export function sanitizeWebContext({
   senderId,
   expectedSenderId,
@@ -91,10 +94,10 @@ export function sanitizeWebContext({
 
 const SCREEN_SUMMARY =
   /^(?:이|현재|지금)\s*화면[을의]?\s*(?:(?:간단히|짧게)\s*)?(?:요약|정리|설명)(?:해(?:\s*(?:줘|주세요)|줘요)?)?[.!?\s]*$/
-/** A short request to sum up, tidy up or explain the screen. */
+/** Returns whether a text is a short request to sum up, tidy up or explain the screen. */
 export const isScreenSummaryPrompt = (text: unknown) => SCREEN_SUMMARY.test(String(text ?? '').trim())
 
-/** What stands before a prompt about the screen. It ends with a line break; without a context it is empty. */
+/** The context that precedes a prompt about the screen. It ends with a line break; without a context it is empty. */
 export function buildWebContextPrefix(
   context: WebContext | null | undefined,
   indexLines: readonly string[] = [],

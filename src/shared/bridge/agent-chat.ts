@@ -16,7 +16,7 @@ const chat = ['chat'] as const
 const ASK_FROM_CHAT = '채팅에서 요청해 주세요.'
 
 export type AccountAnswer = Result<{ [state: string]: unknown }>
-/** What a session tells when it is ready, failed to start, or is being replaced. */
+/** Reported by a session that is ready, failed to start, or is being replaced. */
 export interface ReadyMessage {
   vendor: VendorId
   vendorLabel: string
@@ -56,8 +56,8 @@ export const agentChat = {
   onAuthRequired: event<object>(),
 
   /**
-   * `items` is the whole list, or the part of it from position `from` on: what comes before is as it was last saved. Only an
-   * answer with `count`, the length of the list that is held now, asks for parts.
+   * `items` is the whole list, or its part from position `from` on: everything before that is unchanged since the last
+   * save. Partial saves are allowed only after an answer with `count`, the length of the stored list.
    */
   saveConversation: taskRequest<
     [payload: { id: string; items: readonly TranscriptItem[]; from?: number }],
@@ -68,7 +68,7 @@ export const agentChat = {
   newConversation: taskRequest<[], Result<{ id: string }>>(),
   resumeConversation: taskRequest<[id: string], Result<{ id: string }>>(),
   onRestoreConversation: event<ConversationRecord>(),
-  /** The app is about to close: the page saves now and says when that is done. */
+  /** The app is about to close: the page saves now, and then calls `saved`. */
   onSaveRequest: event<undefined>(),
   saved: notice<[]>({ from: chat }),
 

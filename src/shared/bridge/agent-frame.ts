@@ -7,14 +7,14 @@ import { event, type NO_TASK, notice, type PageRole, request, TASK_PAGES, taskRe
 
 const TASK_LIST_PAGES: PageRole[] = ['rail', 'titlebar', 'chat']
 const refused = { ok: false } as const
-/** A drag follows the pointer from "start" to anything else. */
+/** The panel follows the pointer from "start" until any other value. */
 export type DragPhase = 'start' | 'end'
 
 /** The part of `agent` that the task rail and the title bar use. */
 export const agentFrame = {
   listTasks: request<[], TaskView | null>({ from: TASK_LIST_PAGES, refusal: null }),
   openTask: request<[id: string], Result<{ id: string }>>({ from: TASK_LIST_PAGES, refusal: refused }),
-  /** null: the marketing workspace; left out: the active task's project. */
+  /** null: the marketing workspace; omitted: the active task's project. */
   newTask: request<[projectId?: string | null, options?: { isolated?: boolean }], Result<{ id: string }>>({
     from: TASK_LIST_PAGES,
     refusal: refused,

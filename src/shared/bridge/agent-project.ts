@@ -41,7 +41,9 @@ export const agentProject = {
   }),
   termInput: notice<[data: string]>({ from: chat }),
   termResize: notice<[cols: number, rows: number]>({ from: chat }),
-  /** The page has drawn so many characters of the output; the shell waits for a page that is far behind. */
+  /**
+   * Reports that the page has drawn this many characters of the output; the shell pauses for a page that is far behind.
+   */
   termDrawn: notice<[count: number]>({ from: chat }),
   /** No page uses it today; it belongs to the bridge on purpose, with its handler. */
   termKill: request<[], Result>({ from: chat, refusal: { ok: false } }),

@@ -8,7 +8,7 @@ const fromChat = <Values extends unknown[], Answer>() =>
     refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
   })
 
-/** The chat page's way to the companion chat service. */
+/** Connects the chat page to the hub, through which conversations move to the Vexly phone chat and back. */
 export const hub = {
   status: fromChat<[], HubStatus>(),
   login: fromChat<[email: string, password: string], Result>(),

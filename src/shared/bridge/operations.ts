@@ -1,38 +1,41 @@
-/** The words in which a bridge between a page and the main process is declared. */
+/** The building blocks for declaring a bridge between a page and the main process. */
 
-/** What a page is to the app. The main process knows it from the view that it made, never from what a page says. */
+/**
+ * A page's role decides what it may call. The main process derives it from the view that it created, never from what a
+ * page sends.
+ */
 export type PageRole = 'titlebar' | 'rail' | 'usage' | 'chat' | 'setup' | 'toolbar' | 'product'
 
 /** The app's own pages that show one task, or the one that is active. */
 export const TASK_PAGES = ['titlebar', 'rail', 'chat', 'setup'] as const satisfies PageRole[]
 
-/** What a page hears that no task answers for. */
+/** The answer to a page without a task. */
 export const NO_TASK = { ok: false, error: '작업 화면에서 요청해 주세요.' } as const
 
-/** A question that the main process answers. `refusal` is the answer for a page that may not ask. */
+/** A call that the main process answers. `refusal` is returned to a page that may not make it. */
 export interface RequestOperation<Values extends unknown[], Answer> {
   readonly kind: 'request'
   readonly from: readonly PageRole[]
   readonly refusal: unknown
   readonly types?: (...values: Values) => Answer
 }
-/** A message without an answer; from a page that may not send it, it is dropped. */
+/** A message without an answer. From a page that may not send it, it is dropped. */
 export interface NoticeOperation<Values extends unknown[]> {
   readonly kind: 'notice'
   readonly from: readonly PageRole[]
   readonly types?: (...values: Values) => void
 }
-/** News from the main process. */
+/** An event from the main process. */
 export interface EventOperation<Payload> {
   readonly kind: 'event'
   readonly types?: (payload: Payload) => void
 }
-/** Answered before the page goes on, to every page alike; only for what the first paint needs. */
+/** Answered synchronously, for every page; only for what the first paint needs. */
 export interface QueryOperation<Answer> {
   readonly kind: 'query'
   readonly types?: () => Answer
 }
-/** Answered within the page process. */
+/** Handled inside the page's own process. */
 export interface LocalOperation<Values extends unknown[], Answer> {
   readonly kind: 'local'
   readonly types?: (...values: Values) => Answer
@@ -46,7 +49,7 @@ export type Operation =
   | LocalOperation<never[], unknown>
 export type BridgeTable = Record<string, Operation>
 
-/** What one operation looks like to a page. Every subscription answers the way to end it. */
+/** An operation as a page sees it. Every subscription returns a function that ends it. */
 export type PageOperation<Declared> =
   Declared extends RequestOperation<infer Values, infer Answer>
     ? (...values: Values) => Promise<Answer>
@@ -71,7 +74,7 @@ export function request<Values extends unknown[], Answer>(rule: {
 }): RequestOperation<Values, Answer> {
   return { kind: 'request', ...rule }
 }
-/** A request that needs a task and nothing more. */
+/** A request whose only condition is that the page has a task. */
 export const taskRequest = <Values extends unknown[], Answer>(
   from: readonly PageRole[] = TASK_PAGES,
 ): RequestOperation<Values, Answer> => ({ kind: 'request', from, refusal: NO_TASK })
@@ -82,7 +85,7 @@ export const event = <Payload>(): EventOperation<Payload> => ({ kind: 'event' })
 export const query = <Answer>(): QueryOperation<Answer> => ({ kind: 'query' })
 export const local = <Values extends unknown[], Answer>(): LocalOperation<Values, Answer> => ({ kind: 'local' })
 
-/** An operation that two objects offer; the main process knows it by its first name only. */
+/** An operation that two objects offer; the main process handles it under its first name only. */
 export type SecondName = { readonly firstName: string }
 export const same = <Declared extends Operation>(firstName: string, operation: Declared): Declared & SecondName => ({
   ...operation,

@@ -3,7 +3,7 @@ import { event, notice, type PageSide, taskRequest } from './operations.js'
 
 const product = ['product'] as const
 
-/** What the shop's web page may ask of the app. The page is remote: nothing else is open to it. */
+/** The operations that the shop's web page may call. The page is remote: it has access to nothing else. */
 export const wrenfieldDesktop = {
   openAde: notice<[]>({ from: product }),
   reportPath: notice<[report: { path: string }]>({ from: product }),
@@ -12,15 +12,15 @@ export const wrenfieldDesktop = {
   listJobs: taskRequest<[], VideoJobSnapshot[]>(product),
   render: taskRequest<[id: string, preset: 'preview' | 'final'], VideoJobSnapshot>(product),
   cancel: taskRequest<[jobId: string], VideoJobSnapshot>(product),
-  /** One piece; the preload puts the file together for the page. */
+  /** Returns one chunk; the preload joins them for the page. */
   readRender: taskRequest<[id: string, file: string, start: number], VideoRenderPiece>(product),
-  /** A value that is no list counts as no arguments. */
+  /** A value that isn't a list counts as no arguments. */
   compose: taskRequest<[id: string, args: string[]], VideoProjectSummary>(product),
   onProgress: event<VideoJobSnapshot>(),
 }
 
 type Side = PageSide<typeof wrenfieldDesktop>
-/** The marker by which the web app knows that it runs inside the desktop app. */
+/** The object by which the web app detects that it runs inside the desktop app. */
 export interface DesktopMarker {
   /** The version of this contract. */
   readonly bridge: 3

@@ -74,7 +74,7 @@ export const setup = {
   complete: taskRequest<[payload: { vendor: VendorId; prompt?: string }], Result>(),
   resetOnboarding: taskRequest<[], Result>(),
   close: taskRequest<[], Result>(),
-  /** Answers the empty text, or the system's error text. */
+  /** Resolves to an empty text, or the system's error text. */
   openUserData: taskRequest<[], string>(),
   openExternal: same('agent.openExternal', agentFrame.openExternal),
   checkUpdate: same('agent.checkUpdate', agentChat.checkUpdate),

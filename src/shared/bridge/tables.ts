@@ -39,7 +39,7 @@ export type NoticeName = NamesOf<'notice'>
 export type EventName = NamesOf<'event'>
 export type QueryName = NamesOf<'query'>
 
-/** The main process looks at every value itself: what a page sends is unknown, whatever the table says. */
+/** The main process validates every value itself: what a page sends is unknown, whatever the table declares. */
 type Unknowns<Values extends unknown[]> = { [Index in keyof Values]: unknown }
 
 export type RequestHandler<Name extends RequestName, Event> =
@@ -49,7 +49,7 @@ export type RequestHandler<Name extends RequestName, Event> =
 export type NoticeListener<Name extends NoticeName, Event> =
   Declared<Name> extends NoticeOperation<infer Values> ? (event: Event, ...values: Unknowns<Values>) => void : never
 export type QueryAnswer<Name extends QueryName> = Declared<Name> extends QueryOperation<infer Answer> ? Answer : never
-/** What `send` takes behind the name: nothing for an event without payload. */
+/** The arguments of `send` after the name: none for an event without payload. */
 export type EventPayload<Name extends EventName> =
   Declared<Name> extends EventOperation<infer Payload>
     ? [Payload] extends [undefined]

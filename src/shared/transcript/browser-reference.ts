@@ -13,7 +13,10 @@ function parseAddress(address: string): URL | null {
   }
 }
 
-/** What a message keeps of the page it refers to: never the address, which may carry names, keys and searches. */
+/**
+ * The reference that a message stores for its work browser page: never the address, which may contain names, keys and
+ * searches.
+ */
 export function browserReference(context: Context): BrowserReference | null {
   if (typeof context?.tabId !== 'string') return null
   const address = parseAddress(context.url)
@@ -29,7 +32,7 @@ export function browserReference(context: Context): BrowserReference | null {
   }
 }
 
-/** Whether two messages refer to the same tab, or both to none. */
+/** Returns whether two messages refer to the same tab, or both to none. */
 export function sameBrowserContext(one: Context, other: Context): boolean {
   if (!one || !other) return !one && !other
   return (

@@ -3,7 +3,7 @@ import type { ToolsItem } from '../transcript.js'
 import { browserReference, sameBrowserContext } from './browser-reference.js'
 import { createTranscript } from './transcript-model.js'
 
-/** Folds calls in, each as [title, name or input, result], and tells what is kept of them. */
+/** Applies calls, each as [title, name or input, result], and returns what is kept of them. */
 function keep(...calls: { title?: string; name?: string; rawInput?: unknown; status?: string; rawOutput?: unknown }[]) {
   const transcript = createTranscript()
   for (const [index, { rawOutput, status = 'completed', ...start }] of calls.entries()) {

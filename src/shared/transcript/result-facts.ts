@@ -1,7 +1,7 @@
 import { parseJson } from '../read-value.js'
 import { shopToolTitle } from './tool-titles.js'
 
-/** The few facts that a conversation keeps of tool results; the results themselves are never stored. */
+/** The few facts of tool results that a conversation stores; the results themselves are never stored. */
 
 const MAX_LEVEL = 10
 const MAX_VALUES = 100
@@ -13,12 +13,12 @@ const MAX_KEY_LENGTH = 1_000
 const imagePath = (without: string) => String.raw`(?:/(?!/)|[a-z]:[\\/])[^\r\n${without}]*\.(?:png|jpe?g|webp|gif|svg)`
 const WHOLE_PATH = new RegExp(`^${imagePath('')}$`, 'i')
 const QUOTED_PATHS = new RegExp(`(?<=["'])${imagePath(`"'`)}(?=["'])`, 'gi')
-/** Before the structured part of a result that the link to the shop wrote as text. */
+/** Precedes the structured part of a result that the shop's MCP proxy wrote as text. */
 const STRUCTURED = '구조화 결과 JSON:\n'
 const REGISTERING = new Set(['confirm_asset_upload', 'list_ad_assets', 'list_meta_ad_assets'].map(shopToolTitle))
 
 interface Search {
-  /** What a text gives by itself; without an answer it is read as JSON. */
+  /** The facts in a text itself; if this returns nothing, the text is parsed as JSON. */
   fromText(text: string): string[] | undefined
   jsonIn(text: string): string
   otherwise(text: string): string[]
@@ -26,7 +26,7 @@ interface Search {
   limit: number
 }
 
-/** Results can be large and of any shape, so the way through them is short at every step. */
+/** Results can be large and of any shape, so every step of the search is bounded. */
 function search(value: unknown, rules: Search, level = 0): string[] {
   if (level > MAX_LEVEL || value === null || value === undefined) return []
   if (typeof value === 'string') {
@@ -47,7 +47,7 @@ export interface ToolResult {
   content?: unknown
 }
 
-/** Pictures on this computer that a result names. */
+/** The paths of pictures on this computer that a result names. */
 export const artifactPathsOf = ({ rawOutput, content }: ToolResult): string[] =>
   search([rawOutput, content], {
     fromText: (text) => (WHOLE_PATH.test(text) ? [text] : undefined),

@@ -13,7 +13,7 @@ const RANKS: Record<ReviewVerdict, number> = { not_done: 0, different: 0, unveri
 export const isProblem = ({ verdict }: ReviewClaim) => RANKS[verdict] === 0
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** A result comes from a stored file too, so nothing in it is taken for granted. */
+/** A result may come from a stored file, so all of it is validated. */
 function claimsOf(result: unknown): ReviewClaim[] {
   const { claims } = fieldsOf(result)
   return (Array.isArray(claims) ? claims : []).filter(isRecord).map(({ claim, verdict, evidence }) => ({
@@ -23,7 +23,7 @@ function claimsOf(result: unknown): ReviewClaim[] {
   }))
 }
 
-/** Problems first, what is confirmed last. */
+/** Problems first, confirmed claims last. */
 export const reviewSortedClaims = (result: unknown) =>
   claimsOf(result).sort((one, other) => RANKS[one.verdict] - RANKS[other.verdict])
 
@@ -38,7 +38,7 @@ export function reviewHeadline(result: unknown): string {
   return `${done > 0 ? `${done}개 확인 · ` : ''}${claims.length - done}개는 확인 못 했어요`
 }
 
-/** What the fix button sends to the agent. */
+/** The message that the fix button sends to the agent. */
 export const reviewFixText = (result: unknown) =>
   [
     '아래 검수에서 맞지 않은 부분을 고쳐 주세요. 답변만 바로잡지 말고, 처음 요청한 작업을 실제로 끝내 주세요. 끝낼 수 없으면 무엇이 막혔는지 알려 주세요.',

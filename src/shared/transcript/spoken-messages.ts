@@ -5,7 +5,7 @@ export interface SpokenMessage {
   text: string
 }
 
-/** What the user and the agent said in a stored conversation, without tools, thoughts and plans. */
+/** The messages of the user and the agent in a stored conversation, without tools, thoughts and plans. */
 export const messagesOf = (items: unknown): SpokenMessage[] =>
   (Array.isArray(items) ? items.map(fieldsOf) : []).flatMap(({ kind, text, markdown }): SpokenMessage[] => {
     const said = kind === 'user' ? text : kind === 'agent' ? markdown : null

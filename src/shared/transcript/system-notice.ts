@@ -4,7 +4,9 @@ const KOREAN: readonly [start: RegExp, text: string][] = [
   [/^Fast mode turned on/i, '빠른 모드로 답해요.'],
 ]
 
-/** Takes the sentence about fast mode off the start of an answer, to which the agent's program glues it. */
+/**
+ * Splits the sentence about fast mode from the start of an answer, where the agent's program puts it without a separator.
+ */
 export function splitSystemNotice(text: string | null | undefined): { notice: string; body: string } {
   const body = text ?? ''
   const [found] = NOTICE.exec(body) ?? []

@@ -38,7 +38,7 @@ it('tells in one line what the agent does', () => {
 
   then(transcript.addUser('질문'))
   then(call('a', { title: 'mcp__wrenfield-browser__browser_act' }))
-  // What the call does is told later.
+  // The input, which shows what the call does, arrives later.
   then(call('a', { rawInput: '{"action":"fill"}' }))
   then(call('b', { title: 'ls -la\ncat notes.txt' }), transcript.addUser('이것도', '끼어들기'))
   then(call('a', { status: 'completed' }), say('agent_thought_chunk'))

@@ -1,4 +1,4 @@
-/** The shop's own tools, as the agents know their server. */
+/** The name under which agents know the MCP server of the shop's tools. */
 export const SHOP_SERVER = 'wrenfield'
 const BROWSER_SERVER = 'wrenfield-browser'
 const SERVER_LABELS = new Map([
@@ -31,7 +31,7 @@ const MAX_INPUT_TEXT = 65_536
 
 type Text = string | null | undefined
 
-/** Server and tool of a name as Claude (`mcp__server__tool`) or Codex (`mcp.server.tool`) writes it. */
+/** Splits a name as Claude (`mcp__server__tool`) or Codex (`mcp.server.tool`) writes it into server and tool. */
 export function mcpToolOf(name: Text): { server: string; tool: string } | null {
   const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name ?? '') ?? /^mcp\.([^.]+)\.(.+)$/s.exec(name ?? '') ?? []
   return server && tool ? { server, tool } : null
@@ -39,10 +39,10 @@ export function mcpToolOf(name: Text): { server: string; tool: string } | null {
 
 const titleOf = (server: string, tool: string) => `${SERVER_LABELS.get(server) ?? server} · ${tool}`
 
-/** The name that a call of this tool of the shop has on screen. */
+/** The title on screen for a call of this shop tool. */
 export const shopToolTitle = (tool: string): string => titleOf(SHOP_SERVER, tool)
 
-/** The work browser's tool that a call runs, if it is one. */
+/** The work browser tool that a call runs, if it is one. */
 export function browserToolOf(title: Text, name: Text): string | undefined {
   for (const text of [name, title]) {
     const named = mcpToolOf(text)
@@ -74,7 +74,7 @@ export function humanizeToolTitle(title: Text, name?: Text, input?: unknown): st
   return named ? titleOf(named.server, named.tool) : title || name || '도구 실행'
 }
 
-/** A tool's bare name, without its server; empty when it cannot be told. */
+/** A tool's bare name, without its server; empty when it is unknown. */
 export function toolNameOf(title: Text, name?: Text): string {
   for (const text of [name, title]) {
     const tool = mcpToolOf(text)?.tool ?? / · ([\w-]+)$/.exec(text ?? '')?.[1]

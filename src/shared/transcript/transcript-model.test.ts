@@ -39,7 +39,7 @@ function createFolding(seed?: unknown) {
   return { transcript, fold, setTime: (next: number) => (time = next) }
 }
 
-/** The list in short: what each item says. */
+/** A short form of the list: the text of each item. */
 const brief = ({ items }: ReturnType<typeof createTranscript>) =>
   items.map((item) => {
     if (item.kind === 'agent') return item.markdown
@@ -132,7 +132,7 @@ it('goes on from a stored list', () => {
   fold(tell('c1', { status: 'completed' }))
   expect(transcript.addUser('다음')).toEqual({ id: 'i13', kind: 'user', text: '다음' })
   expect(transcript.pendingAsk()).toBeNull()
-  // The agent still waits: only the page had gone.
+  // The agent still waits: only the page was reloaded.
   expect(transcript.addAsk('q', { kind: 'plan' })).toBe(transcript.pendingAsk())
   transcript.settleAsk('q', 'cancelled')
   expect(transcript.snapshot()).toMatchObject([

@@ -23,10 +23,10 @@ import { browserToolOf, humanizeToolTitle, toolNameOf } from './tool-titles.js'
 import { isOpenCall } from './turn-activity.js'
 import { createVideoJobs } from './video-jobs.js'
 
-/** An item, or the copy of one that has just been taken out. */
+/** An item, or the copy of one that was just removed. */
 export type TouchedItem = TranscriptItem & { removed?: true }
 
-/** What an update may carry; agents of the Agent Client Protocol send further kinds and leave fields out. */
+/** The possible fields of an update; ACP agents send further kinds and omit fields. */
 interface UpdateFields {
   sessionUpdate?: string
   type?: string
@@ -64,21 +64,24 @@ function readSeed(seed: unknown): TranscriptItem[] {
   for (const item of items) {
     if (item.kind === 'agent' && typeof item.markdown !== 'string') item.markdown = ''
     if (item.kind === 'tools') item.calls = Array.isArray(item.calls) ? item.calls.filter(isObject) : []
-    // Nobody waits for these answers any more.
+    // No session waits for these answers any more.
     if (item.kind === 'ask' && item.status === 'pending') item.status = 'cancelled'
     if (item.kind === 'review' && item.status === 'running') item.status = 'cancelled'
   }
   return items
 }
 
-/** Folds what one conversation's agent and user say and do into the list of items that is drawn and stored. */
+/** Folds one conversation's updates and messages into the list of items that is drawn and stored. */
 export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   const items = readSeed(seed)
   const calls = new Map<string, { call: TranscriptToolCall; group: ToolsItem }>()
   const videoJobs = createVideoJobs()
-  /** Messages that wait for the end of the running turn. What the agent says and does until then belongs above them. */
+  /** Messages that wait for the end of the running turn. The agent's output until then is inserted above them. */
   const waiting = new Set<unknown>()
-  /** The answer that was being written when the user said something into the turn: its last paragraph still ends there. */
+  /**
+   * The answer that was being written when the user sent a message into the turn: the rest of its last paragraph is still
+   * appended to it.
+   */
   let interrupted: AgentItem | null = null
   let counter = 0
   let notice = ''
@@ -105,7 +108,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   }
   const lastOfTurn = () => items[turnEnd() - 1]
 
-  /** Adds what the running turn has brought. */
+  /** Adds an item of the running turn. */
   function push<Item extends TranscriptItem>(item: Item): Item {
     interrupted = null
     items.splice(turnEnd(), 0, item)
@@ -162,7 +165,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     const { title, name, rawInput, status } = update
     const browserTool = browserToolOf(title, name)
     if (browserTool) call.browserTool = browserTool
-    // The input of a work-browser call, which tells what it does, may come after its start.
+    // The input of a work browser call, which shows what it does, may arrive after its start.
     if (title || name || (call.browserTool && rawInput)) {
       call.title = humanizeToolTitle(title || call.title, name || call.browserTool, rawInput ?? call.rawInput)
     }
@@ -235,10 +238,10 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
 
   return {
     items: items as readonly TranscriptItem[],
-    /** The conversation that this is; its page sets it once. */
+    /** The conversation's id; its page sets it once. */
     conversationId: null as string | null,
 
-    /** Folds one update in and tells which item it touched. */
+    /** Applies one update and returns the item that it changed. */
     apply,
 
     addUser(
@@ -273,13 +276,13 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     },
 
     addAsk(askId: string, request: AskRequest): AskItem {
-      // A page that has loaded again hears of a waiting question once more.
+      // A reloaded page receives a waiting question again.
       const known = findAsk(String(askId))
       if (known) return Object.assign(known, { status: 'pending', answerText: null })
       return push({ id: nextId(), kind: 'ask', askId: String(askId), request, status: 'pending', answerText: null })
     },
 
-    /** Ends a waiting card, once. */
+    /** Closes a waiting card. Later calls for the same card change nothing. */
     settleAsk(askId: string, status: AskItem['status'], answerText: string | null = null): AskItem | null {
       const ask = findAsk(askId)
       return ask?.status === 'pending' ? Object.assign(ask, { status, answerText }) : null
@@ -288,16 +291,16 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     pendingAsk: (): AskItem | null =>
       items.find((item): item is AskItem => item.kind === 'ask' && item.status === 'pending') ?? null,
 
-    /** Ties the recorded turn to its last answer, or to its last tool calls when it gave none. */
+    /** Links the recorded turn to its last answer, or to its last tool calls if it has none. */
     markTurn(turnId: string): AgentItem | ToolsItem | null {
       if (typeof turnId !== 'string' || !turnId) return null
-      // A tagged message sits on top of a running turn and begins none.
+      // A tagged message belongs to a running turn and doesn't begin one.
       const turn = items.slice(items.findLastIndex((item) => item.kind === 'user' && !item.tag) + 1)
       const item = turn.findLast((one) => one.kind === 'agent') ?? turn.findLast((one) => one.kind === 'tools')
       return item ? Object.assign(item, { turnId }) : null
     },
 
-    /** Adds the card of a running review below the turn that it looks at. */
+    /** Adds the card of a running review below the turn that it reviews. */
     addReview({ reviewId, turnIds }: { reviewId: string; turnIds?: unknown }): ReviewItem | null {
       if (typeof reviewId !== 'string' || !reviewId) return null
       const known = findReview(reviewId)
@@ -320,7 +323,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       return review
     },
 
-    /** Ends a running review, once: a late result never replaces what the card already says. */
+    /** Ends a running review, once: a late result never replaces the card's. */
     settleReview(reviewId: string, { status, result, reason, message }: ReviewEnd): ReviewItem | null {
       const review = findReview(reviewId)
       if (review?.status !== 'running' || !['done', 'failed', 'cancelled'].includes(status)) return null
@@ -334,7 +337,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
 
     hasRunningReview: (): boolean => items.some((item) => item.kind === 'review' && item.status === 'running'),
 
-    /** Ends the calls that a stopped or lost agent will never speak of again; tells which groups have changed. */
+    /** Closes the calls that a stopped or lost agent will never end. Returns the changed groups. */
     closeOpenCalls(): ToolsItem[] {
       return items.filter((item): item is ToolsItem => {
         const open = item.kind === 'tools' ? item.calls.filter(isOpenCall) : []
@@ -345,7 +348,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       })
     },
 
-    /** A message's own turn begins. */
+    /** Called when a queued message's own turn begins. */
     moveToEnd<Item extends TranscriptItem>(item: Item): Item {
       waiting.delete(item)
       interrupted = null
@@ -354,10 +357,10 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       return item
     },
 
-    /** A copy that later changes do not reach. */
+    /** A copy that later changes do not affect. */
     snapshot: () => JSON.parse(JSON.stringify(items)) as TranscriptItem[],
 
-    /** What the agent's program said in front of the answer, once. */
+    /** Returns, once, the notice that the agent's program put before the answer. */
     takeNotice(): string {
       const taken = notice
       notice = ''

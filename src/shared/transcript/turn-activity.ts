@@ -7,7 +7,7 @@ export const isOpenCall = (call: TranscriptToolCall): boolean => !FINAL.has(call
 /** The first line of a call's title: a shell call's title is its whole script. */
 export const shortTitle = (call: TranscriptToolCall): string => call.title.trim().split(/\r?\n/, 1)[0] ?? ''
 
-/** How far a group of tool calls is; `ms` is there once all have ended. */
+/** The progress of a group of tool calls; `ms` is set once all have ended. */
 export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
   const count = (status: string) => calls.filter((call) => call.status === status).length
   const running = calls.filter(isOpenCall).length
@@ -26,7 +26,8 @@ export const waitsForUser = (items: readonly TranscriptItem[]) =>
 /** The line under the conversation while a turn runs. */
 export function turnActivity(items: readonly TranscriptItem[]): string {
   if (waitsForUser(items)) return '답을 기다리는 중…'
-  // Thoughts, and messages that were sent into the running turn or wait behind it, say nothing about the work itself.
+  // Thoughts, and messages that were sent into the running turn or are queued behind it, don't show what the agent is
+  // doing.
   const last = items.findLast((item) => item.kind !== 'thought' && !(item.kind === 'user' && item.tag))
   if (last?.kind === 'agent') return '답하는 중…'
   const open = last?.kind === 'tools' ? last.calls.filter(isOpenCall) : []

@@ -2,7 +2,7 @@ import { fieldsOf } from '../read-value.js'
 import type { TranscriptToolCall, VideoJobState } from '../transcript.js'
 import { mcpToolOf, SHOP_SERVER } from './tool-titles.js'
 
-/** Other tools of the shop number their jobs too; only these speak of videos. */
+/** Other tools of the shop number their jobs too; only these report video jobs. */
 const VIDEO_TOOLS = new Set([
   'generate_video',
   'get_video_job',
@@ -11,7 +11,7 @@ const VIDEO_TOOLS = new Set([
   'edit_video',
   'revise_video',
 ])
-/** Runs the shop's other tools for agents that are shown only a few. */
+/** Runs the shop's other tools for agents that see only a few of them. */
 const EXECUTE_TOOL = 'wrenfield_execute_tool'
 const FIELDS = [
   'status',
@@ -36,7 +36,9 @@ const MAX_VIDEO_JOBS = 50
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 
-/** The tool's name when a call is the shop's own; null for one of another server; undefined when nothing tells. */
+/**
+ * The tool's name when a call is the shop's own; null for one of another server; undefined when it can't be determined.
+ */
 function shopToolOf(title: unknown, name: unknown, input: unknown): string | null | undefined {
   const { server, tool } = fieldsOf(input)
   if (isText(server) && isText(tool)) return server === SHOP_SERVER ? tool : null
@@ -75,7 +77,7 @@ function jobState(value: unknown): VideoJobState[] {
 const jobStates = (jobs: unknown): VideoJobState[] =>
   Array.isArray(jobs) ? jobs.slice(-MAX_VIDEO_JOBS).flatMap(jobState) : []
 
-/** The newest state of each video job that a conversation's tool results have told of. */
+/** Holds the latest state of each video job that a conversation's tool results have reported. */
 export function createVideoJobs() {
   const table = new Map<string, Omit<VideoJobState, 'jobId'>>()
   let changed = new Set<string>()
@@ -83,7 +85,7 @@ export function createVideoJobs() {
   function remember(states: readonly VideoJobState[]) {
     for (const { jobId, ...state } of states) {
       const number = String(jobId)
-      // Put last again: the job that was heard of longest ago is the first to be forgotten.
+      // Moved to the end: the job with the oldest report is the first to be dropped.
       table.delete(number)
       table.set(number, state)
       for (const oldest of table.keys()) {
@@ -95,13 +97,13 @@ export function createVideoJobs() {
   }
 
   return {
-    /** Stored calls tell their states again. */
+    /** Restores the states from a stored call. */
     restore(call: TranscriptToolCall) {
       remember(jobStates(call.videoJobs))
       changed.clear()
     },
 
-    /** Notes what an update of a call tells: the shop's tool that it runs, and the states in a finished result. */
+    /** Records the shop tool that a call runs, and the states in a finished result. */
     record(
       call: TranscriptToolCall,
       update: { title?: unknown; name?: unknown; status?: unknown; rawOutput?: unknown },
