@@ -16,10 +16,10 @@ import { renameFile } from './rename-file.js'
 export type JsonFile =
   | { state: 'read'; value: unknown }
   | { state: 'missing' }
-  /** Something is there that can't be used. Keep it before anything takes its place. */
+  /** The file exists but can't be used. Keep a copy before it is replaced. */
   | { state: 'damaged'; error: Error }
 
-/** Reads a small state file; tells a file that isn't there from one that can't be read. */
+/** Reads a small state file, and distinguishes a missing file from an unreadable one. */
 export function readJsonFile(path: string): JsonFile {
   try {
     return { state: 'read', value: JSON.parse(readFileSync(path, 'utf8')) }
@@ -31,14 +31,14 @@ export function readJsonFile(path: string): JsonFile {
 
 const OTHER_WRITER_MS = 100
 
-/** Opens a file that nobody else writes: two copies of the app may save the same thing at the same moment. */
-function openAlone(path: string, mode: number) {
+/** Opens a file exclusively: two running copies of the app may save the same file at the same moment. */
+function openExclusively(path: string, mode: number) {
   for (const waited of [false, true]) {
     try {
       return openSync(path, 'wx', mode)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      // After the wait it is what a killed copy has left.
+      // After the wait it can only be the leftover of a killed copy.
       if (waited) rmSync(path)
       else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, OTHER_WRITER_MS)
     }
@@ -47,8 +47,8 @@ function openAlone(path: string, mode: number) {
 }
 
 /**
- * Writes beside the file and renames into place, so that a reader finds the old text or the new one, never a part.
- * Without `flush` a power cut may leave an empty file: for what is written anew at every start.
+ * Writes a temporary file and renames it into place, so that a reader finds the old text or the new one, never a part.
+ * Without `flush` a power cut may leave an empty file: only for files that are rewritten at every start.
  */
 export function writeFileAtomically(
   path: string,
@@ -56,7 +56,7 @@ export function writeFileAtomically(
   { mode = 0o600, temporary = `${path}.tmp`, flush = true } = {},
 ) {
   mkdirSync(dirname(path), { recursive: true })
-  const file = openAlone(temporary, mode)
+  const file = openExclusively(temporary, mode)
   try {
     try {
       for (const piece of Array.isArray(data) ? data : [data]) writeFileSync(file, piece)
@@ -71,7 +71,7 @@ export function writeFileAtomically(
   }
 }
 
-/** Keeps a file that couldn't be read, beside it and under a name that no list picks up. */
+/** Renames a file that couldn't be read, within its folder, to a name that no listing matches. */
 export function keepDamagedFile(path: string): string | null {
   for (let count = 1; existsSync(path); count++) {
     const kept = `${path}.damaged-${count}`
@@ -80,7 +80,7 @@ export function keepDamagedFile(path: string): string | null {
       return kept
     } catch (error) {
       if (existsSync(kept)) continue
-      // A file without the right to read, or a folder: it can still get out of the way.
+      // A file without read permission, or a folder: it can still be renamed.
       renameFile(path, kept)
       console.warn('[files] 읽지 못한 파일을 옮겨 두었어요:', (error as Error).message)
       return kept

@@ -2,7 +2,7 @@ import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, statSync,
 import { dirname } from 'node:path'
 import { renameFile } from './rename-file.js'
 
-/** Tells one state of a file from every other one; null when nothing is there. */
+/** Identifies one state of a file; null when the file doesn't exist. */
 export function fileIdentity(path: string): string | null {
   const found = statSync(path, { throwIfNoEntry: false })
   return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : null
@@ -10,19 +10,19 @@ export function fileIdentity(path: string): string | null {
 
 export interface FileChange<Value> {
   text: string
-  /** What the caller gets back once the text stands in the file. */
+  /** Returned to the caller once the text is in the file. */
   value: Value
-  /** Runs right before the old text goes, to keep what is worth keeping of it. */
+  /** Called right before the old text is replaced, to save what is still needed of it. */
   beforeReplacing?: () => void
 }
 
-/** Writing takes milliseconds. A temporary file that stays this long belongs to a program that was killed. */
+/** Writing takes milliseconds. A temporary file that exists this long was left by a program that was killed. */
 const ABANDONED_MS = 300
 
 /**
- * Changes a file that a second running copy of the app may change too. `next` reads the file and gives its new text, or
- * null to leave it alone. The temporary file is the lock: who makes it may read and replace, and renaming it into place
- * publishes the whole text and lets the next one in.
+ * Changes a file that a second running copy of the app may change too. `next` reads the file and returns its new text,
+ * or null to leave it unchanged. The temporary file is the lock: its creator may read and replace the file. Renaming it
+ * into place publishes the whole text and releases the lock.
  */
 export function changeFile<Value>(path: string, next: () => FileChange<Value> | null): Value | null {
   mkdirSync(dirname(path), { recursive: true })

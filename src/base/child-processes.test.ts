@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createChildProcesses } from './child-processes.js'
-import { familyOf, listProcesses, parseWindowsProcesses } from './process-family.js'
+import { listProcesses, parseWindowsProcesses, processTreeOf } from './process-tree.js'
 
-/** Ignores every polite signal, and starts another one of its kind in a session of its own. Each tells its number. */
+/** Ignores all signals that it can, and starts a copy of itself in a new session. Each prints its process id. */
 const STUBBORN = `
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {})
   setInterval(() => {}, 1000)
@@ -44,15 +44,15 @@ test('a child that ignores signals ends with all that it has started', async () 
   const child = processes.start(process.execPath, ['-e', STUBBORN], { env })
   const numbers = await readNumbers(child, 2)
   await processes.end(child, 100)
-  // Killed, but the system takes a moment to clear them away.
+  // Killed, but the system takes a moment to remove them from its list.
   await vi.waitUntil(() => living(numbers) === 0)
   await processes.endAll()
   processes.killAll()
 })
 
 test('what a child has started ends with it when it breaks down at its work', async () => {
-  const processes = createChildProcesses({ lookEveryMs: 50 })
-  const rest = processes.atWork()
+  const processes = createChildProcesses({ pollMs: 50 })
+  const rest = processes.trackDescendants()
   const breaks = `${STUBBORN}\nsetTimeout(() => process.exit(1), 1500)`
   const child = processes.start(process.execPath, ['-e', breaks], { env })
   const numbers = await readNumbers(child, 2)
@@ -90,5 +90,5 @@ test.each(['SIGKILL', 'exit'])(
 
 test('on Windows a family leaves out an older process whose ended parent had the same id', () => {
   const listed = parseWindowsProcesses('4 0 1\r\n100 4 5000\r\n200 100 6000\r\n300 200 7000\r\n400 100 2000\r\n')
-  expect(familyOf([100], listed).map(({ pid }) => pid)).toEqual([100, 200, 300])
+  expect(processTreeOf([100], listed).map(({ pid }) => pid)).toEqual([100, 200, 300])
 })

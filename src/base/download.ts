@@ -12,14 +12,14 @@ export interface Expected {
   encoding?: 'hex' | 'base64'
   /** The exact size, when it is known. */
   size?: number
-  /** The transfer is cut off beyond this; `size` by default. */
+  /** The transfer is aborted beyond this; `size` by default. */
   maxBytes?: number
 }
 
 export interface DownloadOptions {
-  /** null where the publisher gives no digest: for data only, never for a program. */
+  /** null where the publisher provides no digest: for data only, never for a program. */
   expected: Expected | null
-  /** Unpacks on the way to the disk; what comes out is verified too. */
+  /** Unpacks while writing to the disk; the unpacked bytes are verified too. */
   unpack?: { stream: Transform; expected: Expected }
   mode?: number
   signal?: AbortSignal

@@ -17,7 +17,7 @@ export function decode(bytes: Buffer, storage: SecretStorage | null | undefined)
     try {
       return JSON.parse(text())
     } catch {
-      // The other way may fit.
+      // The other format may match.
     }
   }
   return null

@@ -18,13 +18,13 @@ export function errorSite(error: unknown): string | null {
   return null
 }
 
-/** Turns an error into a short, flat record that can be sent at once. */
+/** Turns an error into a short, flat record that can be sent as it is. */
 export function failureData(error: unknown, extra: FailureRecord = {}): FailureRecord {
   const text = messageOf(error)
   return { ...extra, error: text.slice(0, MAX_TEXT), at: errorSite(error) }
 }
 
-/** Reports failures that nobody handled: each one once, and only the first few of a run. */
+/** Reports unhandled errors: each one once, and only the first few of a run. */
 export function createErrorReporter(
   record: (type: 'main.error', data: FailureRecord) => void,
   limit = MAIN_ERROR_LIMIT,

@@ -1,38 +1,38 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import * as processFamily from './process-family.js'
+import * as processTree from './process-tree.js'
 
 /**
- * What the guardian runs. Each line that it reads names a process group that has begun ("+12") or ended ("-12"), or says
- * that the children are at work (">") or at rest again ("<"), or names a folder that goes with the app ("=/tmp/a").
- * It travels as text and so names no import: a loader may have renamed those.
+ * The guardian's program. Each line of its input is a process group that has started ("+12") or ended ("-12"), or
+ * starts (">") or stops ("<") the polling, or is a folder to delete when the app exits ("=/tmp/a").
+ * It is passed as source text, so it can't refer to imports: a loader may have renamed them.
  */
-function guard(graceMs: number, lookEveryMs: number, given: typeof processFamily) {
-  const { familyOf, killFamily, listProcesses, livingOf } = given
-  /** Each with what it was last seen to have started. Once it has gone, nothing tells what was its own. */
-  const leaders = new Map<number, ReturnType<typeof familyOf>>()
+function guard(graceMs: number, pollMs: number, given: typeof processTree) {
+  const { processTreeOf, killProcesses, listProcesses, stillRunning } = given
+  /** Each with the process tree of the last poll. Once a leader has exited, its descendants can't be determined. */
+  const leaders = new Map<number, ReturnType<typeof processTreeOf>>()
   const folders: string[] = []
   let timer: NodeJS.Timeout | undefined
 
-  const look = () => {
+  const poll = () => {
     const processes = listProcesses()
     for (const leader of leaders.keys()) {
-      const family = familyOf([leader], processes)
-      if (family.some(({ pid }) => pid === leader)) leaders.set(leader, family)
+      const tree = processTreeOf([leader], processes)
+      if (tree.some(({ pid }) => pid === leader)) leaders.set(leader, tree)
     }
   }
   const hasEnded = (leader: number) => {
-    const family = leaders.get(leader) ?? []
+    const tree = leaders.get(leader) ?? []
     leaders.delete(leader)
-    if (family.length === 0) return
-    const left = livingOf(family)
-    killFamily([...left, ...familyOf(left.map(({ pid }) => pid))])
+    if (tree.length === 0) return
+    const left = stillRunning(tree)
+    killProcesses([...left, ...processTreeOf(left.map(({ pid }) => pid))])
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {})
 
-  let rest = ''
+  let incomplete = ''
   process.stdin.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (rest + text).split('\n')
-    rest = lines.pop()!
+    const lines = (incomplete + text).split('\n')
+    incomplete = lines.pop()!
     for (const line of lines) {
       if (line.startsWith('=')) {
         folders.push(line.slice(1))
@@ -42,30 +42,30 @@ function guard(graceMs: number, lookEveryMs: number, given: typeof processFamily
       if (line.startsWith('+')) leaders.set(leader, [])
       else if (line.startsWith('-')) hasEnded(leader)
       else clearInterval(timer)
-      if (line === '>') timer = setInterval(look, lookEveryMs)
+      if (line === '>') timer = setInterval(poll, pollMs)
     }
   })
-  const leave = async () => {
-    // Unlike `rmSync`, it looks into the folder again at each try, and so finds what a dying child wrote last.
+  const removeFoldersAndExit = async () => {
+    // Unlike `rmSync`, it lists the folder again at each retry, and so finds what a dying child wrote last.
     const { rm } = process.getBuiltinModule('node:fs/promises')
-    const patiently = { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }
-    // Nobody is left to hear of a failure.
-    await Promise.allSettled(folders.map((folder) => rm(folder, patiently)))
+    const withRetries = { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }
+    // No process is left that could report a failure.
+    await Promise.allSettled(folders.map((folder) => rm(folder, withRetries)))
     process.exit()
   }
-  // The app has gone, in whatever way.
+  // The app has exited or was killed.
   process.stdin.on('close', () => {
     if (process.platform === 'win32') {
       const { spawnSync } = process.getBuiltinModule('node:child_process')
       for (const leader of leaders.keys()) {
         spawnSync('taskkill', ['/F', '/T', '/PID', String(leader)], { windowsHide: true })
       }
-      // What a leader that has ended already has left behind.
-      killFamily([...leaders.values()].flat())
-      return void leave()
+      // Kills what leaders that have already exited left running.
+      killProcesses([...leaders.values()].flat())
+      return void removeFoldersAndExit()
     }
     clearInterval(timer)
-    const family = familyOf([...leaders.keys()])
+    const tree = processTreeOf([...leaders.keys()])
     for (const leader of leaders.keys()) {
       try {
         process.kill(-leader, 'SIGTERM')
@@ -75,28 +75,28 @@ function guard(graceMs: number, lookEveryMs: number, given: typeof processFamily
     }
     const end = Date.now() + graceMs
     const finish = () => {
-      const left = livingOf(family).length > 0
+      const left = stillRunning(tree).length > 0
       if (left && Date.now() < end) return void setTimeout(finish, 50)
-      killFamily([...family, ...familyOf([...leaders.keys()])])
-      void leave()
+      killProcesses([...tree, ...processTreeOf([...leaders.keys()])])
+      void removeFoldersAndExit()
     }
     finish()
   })
 }
 
-/** Starts the small process that ends the app's children when the app itself was killed and can't. */
-export function startGuardian(graceMs: number, lookEveryMs: number): ChildProcess {
-  const call = `guard(${graceMs}, ${lookEveryMs}, { ${Object.keys(processFamily).join(', ')} })`
-  const program = [...Object.values(processFamily), guard, call].join('\n')
+/** Starts the small process that ends the app's children after the app itself was killed. */
+export function startGuardian(graceMs: number, pollMs: number): ChildProcess {
+  const call = `guard(${graceMs}, ${pollMs}, { ${Object.keys(processTree).join(', ')} })`
+  const program = [...Object.values(processTree), guard, call].join('\n')
   const guardian = spawn(process.execPath, ['-e', program], {
-    // A group of its own: what a terminal sends to the app doesn't reach it.
+    // In a group of its own, so that a terminal's signals to the app don't reach it.
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
     cwd: process.platform === 'win32' ? undefined : '/',
     env: { ELECTRON_RUN_AS_NODE: '1', SystemRoot: process.env.SystemRoot },
     windowsHide: true,
   })
-  // It ends with the app and must not keep it alive.
+  // It exits after the app and must not keep it alive.
   guardian.unref()
   const pipe = guardian.stdin as unknown as { unref(): void }
   pipe.unref()

@@ -4,14 +4,14 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 /** Links can point at each other in a circle. */
 const MAX_LINKS = 40
 
-/** Whether a path lies in a folder, by its text alone; links are not followed. */
+/** Whether a path is in a folder, by its text alone; links are not followed. */
 export function isInside(parent: string, child: string, inclusive = true): boolean {
   const way = relative(resolve(parent), resolve(child))
   if (way === '') return inclusive
   return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`)
 }
 
-/** Where a path really leads, also when its last parts don't exist yet. */
+/** The real path behind all links, also when its last parts don't exist yet. */
 export function resolveReal(path: string, linksLeft = MAX_LINKS): string {
   const absolute = resolve(path)
   let existing = absolute
@@ -29,7 +29,7 @@ export function resolveReal(path: string, linksLeft = MAX_LINKS): string {
   }
 }
 
-/** Where a link points that leads to nothing: a file written through it appears there. */
+/** The target of a dangling link: a file written through it appears there. */
 function linkTarget(path: string): string | null {
   try {
     return resolve(realpathSync(dirname(path)), readlinkSync(path))
@@ -38,6 +38,6 @@ function linkTarget(path: string): string | null {
   }
 }
 
-/** Whether a path really lies in a project: a link that leads out of it counts as outside. */
+/** Whether a path is really in a project: a link that points out of it counts as outside. */
 export const isInsideReal = (project: string, child: string, inclusive = true) =>
   isInside(resolveReal(project), resolveReal(child), inclusive)

@@ -50,7 +50,7 @@ async function fetchThroughProxy(request: Request): Promise<Response> {
   throw new Error('redirect count exceeded')
 }
 
-/** Wraps Node's `fetch`, which knows no proxy. Addresses without one stay with it. */
+/** Wraps Node's `fetch`, which supports no proxy. Addresses without a proxy still use it. */
 export function withSystemProxy(direct: typeof fetch): typeof fetch {
   return async (input, init) => {
     const url = URL.parse(input instanceof Request ? input.url : String(input))

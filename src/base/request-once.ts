@@ -1,8 +1,8 @@
 import { openRequest } from './system-network.js'
 
 /**
- * Asks a server and reads its whole answer. Unlike `fetch` it asks only once: that one goes on for as long as it may
- * where a server takes the connection and hangs up.
+ * Sends one request and reads the whole response. `fetch` would retry until its time limit when a server accepts the
+ * connection and closes it.
  */
 export async function requestOnce(
   url: URL,

@@ -20,7 +20,7 @@ export interface ProgramResult {
   failure?: { reason: 'missing' | 'start' | 'timeout' | 'output' | 'aborted' | 'signal'; message: string }
 }
 
-/** A daemon that the program started may keep its pipes open for ever. */
+/** A daemon that the program started may keep its pipes open forever. */
 const PIPE_WAIT_MS = 1_000
 
 /** Runs a program without a shell, with a time limit and bounded output. Never rejects. */
@@ -41,7 +41,7 @@ export function runProgram(
     const child = childProcesses.start(program, values, { cwd, env, stdio: [stdin, 'pipe', 'pipe'] })
     child.on('error', (error) => resolve(notStarted(error)))
     if (child.pid === undefined) return
-    // A program that ends without reading its input says why in its exit code.
+    // A program that exits without reading its input reports the reason in its exit code.
     child.stdin?.on('error', () => {}).end(input)
 
     let failure: ProgramResult['failure']

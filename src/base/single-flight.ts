@@ -5,9 +5,9 @@ export function singleFlight<Values extends unknown[], Result>(
   let inFlight: Promise<Result> | null = null
   return (...values: Values): Promise<Result> => {
     if (inFlight) return inFlight
-    // An async function turns what the operation throws at once into a failed result.
+    // An async function turns a synchronous throw of the operation into a rejection.
     const run = (async () => operation(...values))()
-    // Cleared before any caller hears of the outcome: this handler is the first on the promise that callers get.
+    // Cleared before any caller receives the outcome: this handler is the first on the promise that callers get.
     const shared = run.finally(() => {
       inFlight = null
     })

@@ -3,7 +3,7 @@ import https from 'node:https'
 import { isIP, type LookupFunction, type Socket } from 'node:net'
 import tls from 'node:tls'
 
-/** The proxies for an address in the words of a proxy script: "PROXY host:8080; DIRECT". */
+/** The proxies for an address in the format of a proxy script: "PROXY host:8080; DIRECT". */
 export type ResolveProxy = (url: string) => Promise<string>
 
 /** Newer versions of Node have these. */
@@ -56,7 +56,7 @@ const clientOf = ({ protocol }: URL) => (protocol === 'https:' ? https : http)
 function openTunnel(proxy: URL, url: URL, signal?: AbortSignal) {
   const place = `${url.hostname}:${url.port || 443}`
   return new Promise<Socket>((resolve, reject) => {
-    // Whatever failed here, the server has not seen the request.
+    // Whatever failed here, the server has not received the request.
     const fail = (reason: string) => reject(Object.assign(new Error(`proxy: ${reason}`), { code: 'EHOSTUNREACH' }))
     clientOf(proxy)
       .request(proxy, { method: 'CONNECT', path: place, headers: { host: place }, agent: false, signal })

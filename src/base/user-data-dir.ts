@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
-/** Where an app of this computer keeps its user's data. */
+/** The folder in which an app of this computer keeps its user's data. */
 export function defaultUserDataDir(env: NodeJS.ProcessEnv) {
   const folder = {
     darwin: join(homedir(), 'Library', 'Application Support'),

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 
-/** Resolves once a child has ended, and never ends it. Rejects with "timeout" after the limit; 0 waits without end. */
+/** Resolves once a child has exited, and never ends it. Rejects with "timeout" after the limit; 0 waits without end. */
 export function waitForChildExit(child: ChildProcess | null | undefined, timeoutMs = 7_000): Promise<void> {
   // A child without a process id never started, and no exit event will come.
   if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return Promise.resolve()

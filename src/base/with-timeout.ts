@@ -1,4 +1,4 @@
-/** Settles as the operation does, or fails with the sentence when that takes too long. What was begun goes on. */
+/** Settles like the operation, or rejects with the sentence after the time limit. The operation itself continues. */
 export async function withTimeout<Outcome>(operation: Promise<Outcome>, milliseconds: number, message: string) {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<never>((_, reject) => {

@@ -27,7 +27,7 @@ export function linkReviewAuth(source: string, destination: string, files = { sy
 
 /** Makes a Codex home with nothing in it but the user's login, so that none of their servers and plugins is loaded. */
 export function makeReviewCodexHome(path: string, login: string) {
-  const folder = childProcesses.ownFolder(path)
+  const folder = childProcesses.makePrivateFolder(path)
   const link = join(path, 'auth.json')
   try {
     linkReviewAuth(login, link)

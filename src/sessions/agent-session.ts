@@ -94,7 +94,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     // Refused before anything is touched: the marks below belong to the turn that runs.
     if (this.turn) throw new Error('이미 답하는 중이에요.')
     this.prompted = true
-    const rest = childProcesses.atWork()
+    const rest = childProcesses.trackDescendants()
     return this.measure('prompt', async () => {
       const result = await this.#runOnce(input)
       if (!this.emptyTurnRetry || !this.#turnWasEmpty()) return result

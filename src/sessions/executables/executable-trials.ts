@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
-import { familyOf, killFamily, listProcesses } from '../../base/process-family.js'
+import { killProcesses, listProcesses, processTreeOf } from '../../base/process-tree.js'
 import { runProgram } from '../../base/run-program.js'
 import type { Environment } from '../child-environment.js'
 
@@ -33,8 +33,8 @@ function endGroup(pid: number) {
 function endOrphans(pid: number, since: number) {
   const processes = listProcesses()
   const orphans = processes.filter(({ parent, started }) => parent === pid && Number(started) >= since)
-  killFamily(
-    familyOf(
+  killProcesses(
+    processTreeOf(
       orphans.map((orphan) => orphan.pid),
       processes,
     ),

@@ -1,12 +1,12 @@
 /**
- * The guardian process gets these functions as text (see guardian.ts), since it must work from sources, from a build and
- * from inside an archive alike. So they use nothing but each other and Node's own modules, asked for where needed.
+ * The guardian process receives these functions as source text (see guardian.ts), since it must work from sources, from
+ * a build and from inside an archive. So they use only each other and Node's own modules, loaded inside the functions.
  */
 interface ProcessRecord {
   pid: number
   parent: number
   group: number
-  /** Tells a process from a later one with the same number. */
+  /** Distinguishes a process from a later one with the same id. */
   started: string
 }
 
@@ -23,7 +23,7 @@ export function parseWindowsProcesses(text: string): ProcessRecord[] {
   }))
 }
 
-/** On Windows this takes about a second, so there it is work for the guardian. */
+/** On Windows this takes about a second, so there only the guardian calls it. */
 export function listProcesses(): ProcessRecord[] {
   if (process.platform === 'win32') {
     const { spawnSync } = process.getBuiltinModule('node:child_process')
@@ -39,7 +39,7 @@ export function listProcesses(): ProcessRecord[] {
     return readdirSync('/proc').flatMap((name) => {
       if (!/^\d+$/.test(name)) return []
       try {
-        // The name in brackets may hold anything; the numbers follow its last bracket.
+        // The name in brackets may contain anything; the numbers follow its last bracket.
         const fields = readFileSync(`/proc/${name}/stat`, 'utf8').split(') ').at(-1)!.split(' ')
         if (fields[0] === 'Z') return []
         return { pid: Number(name), parent: Number(fields[1]), group: Number(fields[2]), started: fields[19]! }
@@ -56,27 +56,27 @@ export function listProcesses(): ProcessRecord[] {
   })
 }
 
-/** All living processes that the leaders have started, also those that made groups of their own. */
-export function familyOf(leaders: readonly number[], processes = listProcesses()): ProcessRecord[] {
-  const family = new Set(processes.filter(({ pid, group }) => leaders.includes(pid) || leaders.includes(group)))
-  for (let size = -1; size !== family.size; ) {
-    size = family.size
-    const known = new Set([...family].flatMap(({ pid, group }) => (pid === group ? [pid, -group] : [pid])))
-    for (const one of processes) if (known.has(one.parent) || known.has(-one.group)) family.add(one)
+/** The leaders and all running processes that they have started, also those in other process groups. */
+export function processTreeOf(leaders: readonly number[], processes = listProcesses()): ProcessRecord[] {
+  const tree = new Set(processes.filter(({ pid, group }) => leaders.includes(pid) || leaders.includes(group)))
+  for (let size = -1; size !== tree.size; ) {
+    size = tree.size
+    const known = new Set([...tree].flatMap(({ pid, group }) => (pid === group ? [pid, -group] : [pid])))
+    for (const one of processes) if (known.has(one.parent) || known.has(-one.group)) tree.add(one)
   }
-  return [...family]
+  return [...tree]
 }
 
-/** Those that still run. */
-export function livingOf(family: readonly ProcessRecord[]): ProcessRecord[] {
-  if (family.length === 0) return []
+/** Those that are still running. */
+export function stillRunning(tree: readonly ProcessRecord[]): ProcessRecord[] {
+  if (tree.length === 0) return []
   const living = new Set(listProcesses().map(({ pid, started }) => `${pid} ${started}`))
-  return family.filter(({ pid, started }) => living.has(`${pid} ${started}`))
+  return tree.filter(({ pid, started }) => living.has(`${pid} ${started}`))
 }
 
-/** Kills what is left of a family. */
-export function killFamily(family: readonly ProcessRecord[]) {
-  for (const { pid } of livingOf(family)) {
+/** Kills those that are still running. */
+export function killProcesses(tree: readonly ProcessRecord[]) {
+  for (const { pid } of stillRunning(tree)) {
     try {
       process.kill(pid, 'SIGKILL')
     } catch {
