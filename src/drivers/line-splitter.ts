@@ -2,8 +2,8 @@ const NEWLINE = 0x0a
 const LONGEST_LINE = 64 * 1024 * 1024
 
 /**
- * Cuts a stream into lines of text. Bytes are joined before they are read, so a letter that arrives in two pieces is
- * whole. A line beyond the limit is left out; `onTooLong` hears of it.
+ * Splits a stream into lines of text. Bytes are joined before they are decoded, so a character split between two chunks
+ * stays whole. A line beyond the limit is dropped and reported to `onTooLong`.
  */
 export function createLineSplitter(onLine: (line: string) => void, onTooLong: () => void, longest = LONGEST_LINE) {
   let pieces: Buffer[] = []

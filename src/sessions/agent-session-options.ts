@@ -10,28 +10,28 @@ import type {
 } from '../shared/sessions.js'
 import type { SdkServer } from './session-servers.js'
 
-/** The record a session is built from. */
+/** The options of a session. */
 export interface AgentSessionOptions {
   /** A key of `VENDORS`; "claude" when empty. */
   vendor?: string
   /** The agent's working folder. */
   cwd: string
   mcpServers: McpServerEntry[]
-  /** Claude only: servers already in the SDK's own shape. */
+  /** Claude only: servers that are already in the SDK's own form. */
   sessionMeta?: { claudeCode: { options: { mcpServers: Record<string, SdkServer> } } }
-  /** Laid over the agent's environment: account keys and the app's own profile. */
+  /** Merged into the agent's environment: account keys and the app's own profile. */
   env?: Record<string, string>
   /** Stored preferences by config id, applied at the end of the start. */
   options?: OptionPreferences
-  /** The agent's saved session to take over. */
+  /** The agent's saved session to resume. */
   resume?: { sessionId: string | null } | null
-  /** Runs a turn once more when it ended without an answer and without a tool. */
+  /** Repeats a turn once when it ended without an answer and without a tool call. */
   emptyTurnRetry?: boolean
   /** OpenCode: an executable that the user chose. */
   binPath?: string | null
-  /** Whose key the session carries; read back by its owner. */
+  /** The account whose key the session uses. Set and read by its owner. */
   opencodeAccountId?: string | null
-  /** Codex: whose profile the session runs in; read back by its owner. */
+  /** Codex: the account whose profile the session uses. Set and read by its owner. */
   accountProfileId?: string | null
   /** Keeps the child's error output and raw error texts out of the log. */
   privateDiagnostics?: boolean
@@ -54,9 +54,9 @@ export interface AgentSessionOptions {
     request: AskRequest,
     values: { signal: AbortSignal },
   ): Promise<AskResponse | null | undefined> | AskResponse | null | undefined
-  /** Codex: an MCP server asks for a confirmation. */
+  /** Codex: an MCP server requests a confirmation. */
   requestElicitation?(request: unknown, values: { signal: AbortSignal }): Promise<ElicitationAnswer> | ElicitationAnswer
-  /** The free engine answers with another model, given by its display name. */
+  /** The free engine has changed to another model, given by its display name. */
   onFallback?(model: string): void
   onDiagnostic?(record: { type: string; data: unknown }): void
   /** One Korean sentence for the chat's notice line. */
@@ -68,17 +68,17 @@ export interface ElicitationAnswer {
   content: unknown
 }
 
-/** Config id to the value the user prefers; nothing or an empty text means no preference. */
+/** Config id to the preferred value. An empty one means no preference. */
 export type OptionPreferences = Record<string, string | null | undefined>
 
 export interface SessionExit {
   code: number | null
   signal: string | null
-  /** The session had been disposed before; otherwise the agent ended by itself. */
+  /** False if the agent exited before the session was disposed. */
   expected: boolean
 }
 
-/** What a start resolves. ACP agents add fields of their own. */
+/** The result of a start. ACP agents add fields of their own. */
 export interface SessionInit {
   protocolVersion: string | number
   agentCapabilities: AgentCapabilities
@@ -89,7 +89,7 @@ export interface SessionInit {
 export type FigmaStatus = 'connected' | 'pending' | 'needs-auth' | 'unsupported'
 
 export interface FigmaLogin {
-  /** Where the user signs in; null when nothing is left to do. */
+  /** The address where the user signs in; null when already connected. */
   authUrl: string | null
   /** The agent's tool has opened the browser itself. */
   browserOpened?: true

@@ -20,7 +20,7 @@ import { createMaskedLog, type MaskedLog, scrubSecrets } from './mask-secrets.js
 import { PERMISSION_OPTIONS } from './permissions.js'
 import { beginMeasurement, endMeasurement, type Measurement, measureUpdate, metricModel } from './session-metrics.js'
 
-/** The ends of a running turn's promise. Drivers may keep more in theirs. */
+/** Settles the promise of a running turn. Drivers may add fields. */
 export interface SessionTurn {
   resolve(result: PromptResult): void
   reject(error: unknown): void
@@ -29,30 +29,30 @@ export interface SessionTurn {
 const errorWithCode = (message: string, code: string) => Object.assign(new Error(message), { code })
 
 /**
- * One agent, whoever makes it: state, turn, question cards and measurements that all drivers share. A session runs one
- * turn at a time and is never started again; its owner disposes it and makes a new one.
+ * The base of all drivers: state, turn, question cards and measurements. A session runs one turn at a time and is never
+ * restarted; its owner disposes it and creates a new one.
  */
 export class AgentSessionBase<Options extends AgentSessionOptions = AgentSessionOptions> {
   readonly opts: Options & { vendor: string }
 
   /** The agent's own id of this session, once known. */
   sessionId: string | null = null
-  /** The program that was chosen for the start, where there is a choice. */
+  /** The executable that was chosen for the start, for agents with several. */
   executable: VendorBinary | null = null
-  /** The agent took over the saved session. */
+  /** The agent has resumed the saved session. */
   resumed = false
-  /** Why it didn't, when it was asked to. */
+  /** Why resuming failed. */
   resumeError: string | null = null
   initResult: SessionInit | null = null
   usedMcp = false
-  /** The MCP servers that the agent was really given. */
+  /** The MCP servers that were passed to the agent. */
   usedMcpNames: string[] = []
   configOptions: ConfigOption[] = []
   /** Preferences that couldn't be applied at the start: config id to a Korean sentence. */
   optionErrors: Record<string, string> = {}
   steeringSupported = false
   supportsImagePrompt = false
-  /** Set by the owner, too, when a conversation turns private while the session runs. */
+  /** The owner may also set it later, when a conversation turns private while the session runs. */
   privateDiagnostics: boolean
   disposed = false
   exited: SessionExit | null = null
@@ -67,11 +67,11 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   prompted = false
   emptyTurnRetry: boolean
 
-  /** One for each open question or plan card. */
+  /** Aborting one closes its question or plan card. */
   readonly asks = new Set<AbortController>()
   startMetrics: Measurement | undefined
   promptMetrics: Measurement | undefined
-  /** Secrets that the driver has made itself; they are masked like those in the options. */
+  /** Secrets that the driver has created. They are masked like those in the options. */
   protected readonly ownSecrets: string[] = []
   readonly #failedCallbacks = new Set<string>()
 
@@ -81,7 +81,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.emptyTurnRetry = options.emptyTurnRetry === true
   }
 
-  // What the owner of a session calls.
+  // Called by the owner of a session.
 
   async start(): Promise<SessionInit> {
     return this.measure('start', async () => {
@@ -91,14 +91,14 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   }
 
   async prompt(input: string | PromptBlock[]): Promise<PromptResult> {
-    // Refused before anything is touched: the marks below belong to the turn that runs.
+    // Refused before any change: the fields below belong to the running turn.
     if (this.turn) throw new Error('이미 답하는 중이에요.')
     this.prompted = true
     const rest = childProcesses.trackDescendants()
     return this.measure('prompt', async () => {
       const result = await this.#runOnce(input)
       if (!this.emptyTurnRetry || !this.#turnWasEmpty()) return result
-      // Nothing was said and nothing was done, so doing it again has no second effect.
+      // There was no output and no tool call, so repeating the turn has no second effect.
       const second = await this.#runOnce(input)
       if (this.#turnWasEmpty()) throw errorWithCode('에이전트가 빈 응답을 반환했어요.', 'empty_response')
       return second
@@ -116,7 +116,10 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     return !this.userCancelled && !this.turnHasTools && !this.turnHasOutput
   }
 
-  /** Asks the user and waits as long as it takes. Null: no answer, or the card was closed. Never fails. */
+  /**
+   * Asks the user, without a time limit. Resolves with null when there is no answer or the card was closed. Never
+   * rejects.
+   */
   async askUser(request: AskRequest, { signal }: { signal?: AbortSignal } = {}): Promise<AskResponse | null> {
     if (!this.opts.askUser || this.disposed || signal?.aborted) return null
     const card = new AbortController()
@@ -126,7 +129,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     const closed = new Promise<null>((resolve) => {
       card.signal.addEventListener('abort', () => resolve(null), { once: true })
     })
-    // Queued, so that the step that raised the question ends before the card opens.
+    // Deferred, so that the step that raised the question ends before the card opens.
     const answered = Promise.resolve()
       .then(() => this.opts.askUser?.(request, { signal: card.signal }))
       .catch((error) => this.#dropped('askUser', error))
@@ -139,7 +142,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     }
   }
 
-  // What each driver fills in.
+  // Implemented by each driver.
 
   protected async prepareSession(): Promise<SessionInit> {
     throw new Error(`알 수 없는 벤더: ${this.opts.vendor}`)
@@ -149,7 +152,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     throw new Error('에이전트 세션이 없어요.')
   }
 
-  /** Adds a text to the running turn. Never starts one. */
+  /** Adds a text to the running turn. Never starts a turn. */
   async steer(_text: string): Promise<SteerResult> {
     throw new Error('에이전트 세션이 없어요.')
   }
@@ -176,9 +179,9 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.markDisposed()
   }
 
-  // What drivers call.
+  // Called by the drivers.
 
-  /** Opens the turn record; the promise settles through `finishTurn`. */
+  /** Creates the turn record. `finishTurn` settles the promise. */
   protected beginTurn(model: unknown): Promise<PromptResult> {
     if (this.turn) throw new Error('이미 답하는 중이에요.')
     this.noteModel(model)
@@ -186,17 +189,17 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     const ended = new Promise<PromptResult>((resolve, reject) => {
       this.turn = { resolve, reject }
     })
-    // The turn may fail while its driver still waits for something else.
+    // The turn may fail while its driver still awaits something else.
     ended.catch(() => {})
     return ended
   }
 
-  /** Settles the running turn, once. Its cards close first. */
+  /** Settles the running turn, once. Its cards are closed first. */
   finishTurn(error?: unknown, result?: PromptResult) {
     this.cancelAsks()
     const { turn } = this
     if (!turn) return
-    // Cleared before anyone hears of the end, so that nothing of this turn reaches the next one.
+    // Cleared before the promise settles, so that no event of this turn reaches the next one.
     this.turn = null
     this.lastError = null
     if (error) turn.reject(error)
@@ -207,7 +210,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.deliver({ sessionId: this.sessionId, update })
   }
 
-  /** Hands on a whole record, for agents that already speak this form. */
+  /** Forwards a complete record, for agents that already use this format. */
   protected deliver(record: SessionUpdate) {
     if (this.disposed) return
     this.trackUpdateMetrics(record.update)
@@ -219,7 +222,9 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.notify('onConfigOptions', this.configOptions)
   }
 
-  /** Whether the session's policy lets the tool call run. Whatever isn't a clear yes is a no. */
+  /**
+   * Resolves with true if the session's policy allows the tool call. Anything but a clear approval counts as a refusal.
+   */
   async requestPermission(toolCall: PendingToolCall): Promise<boolean> {
     try {
       const options = PERMISSION_OPTIONS.map((option) => ({ ...option }))
@@ -255,12 +260,12 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.notify('onExit', this.exited)
   }
 
-  /** Texts of an agent may quote the keys that it was given, in its errors above all. */
+  /** Masks the keys that the agent was given: its texts may quote them, above all its errors. */
   protected scrub(text: string): string {
     return scrubSecrets(text, [...secretsOf(this.opts), ...this.ownSecrets])
   }
 
-  /** Where a child's error output goes: masked, and nowhere while the session is private. */
+  /** Creates the log for a child's error output: masked, and silent while the session is private. */
   protected createErrorLog(tag: string): MaskedLog {
     return createMaskedLog(
       (text) => {
@@ -274,7 +279,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     return this.privateDiagnostics || this.opts.privateDiagnostics === true
   }
 
-  /** Logs a failure that the session lives with. A private session tells only which kind it was. */
+  /** Logs a failure that doesn't end the session. A private session logs only the kind of failure. */
   protected warn(what: string, privately: string, error: unknown): null {
     const reason = messageOf(error)
     console.warn(`${what}:`, this.isPrivate ? privately : this.scrub(reason))
@@ -287,7 +292,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     output?.once('close', () => log.end())
   }
 
-  /** Calls one of the owner's callbacks. What it throws must not disturb the agent's stream. */
+  /** Calls one of the owner's callbacks. An exception in it must not interrupt the agent's stream. */
   protected notify<Name extends 'onUpdate' | 'onConfigOptions' | 'onExit' | 'onFallback' | 'onDiagnostic' | 'onNotice'>(
     name: Name,
     value: Parameters<NonNullable<AgentSessionOptions[Name]>>[0],
@@ -299,7 +304,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     }
   }
 
-  /** One line for each callback that fails, not one for each piece of an answer. */
+  /** Logs one line for each failing callback, not one for each chunk of an answer. */
   #dropped(name: string, error: unknown) {
     if (this.#failedCallbacks.has(name)) return null
     this.#failedCallbacks.add(name)
@@ -310,7 +315,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   // Measurements.
 
-  /** Times a step and hands one record to the owner, before the caller hears of the outcome. */
+  /** Measures a step and passes the record to the owner before the promise settles. */
   async measure<Outcome>(stage: AgentMetricsRecord['stage'], action: () => Promise<Outcome>): Promise<Outcome> {
     const slot = stage === 'start' ? 'startMetrics' : 'promptMetrics'
     const measurement = beginMeasurement(stage, this)
@@ -350,7 +355,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     }
   }
 
-  /** Marks that the turn said or did something, also where the update itself is not shown. */
+  /** Records that the turn has had output or a tool call, even if the update itself isn't shown. */
   protected noteActivity({ sessionUpdate }: AgentUpdate) {
     if (sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update') this.turnHasTools = true
     else if (sessionUpdate === 'agent_message_chunk') this.turnHasOutput = true
@@ -361,13 +366,13 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     if (this.promptMetrics) measureUpdate(this.promptMetrics, update)
   }
 
-  /** Notes that the prompt was sent to this model. */
+  /** Records that the prompt was sent to this model. */
   protected noteModel(model: unknown) {
     this.promptMetrics?.record.attemptedModels.push(metricModel(model))
   }
 }
 
-/** The key values that this session carries: its accounts' and its servers'. */
+/** Returns the keys that this session uses: those of its accounts and servers. */
 function secretsOf({ env = {}, mcpServers, sessionMeta }: AgentSessionOptions): string[] {
   const keys = Object.entries(env).filter(([name]) => /KEY|TOKEN|SECRET|PASSWORD/i.test(name))
   const headers = [
@@ -380,7 +385,7 @@ function secretsOf({ env = {}, mcpServers, sessionMeta }: AgentSessionOptions): 
   return values.filter((value) => value.length >= 8)
 }
 
-/** Whether an error means that the connection to the agent is lost, and what to tell the user. */
+/** Returns whether an error means a lost connection to the agent, and the message for the user. */
 export function describeSessionError(error: unknown): { closed: boolean; message: string } {
   const message = messageOf(error)
   if (!/ACP connection closed|EPIPE|write after end|Connection closed/i.test(message)) return { closed: false, message }

@@ -8,7 +8,7 @@ const MOST_ANSWERS = 20
 const isAnswerText = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= LONGEST_ANSWER
 
-/** The answer of a page, checked against what was asked; null when anything about it is wrong. */
+/** Validates a page's answer against the question; null when any part of it is invalid. */
 export function validateAnswer(request: AskRequest | null | undefined, response: unknown): AskResponse | null {
   if (!request || !isRecord(response)) return null
   if (request.kind === 'plan') {
@@ -48,7 +48,7 @@ export function createAskBroker({
   const pending = new Map<string, PendingAsk>()
 
   return {
-    /** Waits as long as the user takes; null when the question was skipped or withdrawn. Never fails. */
+    /** Waits without a time limit. Resolves with null when the question was skipped or withdrawn. Never rejects. */
     ask(request: AskRequest, signal?: AbortSignal): Promise<AskResponse | null> {
       if (signal?.aborted) return Promise.resolve(null)
       const askId = randomUUID()
@@ -77,10 +77,10 @@ export function createAskBroker({
       })
     },
 
-    /** The questions that still wait, for a page that has lost them. */
+    /** The open questions, for a page that was reloaded. */
     waiting: () => [...pending].map(([askId, { request }]) => ({ askId, request })),
 
-    /** Takes the page's answer; no response means that the user skipped the question. */
+    /** Handles the page's answer. No response means that the user skipped the question. */
     answer(askId: string, response?: unknown): { ok: boolean } {
       const ask = pending.get(askId)
       if (!ask) return { ok: false }

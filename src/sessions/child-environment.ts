@@ -3,19 +3,22 @@ import { homedir as userHome } from 'node:os'
 export type Environment = Record<string, string>
 type ParentEnvironment = Readonly<Record<string, string | undefined>>
 
-/** Lets the shell's own executable run scripts. Agents start some with it; without this each would open a window. */
+/**
+ * Makes the shell's own executable run scripts. Some agents start it for that; without this variable each start would
+ * open a window.
+ */
 const RUN_AS_SCRIPT = 'ELECTRON_RUN_AS_NODE'
 
 /**
- * What leaks in from whoever launched the app: variables of an outer agent session, and keys of the user's shell. An
- * agent gets the keys that the app chose, and no others.
+ * Variables inherited from the process that launched the app: those of an outer agent session, and keys of the user's
+ * shell. An agent gets only the keys that the app chose.
  */
 const LEAKED = /^(CLAUDE(?!_CONFIG_DIR$)|ANTHROPIC_|AI_AGENT|BAGGAGE|SENTRY_|WRENFIELD_MCP_TOKEN$)|_API_KEY$/
 
-/** The user's own Codex settings, which must not mix into the app's profile. */
+/** The user's own Codex settings, which must not mix with the app's profile. */
 const PERSONAL_CODEX = ['CODEX_CONFIG', 'CODEX_PATH', 'DEFAULT_AUTH_REQUEST', 'MODEL_PROVIDER']
 
-/** The environment of an agent that a driver talks to. */
+/** Returns the environment of an agent that a driver starts. */
 export function buildAgentEnv(
   vendor: string,
   extraEnv: ParentEnvironment = {},
@@ -41,22 +44,22 @@ export function buildAgentEnv(
   return withBinPath(env, homedir, platform)
 }
 
-/** The environment of a direct call of a vendor's tool: version, login, settings. */
+/** Returns the environment for running a vendor's tool directly: version, login, settings. */
 export function buildCliEnv(...values: Parameters<typeof buildAgentEnv>): Environment {
   const env = buildAgentEnv(...values)
-  // Meant for agents that a driver talks to.
+  // Only for agents that a driver starts.
   for (const name of [RUN_AS_SCRIPT, 'DISABLE_MCP_CONFIG_FILTERING', 'CLAUDE_CODE_EXECUTABLE']) delete env[name]
   return env
 }
 
 /**
- * Adds the folders where tools are installed. An app opened from the Dock gets the system folders only, and a tool that
+ * Adds the folders where tools are installed. An app opened from the Dock gets only the system folders, and a tool that
  * is a script would not find its runtime there.
  */
 export function withBinPath(env: Environment, homedir = userHome(), platform: string = process.platform): Environment {
   if (platform === 'win32') return env
   const folders = [
-    // An empty entry would make the current folder a place to look for programs.
+    // An empty entry would add the current folder to the search path.
     ...(env.PATH ?? '').split(':').filter(Boolean),
     `${homedir}/.local/bin`,
     `${homedir}/.homebrew/bin`,

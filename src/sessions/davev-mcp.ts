@@ -16,7 +16,7 @@ interface Surroundings {
 }
 
 /**
- * Where Zizad's installers put things. The search path is no help: an app that was already running doesn't see what an
+ * The install locations of Zizad. The search path doesn't help: an app that was already running doesn't see what an
  * installer adds to it.
  */
 function zizadPlaces(platform: string, homedir: string, { LOCALAPPDATA }: Environment) {
@@ -42,7 +42,7 @@ function findZizad({
   return { tool: tools.find((path) => exists(path)), hasApp: apps.some((path) => exists(path)) }
 }
 
-/** Looks anew at every call, so that a tool installed meanwhile counts from the next session on. */
+/** Checked at every call, so that a tool installed meanwhile is used by the next session. */
 export function davevStatus(surroundings: Surroundings = {}): DavevStatus {
   const { tool, hasApp } = findZizad(surroundings)
   return tool ? 'connected' : hasApp ? 'cli-missing' : 'absent'
@@ -50,7 +50,7 @@ export function davevStatus(surroundings: Surroundings = {}): DavevStatus {
 
 export const davevCliMissing = (surroundings: Surroundings = {}) => davevStatus(surroundings) === 'cli-missing'
 
-/** The user's own logged-in browser as a server for the agent's session; the name is the one that Zizad suggests. */
+/** The user's own logged-in browser as an MCP server for the agent. Zizad suggests this name. */
 export function davevMcpServers(surroundings: Surroundings = {}): McpServerEntry[] {
   const { tool } = findZizad(surroundings)
   return tool ? [{ name: 'davev', command: tool, args: ['mcp'], env: [] }] : []

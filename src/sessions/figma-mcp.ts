@@ -2,11 +2,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord } from '../shared/read-value.js'
 import type { FigmaStatus } from './agent-session-options.js'
 
-/** The name under which every agent knows the Figma server. */
+/** The Figma server's name in the settings of every agent. */
 export const FIGMA_SERVER_NAME = 'figma'
-/** The sample names a local address, so that its agents reach nothing outside. */
+/** The sample sets a local address, so that its agents connect to nothing outside. */
 export const FIGMA_MCP_URL = process.env.WRENFIELD_FIGMA_MCP_URL || 'https://mcp.figma.com/mcp'
-/** The longest wait for a login in the browser. */
+/** The time limit of a login in the browser. */
 export const LOGIN_TIMEOUT_MS = 5 * 60_000
 
 const FILE_KEY = /^[A-Za-z0-9]{10,64}$/
@@ -14,7 +14,7 @@ const FILE_KEY = /^[A-Za-z0-9]{10,64}$/
 export const isFigmaMcpUrl = (url: unknown): boolean =>
   typeof url === 'string' && url.trim().toLowerCase().replace(/\/$/, '') === FIGMA_MCP_URL
 
-/** Whether a request talks about Figma, so that a missing login is worth a word. */
+/** True if a request mentions Figma, so that a missing login is worth a notice. */
 export const mentionsFigma = (text: unknown): boolean =>
   typeof text === 'string' && /figma\.com\/|피그마|피그잼|figjam|\bfigma\b/i.test(text)
 
@@ -27,14 +27,17 @@ export interface FigmaViewTarget {
 type Fields = Record<string, unknown>
 const textOf = (...values: unknown[]) => values.find((value) => typeof value === 'string') as string | undefined
 
-/** A literal written after a key such as `fileKey:` or `node_id:` in program text. */
+/** Returns the literal after a key such as `fileKey:` or `node_id:` in program text. */
 const literalAfter = (code: string, key: string) =>
   new RegExp(`\\b${key}\\s*:\\s*(?:"([^"]*)"|'([^']*)'|\`([^\`]*)\`)`)
     .exec(code)
     ?.slice(1)
     .find((text) => text !== undefined)
 
-/** The agents shape a Figma call differently: the input itself, within `arguments`, or as code that makes the call. */
+/**
+ * Reads the file of a Figma call. The agents report it in different forms: the input itself, within `arguments`, or
+ * code that makes the call.
+ */
 function fileNamedIn(input: Fields, title: unknown): { fileKey?: string; nodeId?: string } | null {
   if (typeof input.code === 'string') {
     if (!/\btools\.figma\./.test(input.code)) return null
@@ -45,7 +48,7 @@ function fileNamedIn(input: Fields, title: unknown): { fileKey?: string; nodeId?
   return { fileKey: textOf(values.fileKey, values.file_key), nodeId: textOf(values.nodeId, values.node_id) }
 }
 
-/** The Figma file that a tool call works on, for the work browser to show. */
+/** Returns the Figma file that a tool call works on, for the work browser to show. */
 export function figmaViewTarget(update: unknown): FigmaViewTarget | null {
   if (!isRecord(update) || !isRecord(update.rawInput)) return null
   if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return null
@@ -55,7 +58,7 @@ export function figmaViewTarget(update: unknown): FigmaViewTarget | null {
   return { fileKey, nodeId, url: `https://www.figma.com/file/${fileKey}${node}` }
 }
 
-/** The file that an address shows, whichever of Figma's pages it is. */
+/** Returns the file of an address on any of Figma's pages. */
 export function figmaFileKeyOf(address: string): string | null {
   if (!URL.canParse(address)) return null
   const { hostname, pathname } = new URL(address)
@@ -63,7 +66,7 @@ export function figmaFileKeyOf(address: string): string | null {
   return /^\/(?:file|design|board|proto|slides)\/([A-Za-z0-9]{10,64})/.exec(pathname)?.[1] ?? null
 }
 
-/** Waits until a login has come through. False: the time ran out, or nobody waits any more. */
+/** Polls until a login has succeeded. Resolves with false after the time limit or an abort. */
 export async function waitForConnected(
   check: () => Promise<FigmaStatus> | FigmaStatus,
   {
@@ -77,7 +80,7 @@ export async function waitForConnected(
   const statusNow = async () => check()
   const tick = async () => onTick?.()
   while (performance.now() < deadline && !signal?.aborted) {
-    // A check that fails is one that isn't connected yet.
+    // A failed check counts as not connected yet.
     if ((await statusNow().catch(() => null)) === 'connected') return true
     await tick().catch(() => {})
     await wait(intervalMs, undefined, { signal }).catch(() => {})

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** Change on every call, also when the call is the same. */
+/** Fields that change with every call, even if the call is otherwise the same. */
 export const VOLATILE_KEYS: ReadonlySet<string> = new Set([
   'commandId',
   'command_id',
@@ -14,11 +14,11 @@ export const VOLATILE_KEYS: ReadonlySet<string> = new Set([
   'timestamp',
 ])
 
-/** Words in the names of tools that change or run something. */
+/** Parts of the names of tools that change or run something. */
 export const MUTATING_RE =
   /browser_run|browser_act|repl|bash|powershell|execute|edit|write|update|create|delete|remove|send|invoke|upload|click|fill|select|run_|set_|apply|confirm|schedule|add_|change|move|copy|drag|press|key|type|navigate/i
 
-/** Reading, looking and waiting may repeat as often as it takes; what changes something may not. */
+/** False for tools that only read or wait: those may be repeated without limit. */
 export const isWatchableTool = (name: string | null | undefined, kind?: string | null): boolean =>
   kind === 'execute' || kind === 'edit' || MUTATING_RE.test(name ?? '')
 
@@ -34,7 +34,7 @@ function canonicalText(input: unknown): string {
   }
 }
 
-/** The same for two calls of one tool with the same input, whatever the order of its keys. */
+/** Equal for two calls of one tool with the same input, whatever the order of its keys. */
 export const toolSignature = (name: string, rawInput: unknown): string =>
   `${name}:${createHash('sha256').update(canonicalText(rawInput)).digest('hex').slice(0, 16)}`
 
@@ -52,7 +52,7 @@ interface WatchedCall {
   ended: boolean
 }
 
-/** Notices, during one turn, an agent that keeps failing with the same call. Any success starts the count again. */
+/** Detects an agent that keeps failing with the same call during one turn. Any success resets the count. */
 export function createLoopGuard({
   steerAfter = 3,
   abortAfter = 6,
@@ -101,7 +101,7 @@ export function createLoopGuard({
   }
 
   return {
-    /** Takes a session update, with or without its envelope. */
+    /** Handles a session update, with or without its envelope. */
     observe(params: unknown) {
       const update = ((params as { update?: unknown } | null)?.update ?? params) as Record<string, unknown> | null
       if (aborted || typeof update !== 'object' || !update) return
@@ -109,7 +109,7 @@ export function createLoopGuard({
       const id = update.toolCallId as string
       const call = calls.get(id)
       if (sort === 'tool_call_update' && call) {
-        // Some agents announce a call before they have written its input.
+        // Some agents report a call before its input is complete.
         call.rawInput = update.rawInput ?? call.rawInput
         settle(call, update.status)
       }

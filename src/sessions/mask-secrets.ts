@@ -4,7 +4,7 @@ const SHAPES: [RegExp, string][] = [
   [/\b(bearer)\s+\S+/gi, '$1 ***'],
   [/(sk-ant-|sk-or-)[\w-]+/g, '$1***'],
   [/\b(sk-)[\w-]{16,}/g, '$1***'],
-  // Keys of other makers: long, and mixed as no word or path is.
+  // Keys of other vendors: long, and with a mix of characters that no word or path has.
   [/(?<![\w-])(?=[\w-]*[a-z])(?=[\w-]*[A-Z])(?=[\w-]*\d)[\w-]{32,}/g, '***'],
 ]
 
@@ -16,15 +16,15 @@ function textOf(value: unknown): string {
   }
 }
 
-/** Masks what looks like a credential, in text for the log. */
+/** Masks text that looks like a credential, for the log. */
 export const maskSecrets = (value: unknown): string =>
   SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), textOf(value))
 
-/** The API keys among the variables that the app gives an agent. */
+/** Returns the API keys among the variables that the app passes to an agent. */
 export const keysIn = (env: Readonly<Record<string, string>> = {}): string[] =>
   Object.entries(env).flatMap(([name, key]) => (name.endsWith('_API_KEY') && key ? [key] : []))
 
-/** Masks known secrets first, then whatever looks like one. */
+/** Masks known secrets first, then any text that looks like one. */
 export function scrubSecrets(
   text: string,
   secrets: string | null | undefined | readonly (string | null | undefined)[],
@@ -33,7 +33,7 @@ export function scrubSecrets(
   return maskSecrets(known.reduce((masked, secret) => masked.replaceAll(secret, '***'), text))
 }
 
-/** Longer lines are left out: nobody reads them, and a cut could split a key. */
+/** Longer lines are dropped: they are of no use in a log, and cutting them could split a key. */
 const LONGEST_LINE = 64 * 1024
 
 export interface MaskedLog {
@@ -42,8 +42,8 @@ export interface MaskedLog {
 }
 
 /**
- * Takes a child's output in pieces and writes whole lines with their credentials masked. A key that arrives in two
- * pieces is whole again before anyone looks for it.
+ * Splits a child's output into lines and writes them with their credentials masked. A key that arrives in two chunks is
+ * joined before the masking.
  */
 export function createMaskedLog(write: (text: string) => void, secrets: readonly string[] = []): MaskedLog {
   const decoder = new StringDecoder('utf8')
@@ -68,7 +68,7 @@ export function createMaskedLog(write: (text: string) => void, secrets: readonly
       if (end > 0) {
         const lines = pending + text.slice(0, end)
         pending = ''
-        // Its token stands in the next line.
+        // The token is in the next line.
         if (/bearer\s{1,8}$/i.test(lines.slice(-16))) pending = lines
         else flush(lines)
       }

@@ -6,14 +6,14 @@ export const PERMISSION_OPTIONS: readonly PermissionOption[] = [
   { optionId: 'reject', kind: 'reject_once', name: '거부' },
 ]
 
-/** What Claude and Codex can do; ACP agents announce it themselves. */
+/** The capabilities of Claude and Codex. ACP agents report their own. */
 export const NATIVE_CAPABILITIES: Readonly<AgentCapabilities> = {
   loadSession: true,
   promptCapabilities: { image: true, embeddedContext: true },
   mcpCapabilities: { http: true, sse: false },
 }
 
-/** The policy of the marketing workspace: allows whatever the agent lets us allow. */
+/** The policy of the marketing workspace: approves every request that has an approving option. */
 export function autoApprovePermission({ options = [] }: Partial<Pick<PermissionRequest, 'options'>>): string | null {
   const allowed =
     options.find(({ kind }) => kind === 'allow_once') ?? options.find(({ kind }) => kind === 'allow_always')

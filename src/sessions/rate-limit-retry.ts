@@ -1,10 +1,13 @@
-/** The longest wait for a usage limit to lift that a user is asked to sit through. */
+/** The longest time that a user has to wait for a usage limit to reset. */
 export const DEFAULT_MAX_WAIT_MS = 15 * 60_000
-/** A server clock slightly behind would refuse a retry right at the reset. */
+/** If the server's clock is slightly behind, a retry exactly at the reset would be refused. */
 const RESET_MARGIN_MS = 2_000
 const RATE_LIMIT_RE = /사용량 한도|rate_limit/i
 
-/** Whether an agent was refused because the account's allowance is used up. An error's code counts before its text. */
+/**
+ * True if an agent was refused because the account's usage limit is reached. An error's code has priority over its
+ * text.
+ */
 export function isRateLimitError(error: unknown): boolean {
   if (!error) return false
   const { code, message } = error as { code?: unknown; message?: unknown }
@@ -20,16 +23,16 @@ function nearestReset(windows: readonly unknown[], now: number): number | null {
   return future.length > 0 ? Math.min(...future) : null
 }
 
-/** When a limit lifts, by the report that Claude sends with a refusal. Epoch seconds. */
+/** Returns when a limit resets, from the report that Claude sends with a refusal. Epoch seconds. */
 export function resetSecondsFromLimit(report: unknown, now = Date.now()): number | null {
   if (typeof report !== 'object' || !report) return null
   const { resetsAt, unifiedWindows } = report as { resetsAt?: unknown; unifiedWindows?: unknown }
-  // This is the window that refused. Another one may reset earlier, and the retry would be refused again.
+  // This window caused the refusal. Another one may reset earlier, but a retry would then be refused again.
   if (isFuture(resetsAt, now)) return resetsAt
   return nearestReset(Object.values(unifiedWindows ?? {}), now)
 }
 
-/** When the next window of an account resets. Epoch seconds. */
+/** Returns when the next window of an account resets. Epoch seconds. */
 export const resetSecondsFromUsage = (
   usage: { windows?: readonly { resetsAt: number | null }[] | null } | null | undefined,
   now = Date.now(),
@@ -56,7 +59,7 @@ export function planRateLimitWait({
   return { action: waitMs > maxWaitMs ? 'stop' : 'wait', waitMs, resetAt }
 }
 
-/** Looks at least once a second whether anybody still waits. */
+/** Checks for a cancellation at least once a second. */
 async function waitUnlessCancelled(milliseconds: number, isCancelled: () => boolean) {
   const deadline = performance.now() + milliseconds
   for (let left = milliseconds; left > 0 && !isCancelled(); left = deadline - performance.now()) {
@@ -66,8 +69,8 @@ async function waitUnlessCancelled(milliseconds: number, isCancelled: () => bool
 }
 
 /**
- * Makes one attempt of a request and, when a usage limit refuses it and lifts soon, one more after the reset. The caller
- * gets the error of an attempt, never one of the waiting.
+ * Runs a request and, when it is refused by a usage limit that resets soon, retries once after the reset. Rejects with
+ * the error of an attempt, never with one of the waiting.
  */
 export async function runWithRateLimitRetry<Outcome>({
   run,
@@ -83,7 +86,7 @@ export async function runWithRateLimitRetry<Outcome>({
   getResetAt?(): number | null
   /** The request was stopped, replaced or closed. */
   isCancelled?(): boolean
-  /** False once a second attempt could do something twice. */
+  /** False once a second attempt could repeat an effect. */
   canRetry?(): boolean
   onWait?(plan: RateLimitPlan): void
   wait?(milliseconds: number, isCancelled: () => boolean): Promise<void>

@@ -15,7 +15,7 @@ interface MeasuredSession {
   readonly modelFallback: { from: string | null; to: string } | null
 }
 
-/** A model id that may be kept; free text and objects never reach a record. */
+/** Returns a model id that may be recorded. Free text and objects never reach a record. */
 export const metricModel = (value: unknown): string | null =>
   typeof value === 'string' && /^[A-Za-z0-9][A-Za-z0-9._:/-]{0,127}$/.test(value) ? value : null
 

@@ -3,7 +3,7 @@ import type { ConfigOption } from '../shared/sessions.js'
 import type { OptionPreferences } from './agent-session-options.js'
 
 /**
- * Permission and approval presets. Switching them would stop tools altogether or drop the task's own permission
+ * Permission and approval presets. Changing them would disable tools altogether or replace the task's own permission
  * policy, so they are never shown and never applied.
  */
 export const HIDDEN_OPTION_CATEGORY = 'mode'
@@ -20,8 +20,8 @@ export function pickModelOption<Option extends { id: string; category?: string |
 }
 
 /**
- * The model Codex should change to when it doesn't know the one it is set to. It offers a reasoning effort only for
- * models that it knows; turns on any other model fail on the server.
+ * Returns the model that Codex should change to when it doesn't know the current one. It offers a reasoning effort only
+ * for models that it knows; turns on any other model fail on the server.
  */
 export function pickKnownCodexModel(options: readonly ConfigOption[] | null | undefined): string | null {
   if (!Array.isArray(options) || options.some((option) => option.category === 'thought_level')) return null
@@ -34,13 +34,13 @@ interface ConfigurableSession {
   setConfigOption(id: string, value: string): Promise<unknown>
 }
 
-/** Brings a fresh session to the user's preferences. Never fails: resolves what went wrong, by config id. */
+/** Applies the user's preferences to a new session. Never rejects: resolves with the errors by config id. */
 export async function applyPreferredOptions(
   session: ConfigurableSession,
   preferences: OptionPreferences | null | undefined,
 ): Promise<Record<string, string>> {
   const errors: [string, string][] = []
-  // The model goes first: changing it rebuilds the other options and may reset them.
+  // The model comes first: changing it rebuilds the other options and may reset them.
   const wanted = Object.entries(preferences ?? {})
   wanted.sort(([a], [b]) => Number(b === 'model') - Number(a === 'model'))
 

@@ -1,6 +1,6 @@
 import type { McpServerEntry } from '../shared/sessions.js'
 
-/** A server in the shape of the Claude Agent SDK. */
+/** A server in the Claude Agent SDK's own form. */
 export type SdkServer =
   | { type: 'http' | 'sse'; url: string; headers?: Record<string, string>; alwaysLoad?: boolean }
   | { type?: 'stdio'; command: string; args?: string[]; env?: Record<string, string>; alwaysLoad?: boolean }
@@ -13,7 +13,9 @@ export interface SessionServers {
 
 export type HttpServerEntry = Extract<McpServerEntry, { url: string }>
 
-/** Decides where each MCP server of a session goes: Claude gets the screen server in a form that loads at once. */
+/**
+ * Distributes the MCP servers of a session: Claude gets the screen server in the SDK's form, which can load at once.
+ */
 export function buildSessionServers({
   vendor,
   wrenfieldServers = [],
@@ -31,7 +33,7 @@ export function buildSessionServers({
   const usedMcpNames = [...names, screenEntry.name]
   if (vendor !== 'claude') return { mcpServers: [...wrenfieldServers, screenEntry], usedMcpNames }
 
-  // Claude finds MCP tools by a search of its own unless a server is marked to load at once.
+  // Claude finds MCP tools through a search of its own unless a server is marked to load at once.
   const screenServer: SdkServer = {
     type: 'http',
     url: screenEntry.url,

@@ -19,7 +19,7 @@ function cleaned(value: unknown, limit: number): string | undefined {
   return value.replace(CONTROL, ' ').trim().slice(0, limit) || undefined
 }
 
-/** The agents that a task's agent has put to work, as the task rail shows them. Everything reported is outside input. */
+/** The subagents of a task's agent, as the task rail shows them. All reported values are untrusted input. */
 export function createSubagentActivity({
   limit = 100,
   onChange = () => {},
@@ -36,7 +36,9 @@ export function createSubagentActivity({
   }
 
   return {
-    /** Takes one update of a session, of the given vendor. False: refused, nothing changed. */
+    /**
+     * Handles an update of a session with the given vendor. Returns false if it was refused and nothing has changed.
+     */
     update(update: unknown, { vendor }: { vendor?: string } = {}): boolean {
       const { sessionUpdate, subagent } = (update ?? {}) as {
         sessionUpdate?: unknown
@@ -49,7 +51,7 @@ export function createSubagentActivity({
 
       const earlier = rows.get(id)
       const reopens = earlier && !isActive(earlier) && ACTIVE.includes(status)
-      // A late report of progress doesn't wake a finished agent; only its own restart does.
+      // A late progress report doesn't reactivate a finished subagent. Only its own restart does.
       if (reopens && !(status === 'running' && subagent.restarted === true)) return false
       if (!earlier && !makeRoom()) return false
 
@@ -64,7 +66,7 @@ export function createSubagentActivity({
       return true
     },
 
-    /** The agent that these worked for has gone. */
+    /** The agent has exited, so its running subagents have stopped. */
     stopRunning() {
       const active = [...rows.values()].filter(isActive)
       for (const row of active) rows.set(row.id, { ...row, status: 'stopped' })

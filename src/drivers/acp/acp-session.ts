@@ -51,12 +51,12 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
-  /** The answer broke off, and the agent has it written again. */
+  /** The answer was interrupted, and the agent regenerates it. */
   #isRetrying = false
   #figma: ReturnType<typeof createFigmaConnector> | null = null
-  /** The agent plays a saved conversation back while it loads it; the chat shows it already. */
+  /** While the agent loads a saved conversation it replays its updates, which the chat already shows. */
   #replaying = false
-  /** Fires when the user stops the running prompt. */
+  /** Aborted when the user stops the running prompt. */
   #stop = new AbortController()
   /** A stopped prompt that the agent still works on. */
   #leftOver: Promise<void> | null = null
@@ -64,7 +64,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
   // Start.
 
-  /** Finds the agent's program and how to start it. */
+  /** Finds the agent's program and returns how to start it. */
   protected async resolveLaunch(): Promise<{ launch: AcpLaunch; service: LocalService }> {
     const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers } = this.opts
     if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
@@ -123,7 +123,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.optionErrors = await applyPreferredOptions(this, this.opts.options)
   }
 
-  /** Takes over the saved session, or opens a new one. Resolves the agent's options. */
+  /** Loads the saved session, or opens a new one. Resolves with the agent's options. */
   async #openSession(capabilities: AgentCapabilities, session: { cwd: string; mcpServers: unknown[] }) {
     const { resume } = this.opts
     if (chooseSessionStart(capabilities, resume) === 'load') {
@@ -170,13 +170,14 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     try {
       return await connection.agent.request<Answer>(method, params)
     } catch (error) {
-      // Its output ends before its exit is heard. Whoever learns that the connection is lost finds the exit noted.
+      // The output closes before the exit event. Waiting for the exit here means that a caller who sees the connection
+      // closed also finds `exited` set.
       if (connection.signal.aborted && !this.disposed && this.#child) await childProcesses.end(this.#child)
       throw error
     }
   }
 
-  // What the agent sends.
+  // Updates and requests from the agent.
 
   protected get isIgnoringUpdates() {
     return this.disposed || this.#replaying || this.#leftOver !== null
@@ -199,12 +200,12 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       const plan = planOfTodos(update)
       if (plan) this.emitUpdate(plan)
     } catch (error) {
-      // One that makes no sense must not stop those that follow.
+      // An invalid update must not block the following ones.
       console.error(`[${this.opts.vendor}-acp] an update was dropped:`, (error as Error).name)
     }
   }
 
-  /** A stop closes the request, and no answer that comes later counts. */
+  /** A stop cancels the request. A later answer is ignored. */
   async #decidePermission(request: PermissionRequest) {
     const { signal } = this.#stop
     if (signal.aborted || this.disposed) return null
@@ -227,7 +228,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     return this.configOptions
   }
 
-  /** Resolves the agent's own options after the change. */
+  /** Resolves with the agent's own options after the change. */
   protected async changeOption(configId: string, value: string): Promise<ConfigOption[] | null | undefined> {
     const change = { sessionId: this.sessionId, configId, value }
     return (await this.#request<WithOptions>('session/set_config_option', change)).configOptions
@@ -252,15 +253,15 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.#watchTurn(AbortSignal.any([signal, answered.signal]))
     try {
       const result = await Promise.race([answer, this.#giveUpStopped(answer, answered.signal)])
-      // Stopped before it has begun, OpenCode calls the turn an ordinary one.
+      // OpenCode reports an ordinary end when the turn was stopped before it began.
       return signal.aborted ? CANCELLED : result
     } catch (error) {
-      // A stop that comes early makes some agents answer with an error.
+      // Some agents answer an early stop with an error.
       if (signal.aborted && !this.disposed) return CANCELLED
       throw error
     } finally {
       answered.abort()
-      // A refusal ends OpenCode's turn, also when it has asked for a second tool meanwhile.
+      // A refusal ends OpenCode's turn, even when it has asked for a second tool meanwhile.
       this.cancelAsks()
     }
   }
@@ -276,7 +277,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
   }
 
-  /** Ends a stopped turn whose stop the agent doesn't confirm. What still comes for it is dropped. */
+  /** Ends a stopped turn when the agent doesn't confirm the stop. Its later updates are dropped. */
   async #giveUpStopped(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
     await once(this.#stop.signal, 'abort', { signal: answered })
     await wait(this.#stopMs, undefined, { signal: answered })
@@ -287,7 +288,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     return CANCELLED
   }
 
-  /** An agent that still hasn't let go of a stopped prompt would mix it into the next answer. */
+  /** An agent that still works on a stopped prompt would mix it into the next answer. */
   async #waitFor(leftOver: Promise<void>) {
     await Promise.race([leftOver, wait(this.#stopMs, undefined, { ref: false })])
     if (!this.#leftOver) return
@@ -298,7 +299,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   override async cancel() {
     this.markCancelled()
     this.#stop.abort()
-    // An agent that has gone needs no stop.
+    // An agent that has exited needs no stop.
     await this.stopPrompt().catch(() => {})
   }
 
@@ -332,7 +333,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.endAgent()
   }
 
-  /** Ends the agent. Called directly, it doesn't count as the owner's doing. */
+  /** Ends the agent's process. Without `markDisposed`, the measurements don't count it as the owner's dispose. */
   protected endAgent() {
     this.disposed = true
     this.#figma?.dispose()

@@ -5,11 +5,11 @@ import { createLineSplitter } from '../line-splitter.js'
 
 export interface AgentHandlers {
   onUpdate(record: SessionUpdate): void
-  /** Answers with the id of one of the request's options, or with nothing. */
+  /** Returns the id of one of the request's options, or nothing to cancel. */
   decidePermission(request: PermissionRequest): Promise<string | null | undefined> | string | null | undefined
 }
 
-/** Speaks the Agent Client Protocol with a child that has just been started. */
+/** Opens an Agent Client Protocol connection to a child that has just been started. */
 export async function connectToAgent(child: ChildProcess, { onUpdate, decidePermission }: AgentHandlers) {
   let failure: Error | null = null
   let connection: ClientConnection | null = null
@@ -24,7 +24,7 @@ export async function connectToAgent(child: ChildProcess, { onUpdate, decidePerm
   connection = client()
     .onRequest(
       methods.client.session.requestPermission,
-      // As it came: the package's own reader would drop the fields that its version doesn't know.
+      // Passed through unchanged: the package's own parser would drop the fields that its version doesn't know.
       (params) => params as PermissionRequest,
       async ({ params }): Promise<RequestPermissionResponse> => {
         const optionId = await decidePermission(params)
@@ -39,8 +39,8 @@ export async function connectToAgent(child: ChildProcess, { onUpdate, decidePerm
 }
 
 /**
- * What the agent sends, but for its updates. An answer comes in thousands of them, and the package's way of taking
- * messages costs many times what reading them does.
+ * The agent's messages except for its updates, which go to `onUpdate`. An answer consists of thousands of them, and the
+ * package's dispatch costs many times what parsing does.
  */
 function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdate']) {
   let stopReading = () => {}
@@ -54,7 +54,7 @@ function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdat
       }
       const read = createLineSplitter(take, () => console.error('[acp] a message was too long and is left out'))
       const end = () => controller.close()
-      // An agent that fails at once is gone before the package is loaded.
+      // An agent that fails at once may exit before the package is loaded.
       if (stdout!.closed) return end()
       stdout!.on('data', read).once('close', end)
       stopReading = () => void stdout!.off('data', read).off('close', end)
@@ -63,7 +63,7 @@ function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdat
   })
 }
 
-/** Null for what a tool prints among its messages. */
+/** Returns null for output that isn't a message. Some tools print among them. */
 function parseMessage(line: string): AnyMessage | null {
   try {
     const message: unknown = JSON.parse(line)
@@ -74,7 +74,7 @@ function parseMessage(line: string): AnyMessage | null {
 }
 
 function writeMessages({ stdin }: ChildProcess) {
-  // The agent may go while something is written. The end of its output tells the rest.
+  // The agent may exit during a write. The end of its output is handled instead.
   stdin!.on('error', () => {})
   return new WritableStream<AnyMessage>({
     write(message) {

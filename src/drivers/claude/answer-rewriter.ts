@@ -7,8 +7,8 @@ import type { ClaudeSdk } from './sdk.js'
 import { chooseExecutable } from './start-options.js'
 
 /**
- * Has an answer written in plain words by a Claude of its own: same account and model, but no tools and no place in the
- * user's history. A new request, or a stop, ends the one before.
+ * Rewrites an answer in plain words with a separate Claude process: same account and model, but without tools and not
+ * saved in the user's history. A new request, or a stop, aborts the previous one.
  */
 export function createAnswerRewriter(
   { cwd, env }: Pick<AgentSessionOptions, 'cwd' | 'env'>,

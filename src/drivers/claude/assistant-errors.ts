@@ -1,7 +1,7 @@
 const LOGIN_NEEDED = 'Claude 로그인이 필요해요 (authentication failed, login required)'
 const LIMIT_REACHED = 'Claude 사용량 한도에 닿았어요. 잠시 후 다시 시도해 주세요.'
 
-/** The sentence for an error code of the SDK. The task runtime reads the English words at the end. */
+/** Returns the message for an error code of the SDK. The task runtime parses the English words at the end. */
 export function describeAssistantError(code: string, usesApiKey = false): string {
   switch (code) {
     case 'authentication_failed':

@@ -25,7 +25,7 @@ import { createTurnMessages } from './turn-messages.js'
 
 export interface ClaudeSessionOptions extends AgentSessionOptions {
   sdk?: ClaudeSdk
-  /** How long the account's own Figma connector may take to show up. */
+  /** How long to wait for the account's own Figma connector to appear. */
   figmaSettleMs?: number
 }
 
@@ -36,9 +36,9 @@ interface Connection {
 }
 
 const LOG_TAG = '[claude-sdk]'
-/** A stop that Claude doesn't confirm ends the turn all the same. */
+/** After this, a turn whose stop Claude doesn't confirm ends all the same. */
 const LONGEST_STOP_MS = 10_000
-/** The last results of a stopped turn follow right behind the confirmation. */
+/** The last results of a stopped turn arrive shortly after the confirmation. */
 const LAST_RESULTS_MS = 300
 const STOP_REASONS: ReadonlySet<unknown> = new Set(['end_turn', 'max_tokens', 'refusal'])
 const CANCELLED: PromptResult = { stopReason: 'cancelled' }
@@ -47,12 +47,12 @@ const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connec
 
 /** Claude Code, through the Claude Agent SDK. One query, and with it one process, serves all turns of the session. */
 export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
-  /** Only frames of this one count. */
+  /** Frames of any other connection are ignored. */
   #connection: Connection | null = null
-  /** Claude reads a resumed conversation back before it is ready; the chat shows it already. */
+  /** While Claude resumes a conversation it replays its frames, which the chat already shows. */
   #replaying = false
   readonly #children = new Set<ChildProcess>()
-  /** What Claude writes before it is ready may tell why it doesn't start. */
+  /** Error output until Claude is ready. It may contain the reason of a failed start. */
   #startOutput = ''
   #turnEnded: Promise<unknown> = Promise.resolve()
   #settings = createModelSettings({ models: [], fast: false })
@@ -97,7 +97,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     return init!
   }
 
-  /** Resolves null when Claude can't take up the conversation to resume. Why, it says differently in each version. */
+  /** Resolves with null when Claude can't resume the conversation. The error for that differs between versions. */
   async #open(
     sdk: ClaudeSdk,
     conversation: Pick<Options, 'mcpServers' | 'resume' | 'sessionId'>,
@@ -184,7 +184,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     switch (frame.type) {
       case 'stream_event':
         if (!stale) this.#frames.readDelta(frame)
-        // It was told to stop, and begins all the same: a message sent just before the stop was still on its way.
+        // The agent was stopped but begins an answer: a message sent just before the stop was still in its queue.
         if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
         break
       case 'assistant':
@@ -213,20 +213,20 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     this.lastError = Object.assign(new Error(text), { code })
   }
 
-  /** Each answer of a turn ends with a result; steering makes a turn of several. */
+  /** Each answer of a turn ends with a result. A turn with steering has several. */
   #takeResult(result: SDKResultMessage, stale: boolean) {
     const goesOn = (result.queued_turn_count ?? 0) > 0 || this.#messages.owesAnswer
     if (!this.turn) {
       this.lastError = null
       if (goesOn) void this.#interrupt()
     } else if (stale) {
-      // The stopped turn's; the running one has its own still to come.
+      // This is the stopped turn's result. The running turn's result follows.
     } else if (this.userCancelled) {
       this.#messages.stop({ resultCame: true })
       this.finishTurn(null, CANCELLED)
       if (goesOn) void this.#interrupt()
     } else if (goesOn) {
-      // The next result tells how the turn ends.
+      // The next result decides how the turn ends.
     } else if (result.subtype !== 'success') {
       const detail = result.errors?.length ? result.errors.join('; ') : result.subtype
       this.finishTurn(this.lastError ?? new Error(`Claude 턴이 실패했어요: ${detail}`))
@@ -273,7 +273,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
       await Promise.race([this.#interrupt(), wait(LONGEST_STOP_MS, undefined, { ref: false })])
       if (turn) await Promise.race([this.#turnEnded, wait(LAST_RESULTS_MS, undefined, { ref: false })])
     }
-    // It may have ended meanwhile, and the next one may run already.
+    // The turn may have ended meanwhile, and the next one may already run.
     if (!turn || this.turn !== turn) return
     this.#messages.stop({ resultCame: false })
     this.finishTurn(null, CANCELLED)
@@ -283,7 +283,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     try {
       await this.#connection?.query.interrupt()
     } catch (error) {
-      // A session that was closed meanwhile has nothing left to stop.
+      // A session closed meanwhile has nothing to stop.
       if (!this.disposed) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
     }
   }
@@ -305,7 +305,10 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     return this.#figma.startLogin()
   }
 
-  /** Writes an answer of this session in plain words. Resolves it unchanged when that didn't work out. */
+  /**
+   * Rewrites an answer of this session in plain words. Resolves with the original when the rewrite fails a check or
+   * times out.
+   */
   async rewriteAnswer(request: RewriteRequest): Promise<string> {
     return this.#rewriter.rewrite(this.opts.sdk ?? (await loadSdk()), this.#settings.model, request)
   }
@@ -329,7 +332,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     } catch (error) {
       console.error(`${LOG_TAG} close 실패:`, error instanceof Error ? error.name : typeof error)
     }
-    // The SDK gives a program that ignores it seven seconds.
+    // The SDK waits seven seconds before it kills a program that doesn't exit.
     for (const child of this.#children) void childProcesses.end(child)
     this.finishTurn(new Error('세션을 닫았어요 (Connection closed)'))
   }

@@ -5,8 +5,8 @@ import type { Environment } from '../../sessions/child-environment.js'
 import { fieldsOf } from '../../shared/read-value.js'
 
 /**
- * What the settings files say of where Claude connects and how it logs in, for a Claude that loads none of them. Throws
- * when one can't be read: it could name a gateway.
+ * Reads from the settings files where Claude connects and how it logs in, for a Claude process that loads none of them.
+ * Throws when a file can't be read: it could name a gateway.
  */
 export function readConnectionSettings(cwd: string, env: Environment) {
   const files = [

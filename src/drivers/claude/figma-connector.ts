@@ -6,8 +6,8 @@ import type { ClaudeQuery } from './sdk.js'
 const LONGEST_PAUSE_MS = 1_000
 
 /**
- * Gives a running Claude a Figma server, and lets it sign in there. The connector of the user's own account goes first:
- * a second server with the same address would hide it. `currentQuery` answers null once the session is closed.
+ * Adds a Figma server to a running Claude and handles its login. The connector of the user's own account has priority:
+ * a second server with the same address would hide it. `currentQuery` returns null once the session is closed.
  */
 export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { checkEveryMs = 2_000 } = {}) {
   const closed = new AbortController()
@@ -31,7 +31,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
       if (left <= 0) break
       await wait(Math.min(LONGEST_PAUSE_MS, left), undefined, { signal: closed.signal, ref: false })
     }
-    // The session's own servers were given at its start: this names only the one that is added.
+    // `setMcpServers` doesn't affect the servers given at the start, so only the added one is listed.
     if (currentQuery() === query) {
       await query.setMcpServers({ [FIGMA_SERVER_NAME]: { type: 'http', url: FIGMA_MCP_URL } })
     }
@@ -47,9 +47,9 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
   return {
     status,
 
-    /** Looks, in the background, whether the account brings a connector, and adds a server if none shows up in time. */
+    /** Checks in the background whether the account provides a connector, and adds a server if none appears in time. */
     attach(settleMs: number) {
-      // Without it Claude works all the same, and a login tries again.
+      // Claude works without it, and a login retries.
       ready = addUnlessThere(settleMs).catch(() => {})
     },
 
@@ -70,7 +70,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
       login?.abort()
       login = new AbortController()
       let checks = 0
-      /** A login that ends on the vendor's own page tells Claude nothing: only a new connection notices it. */
+      /** Claude isn't notified of a login that ends on the vendor's own page. Only a new connection detects it. */
       const reconnect = async () => {
         if (++checks % 3 === 0 && currentQuery() === query) await query.reconnectMcpServer?.(target.name)
       }

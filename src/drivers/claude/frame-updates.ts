@@ -15,27 +15,27 @@ interface ToolUse {
 }
 
 /**
- * Turns the frames of Claude's own conversation into updates, in their order and without waiting. What a subagent says
- * among its own is left out.
+ * Converts the frames of Claude's main conversation into updates, in order and synchronously. Frames of subagents are
+ * skipped.
  */
 export function createFrameUpdates(
   emit: (update: AgentUpdate) => void,
-  /** Tools that show as cards. */
+  /** Tools that are shown as cards. */
   cardTools: ReadonlySet<string>,
-  /** Hears of each tool call before it is shown. */
+  /** Called for each tool call before it is shown. */
   onToolUse: (tool: ToolUse) => void,
 ) {
-  /** Calls that the chat was never told of, so it is not told of their results. */
+  /** Calls that were not sent to the chat, so their results aren't either. */
   const hiddenCalls = new Set<string>()
-  /** The message that comes in pieces, and its words since the last whole block of it. */
+  /** The message being streamed, and its text since the last complete block. */
   let messageId: string | undefined
   let streamed = ''
-  /** The chat's last words are Claude's, and those of another message follow. */
+  /** True while the last update in the chat is answer text, and when the next text belongs to another message. */
   let spoke = false
   let isNextMessage = false
 
   function say(words: string) {
-    // Two messages in a row are two paragraphs.
+    // Consecutive messages are separate paragraphs.
     const text = isNextMessage ? `\n\n${words}` : words
     const boundary = isNextMessage && { startsMessage: true as const }
     isNextMessage = false
@@ -43,11 +43,11 @@ export function createFrameUpdates(
     emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text }, ...boundary })
   }
 
-  /** Says what the chat doesn't have yet of a whole text. Most have come in pieces before. */
+  /** Emits the part of a complete text that wasn't streamed. Usually all of it was. */
   function complete(text: string, id: string | undefined) {
     const known = streamed
     if (known && id === messageId) return
-    // The stream broke, and Claude had the answer written again, in one piece.
+    // The stream broke, and Claude regenerated the answer without streaming.
     const goesOn = text.startsWith(known)
     const rest = goesOn ? text.slice(known.length) : text
     isNextMessage ||= !goesOn
@@ -65,7 +65,7 @@ export function createFrameUpdates(
   }
 
   return {
-    /** The user has sent a request: what comes now stands below it. */
+    /** The user has sent a request, so the next text begins below it. */
     begin() {
       spoke = false
       isNextMessage = false
@@ -87,13 +87,13 @@ export function createFrameUpdates(
       }
     },
 
-    /** `hidden`: the user has stopped the turn that this belongs to. */
+    /** `hidden`: the frame belongs to a turn that the user has stopped. */
     readAssistant(frame: SDKAssistantMessage, { hidden = false } = {}) {
       const { parent_tool_use_id: parent, message, error, aborted } = frame
       if (parent || !Array.isArray(message?.content)) return
       for (const block of message.content) {
         if (block.type === 'text') {
-          // Answers to commands such as "/usage", and those that came without a stream, stand here only.
+          // Answers to commands such as "/usage", and those that weren't streamed, come in this frame only.
           if (block.text && !error && !hidden && !aborted) complete(block.text, message.id)
           streamed = ''
         } else if (block.type === 'tool_use') {

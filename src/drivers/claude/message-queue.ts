@@ -5,7 +5,7 @@ import type { PromptBlock } from '../../shared/sessions.js'
 type Part = Exclude<SDKUserMessage['message']['content'], string>[number]
 type Read = IteratorResult<SDKUserMessage, undefined>
 
-/** Feeds a query with the user's messages, over all its turns. */
+/** The input stream of a query: the user's messages of all its turns. */
 export class MessageQueue implements AsyncIterableIterator<SDKUserMessage, undefined> {
   readonly #messages: SDKUserMessage[] = []
   readonly #reads: ((read: Read) => void)[] = []
@@ -18,7 +18,7 @@ export class MessageQueue implements AsyncIterableIterator<SDKUserMessage, undef
     else this.#messages.push(message)
   }
 
-  /** Takes no more messages. Those that wait are still delivered. */
+  /** Accepts no more messages. Queued ones are still delivered. */
   end() {
     this.#closed = true
     for (const read of this.#reads.splice(0)) read({ value: undefined, done: true })
@@ -56,7 +56,7 @@ function toPart(block: PromptBlock | null | undefined): Part[] {
   }
 }
 
-/** A prompt in the SDK's form. Its id comes back with the frames that answer it. */
+/** Converts a prompt to the SDK's form. Frames that answer it carry its id. */
 export function toUserMessage(
   blocks: readonly PromptBlock[],
   extra: Partial<SDKUserMessage> = {},

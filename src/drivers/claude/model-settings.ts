@@ -72,7 +72,7 @@ export function createModelSettings({ models, fast }: { models: readonly Model[]
     if (!chosen) throw new Error('선택할 수 없는 모델이에요.')
     await query.setModel(value === DEFAULT_VALUE ? undefined : value)
     model = value
-    // What the new model doesn't offer goes back to its default; the rest stays.
+    // A setting that the new model doesn't support is reset to its default.
     if (effort !== DEFAULT_VALUE && !effortLevels(chosen).includes(effort)) {
       effort = DEFAULT_VALUE
       await query.applyFlagSettings({ effortLevel: null })

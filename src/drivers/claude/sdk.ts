@@ -6,13 +6,13 @@ export interface ClaudeSdk {
   query(call: { prompt: string | AsyncIterable<SDKUserMessage>; options?: Options }): ClaudeQuery
 }
 
-/** One running Claude Code. What stands under `Partial` is missing in some versions. */
+/** One running Claude Code process. Some versions lack the members under `Partial`. */
 export type ClaudeQuery = AsyncIterable<SDKMessage> &
   Pick<Query, 'initializationResult' | 'interrupt' | 'setModel' | 'applyFlagSettings'> &
   Partial<Pick<Query, 'close' | 'mcpServerStatus' | 'setMcpServers' | 'reconnectMcpServer'>> & {
-    /** The SDK has it, though its types leave it out. */
+    /** Exists in the SDK but is missing from its types. */
     mcpAuthenticate?(serverName: string): Promise<{ authUrl?: unknown; callbackExpected?: unknown } | undefined>
   }
 
-/** Loads the SDK when the first session starts. Node keeps what was loaded; a failed load is tried again. */
+/** Loads the SDK when the first session starts. A failed load is retried by the next one. */
 export const loadSdk = singleFlight((): Promise<ClaudeSdk> => import('@anthropic-ai/claude-agent-sdk'))

@@ -21,7 +21,7 @@ function toSdkServer(server: McpServerEntry | null | undefined): [string, SdkSer
   return command ? [[name, { type: 'stdio', command, args, env: toRecord(env) }]] : []
 }
 
-/** The session's MCP servers by name, in the SDK's form. Those that come in that form already win. */
+/** Returns the session's MCP servers by name, in the SDK's form. `sessionMeta` has priority. */
 export const buildClaudeMcpServers = ({
   mcpServers = [],
   sessionMeta,
@@ -30,22 +30,22 @@ export const buildClaudeMcpServers = ({
   ...sessionMeta?.claudeCode.options.mcpServers,
 })
 
-/** What Claude Code needs of its environment to fit the app. */
+/** Environment variables that adapt Claude Code to the app. */
 const SWITCHES = {
-  // Nothing may wake the agent after its turn has ended: the stop button wouldn't reach it.
+  // Nothing may resume the agent after its turn has ended: the stop button wouldn't reach it.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
   CLAUDE_CODE_DISABLE_CRON: '1',
   CLAUDE_CODE_DISABLE_WORKFLOWS: '1',
-  // One to-do list that is written as a whole, which the chat shows as a plan.
+  // Uses the to-do tool that writes the whole list, which the chat shows as a plan.
   CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
   CLAUDE_CODE_ENABLE_TASKS: '0',
 }
-/** Tools that would wake the agent later and have no switch. */
+/** Tools that would resume the agent later and can't be switched off by a variable. */
 const WAKING_TOOLS = ['Monitor', 'ScheduleWakeup']
-/** A review only looks. The user's own settings could let other tools run without asking. */
+/** A review only reads. The user's own settings could let other tools run without asking. */
 const REVIEW_TOOLS = ['Read', 'Glob', 'Grep', 'ToolSearch']
 
-/** Whether the user has connected Claude Code to the browser. The SDK doesn't look. */
+/** True if the user has connected Claude Code to the browser. The SDK doesn't check that. */
 async function usesBrowser(env: Environment): Promise<boolean> {
   try {
     const folder = env.CLAUDE_CONFIG_DIR || env.HOME || homedir()
@@ -57,7 +57,7 @@ async function usesBrowser(env: Environment): Promise<boolean> {
   }
 }
 
-/** Claude Code's environment, and the program that starts in it. */
+/** Returns Claude Code's environment and the executable to start in it. */
 export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, 'env'>) {
   const childEnv = buildAgentEnv('claude', env)
   const search = { env: { ...process.env, ...env }, checkEnv: childEnv }
@@ -65,7 +65,7 @@ export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, '
   return { env: childEnv, executable: resolveVendorBinary('claude', search) }
 }
 
-/** What a session asks of Claude Code when it opens. Model and effort are set once it runs. */
+/** The options of a session's query. Model and effort are set once it runs. */
 export async function buildQueryOptions(
   { cwd, strictMcp = false }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp'>,
   { env, executable }: { env: Environment; executable: VendorBinary },
@@ -76,14 +76,14 @@ export async function buildQueryOptions(
     settingSources: ['user', 'project', 'local'],
     includePartialMessages: true,
     permissionMode: 'default',
-    // While it plans, Claude Code would otherwise have a model of its own decide on tools, and never ask the app.
-    // The user's and the project's hooks are shell commands, which a review must not set off.
+    // In plan mode, Claude Code would otherwise have a model of its own approve tools, and never ask the app. The
+    // user's and the project's hooks are shell commands, which a review must not run.
     settings: { disableAutoMode: 'disable', ...(strictMcp && { disableAllHooks: true }) },
-    // The user's own Claude Code may be too old for the other way.
+    // The user's own Claude Code may not support the other way.
     settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,
     disallowedTools: WAKING_TOOLS,
-    // The SDK gives the child exactly this and nothing of its own environment.
+    // The SDK passes exactly this to the child, without its own environment.
     env: { ...env, ...SWITCHES },
     ...(strictMcp ? { tools: REVIEW_TOOLS } : (await usesBrowser(env)) && { extraArgs: { chrome: null } }),
     ...(executable.ok && { pathToClaudeCodeExecutable: executable.command }),

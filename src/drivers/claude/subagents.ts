@@ -1,19 +1,19 @@
 import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
 
-/** Tools of Claude that hand work to a subagent. */
+/** Tools of Claude that start a subagent. */
 export const AGENT_TOOLS: ReadonlySet<string> = new Set(['Agent', 'Task'])
 
 const MAX_TASKS = 200
 const MAX_LINKS = 100
 const MAX_HELD_CHANGES = 32
-/** How long a start without a known tool call waits for it. */
+/** How long a start without a known tool call is held. */
 const HELD_FOR_MS = 30_000
 const LONGEST_NAME = 120
 const LONGEST_DETAIL = 300
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** Text that an agent wrote, as one short line. */
+/** Returns an agent's text as one short line. */
 export function plainText(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''
   const line = value
@@ -23,7 +23,7 @@ export function plainText(value: unknown, max: number): string {
   return line.length > max ? `${line.slice(0, max - 1)}…` : line
 }
 
-/** What a call of the agent tool tells about its subagent. Its prompt is nobody's business. */
+/** Returns what a call of the agent tool contains about its subagent, without the prompt, which is private. */
 export function agentToolLink(input: Fields | null | undefined) {
   return {
     name: plainText(input?.name, LONGEST_NAME),
@@ -40,10 +40,10 @@ interface Task {
   detail: string
   status: SubagentStatus
   subagentType: string
-  /** The tool call that this task was the first to come with. */
+  /** The tool call that started this task. Null if another task already has it. */
   toolId: string | null
 }
-/** What a message changes. An empty detail leaves the one before. */
+/** A change that a message reports. An empty detail keeps the previous one. */
 interface Change {
   status?: SubagentStatus
   detail: string
@@ -72,7 +72,7 @@ const PATCH_STATUS = new Map<unknown, SubagentStatus>([
   ['killed', 'stopped'],
 ])
 
-/** Reads what a message tells of a running task; null when it tells nothing. */
+/** Parses the change that a message reports for a running task; null if there is none. */
 function readChange({ subtype, summary, last_tool_name: tool, status, patch }: Fields): Change | null {
   const summaryLine = plainText(summary, LONGEST_DETAIL)
   if (subtype === 'task_progress') {
@@ -91,13 +91,13 @@ function readChange({ subtype, summary, last_tool_name: tool, status, patch }: F
 }
 
 /**
- * Follows the subagents of one session. Claude reports all sorts of tasks; a subagent is one that says so, or that
- * came with a call of the agent tool. Start and call may come in either order, so a start that says nothing is held
- * back, with what follows it, until its call is seen.
+ * Tracks the subagents of one session. Claude reports several types of tasks; a task is a subagent if its type says so,
+ * or if it was started by a call of the agent tool. Start and call may arrive in either order, so a start without a
+ * type is held, together with its changes, until its call arrives.
  */
 export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now = Date.now } = {}) {
   const tasks = new Map<string, Task>()
-  /** Tool calls that no task has come with yet. */
+  /** Tool calls without a task yet. */
   const links = new Map<string, ReturnType<typeof agentToolLink>>()
   const owners = new Map<string, Task>()
   const held = new Map<string, HeldStart>()
@@ -149,7 +149,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     armTimer()
   }
 
-  /** A running task never gives way: its end would be lost. */
+  /** Removes a finished task when the list is full. A running one is never removed: its end would be lost. */
   function hasRoom() {
     if (tasks.size < MAX_TASKS) return true
     const finished = [...tasks.values()].find((task) => !isActive(task))
@@ -168,7 +168,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     const sameTask = heldStartOf(taskId)
     const description = plainText(message.description, LONGEST_DETAIL)
 
-    // One task with two tool calls: neither can be trusted.
+    // One task with two tool calls: neither is reliable.
     if (sameTask && sameTask !== waiting) {
       letGo(sameTask.start.tool_use_id)
       return letGo(toolId)
@@ -182,7 +182,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
       }
       return
     }
-    // Two tasks with one tool call: the same.
+    // Two tasks with one tool call: neither is reliable.
     if (waiting && waiting !== sameTask) return letGo(toolId)
 
     if (toolId) links.delete(toolId)
@@ -192,7 +192,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     const task: Task = {
       id: taskId,
       name: link?.name || link?.subagentType || startType || '서브에이전트',
-      // A fork runs on the model of its parent, whatever the call says.
+      // A fork uses the model of its parent, whatever the call contains.
       model: subagentType === 'fork' ? '' : (link?.model ?? ''),
       detail: description || waiting?.start.description || link?.description || '',
       status: 'running',
@@ -222,7 +222,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
   }
 
   return {
-    /** Takes a call of the agent tool by the main agent. */
+    /** Records a call of the agent tool by the main agent. */
     rememberTool(toolId: string, input: Fields | null | undefined) {
       if (!toolId || toolId.length > 256) return
       dropExpired()
@@ -243,13 +243,13 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
       if (waiting) started(waiting.start)
     },
 
-    /** Takes a "system" message about a task. */
+    /** Handles a "system" message about a task. */
     observe(message: Fields) {
       if (message.subtype === 'task_started') started(message)
       else changed(message)
     },
 
-    /** The agent has gone: what still ran has stopped. */
+    /** The agent has exited, so its running subagents have stopped. */
     stop() {
       for (const task of tasks.values()) if (isActive(task)) update(task, { status: 'stopped' })
       for (const map of [tasks, links, owners, held]) map.clear()

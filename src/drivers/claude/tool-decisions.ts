@@ -5,10 +5,10 @@ import type { AskQuestion } from '../../shared/sessions.js'
 import type { createPlanMemory } from './plan-file.js'
 import { toolInfo } from './tool-info.js'
 
-/** Tools that ask the user something. They show as cards, not as tool calls. */
+/** Tools that ask the user something. They are shown as cards, not as tool calls. */
 export const CARD_TOOLS: ReadonlySet<string> = new Set(['AskUserQuestion', 'ExitPlanMode'])
 
-// The model reads these. None says that the user closed something, or the model blames the user for it.
+// The model reads these texts. None says that the user closed something, or the model would blame the user.
 const NO_ANSWER = '사용자가 이 질문에 답하지 않았어요. 필요하면 본문에서 다시 물어봐 주세요.'
 const NOT_ALLOWED = '사용자가 이 도구 실행을 허용하지 않았어요.'
 const NOT_APPROVED =
@@ -25,7 +25,9 @@ const listOf = (value: unknown): Fields[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'object' && entry !== null) : []
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** The questions that can be shown. Claude finds the answer by the question's own words, so those are its id. */
+/**
+ * Returns the questions that can be shown. Claude looks the answer up by the question's text, so the text is the id.
+ */
 const readQuestions = ({ questions }: Fields): AskQuestion[] =>
   listOf(questions)
     .filter(({ question }) => textOf(question) !== '')
@@ -41,7 +43,7 @@ const readQuestions = ({ questions }: Fields): AskQuestion[] =>
       secret: false,
     }))
 
-/** Answers Claude Code when it asks whether a tool may run: by the session's policy, or with what the user says. */
+/** Handles Claude Code's permission requests for tools: by the session's policy, or by the user's answer. */
 export function createToolDecisions(
   session: Pick<AgentSessionBase, 'requestPermission' | 'askUser'>,
   plans: ReturnType<typeof createPlanMemory>,

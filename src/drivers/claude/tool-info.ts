@@ -14,7 +14,7 @@ const titled = (...words: (string | null)[]) => words.filter(Boolean).join(' ')
 const at = (path: string | null) => (path ? [{ path }] : [])
 
 /**
- * How a tool call of Claude Code is told to the rest of the app. Other parts read titles and kinds: the ledger of
+ * Describes a tool call of Claude Code to the rest of the app. Other modules read titles and kinds: the ledger of
  * changed files, the permission policies, the chat's own titles.
  */
 export function toolInfo(name: string, input: Fields = {}): ToolInfo {
@@ -64,13 +64,13 @@ function toContent(entry: ResultEntry): ToolCallContent {
   return { type: 'content', content: { type: 'text', text } }
 }
 
-/** What a tool gave back, from the content of its result. */
+/** Returns the output of a tool from the content of its result. */
 export function toolResultContent({ content }: { content?: unknown }): ToolCallContent[] {
   if (typeof content === 'string') return [toContent({ text: content })]
   return Array.isArray(content) ? content.map(toContent) : []
 }
 
-/** The to-do list that Claude keeps, as a plan. */
+/** Converts Claude's to-do list to a plan. */
 export function planEntries(todos: readonly unknown[]): PlanEntry[] {
   return todos.map(fieldsOf).map(({ content, status, priority }) => ({
     content: String(content ?? ''),

@@ -1,14 +1,14 @@
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 
 /**
- * Tells what belongs to the running turn. Claude Code confirms a stop before the stopped turn's last frames and its
- * result, and a message added just before may still be answered after it; none of that may reach the next turn. Frames
- * that begin or end an answer name the messages that they answer.
+ * Detects which frames belong to the running turn. Claude Code confirms a stop before the stopped turn's last frames
+ * and its result, and a message added just before may still be answered after it; none of that may reach the next turn.
+ * Frames that begin or end an answer contain the ids of the messages that they answer.
  */
 export function createTurnMessages() {
   let running = new Set<string>()
   const stopped = new Set<string>()
-  /** Added to the running turn, and no result has named them yet. */
+  /** Messages added to the running turn that no result refers to yet. */
   const unanswered = new Set<string>()
   let framesHaveNames = false
   let stale = false
@@ -21,16 +21,16 @@ export function createTurnMessages() {
     return all ?? (last ? [last] : [])
   }
 
-  /** Without names, the first words of an answer say that the next turn has begun. */
+  /** In frames without ids, the first text of an answer marks the start of the next turn. */
   const opensAnswer = (frame: SDKMessage) =>
     frame.type === 'stream_event' && ['message_start', 'content_block_delta'].includes(frame.event?.type)
 
   return {
-    /** Whether the agent is at work for a stopped turn. */
+    /** True while the agent still works on a stopped turn. */
     get stale() {
       return stale
     },
-    /** A message came when the answer was all but written. It gets an answer of its own, which belongs to the turn. */
+    /** True if a message arrived too late for the running answer. It gets an answer of its own, in the same turn. */
     get owesAnswer() {
       return framesHaveNames && unanswered.size > 0
     },
@@ -44,14 +44,14 @@ export function createTurnMessages() {
       running.add(id)
       unanswered.add(id)
     },
-    /** The user stopped the turn. Its result may still be on the way. */
+    /** The user stopped the turn. Its result may still follow. */
     stop({ resultCame }: { resultCame: boolean }) {
       for (const id of running) stopped.add(id)
       running.clear()
       unanswered.clear()
       stale = !resultCame
     },
-    /** Takes each frame in order. True: it belongs to a turn that was stopped. */
+    /** Call it with every frame, in order. Returns true if the frame belongs to a stopped turn. */
     isStale(frame: SDKMessage): boolean {
       const names = namesIn(frame)
       if (names.length > 0) {

@@ -35,18 +35,18 @@ export interface CodexSessionOptions extends AgentSessionOptions {
 
 const LOG_TAG = '[codex-app-server]'
 const INTERRUPT_TIMEOUT_MS = 5_000
-/** A stop that Codex doesn't confirm ends the turn all the same. */
+/** After this, a turn whose stop Codex doesn't confirm ends all the same. */
 const STOP_TIMEOUT_MS = 10_000
 const NO_RUNNING_TURN: SteerResult = { outcome: 'promptRequired', reason: 'noRunningTurn' }
 
 const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
-/** The server gives this refusal no code of its own. */
+/** The server has no error code for this refusal. */
 const isWithoutTurn = (error: unknown) => /no active turn/i.test(messageOf(error))
 const appVersion = (): string => createRequire(import.meta.url)('../../../package.json').version
 
 /** Codex, through its app server: one process and one conversation ("thread") for each session. */
 export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions> {
-  /** Lent to whoever reads the usage of the same account. */
+  /** Also used to read the usage of the same account. */
   rpc: CodexRpcChannel | null = null
 
   #settings = createModelSettings()
@@ -94,7 +94,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     rpc.notify('initialized')
     const [{ account = null, requiresOpenaiAuth }, configured] = await Promise.all([
       ask<AccountAnswer>('account/read'),
-      // What can't be read is taken as not configured.
+      // Servers that can't be read count as not configured.
       this.#step(readConfiguredServers(rpc, this.opts.cwd).catch(() => [])),
     ])
     if (!account && requiresOpenaiAuth !== false) throw new Error('Codex 로그인이 필요해요 (login required)')
@@ -119,13 +119,13 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     return { protocolVersion: 'codex-app-server', agentCapabilities: NATIVE_CAPABILITIES, account }
   }
 
-  /** The session may be closed during any step of its start. That ends the start, whatever the step has brought. */
+  /** Awaits a step of the start. Rejects when the session is closed meanwhile, whatever the step's result. */
   async #step<Answer>(step: Promise<Answer>): Promise<Answer> {
     const taken = step.then(
       (answer) => ({ answer }),
       (error: unknown) => ({ error }),
     )
-    // The program takes its time to end, and nobody should wait for it.
+    // Doesn't wait for the process to exit, which takes time.
     const outcome = await Promise.race([taken, this.#closed])
     if (!outcome || this.disposed) throw startCancelled()
     if ('error' in outcome) throw outcome.error
@@ -162,7 +162,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     return resolveVendorBinary('codex', search)
   }
 
-  /** Takes up the saved conversation, or begins a new one. */
+  /** Resumes the saved conversation, or starts a new one. */
   async #openThread(rpc: CodexRpcChannel, configured: ReadonlySet<string>, extra?: string): Promise<ThreadAnswer> {
     const { cwd, sandbox, approvalPolicy, mcpServers, askUser, resume } = this.opts
     const asksUser = askUser !== undefined
@@ -185,7 +185,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     return this.#step(rpc.request<ThreadAnswer>('thread/start', thread))
   }
 
-  /** Turns on a model that this version of Codex doesn't know fail on the server. */
+  /** Changes to a known model: turns on a model that this version of Codex doesn't know fail on the server. */
   async #leaveUnknownModel() {
     const from = this.#settings.model
     const to = pickKnownCodexModel(this.configOptions)
@@ -194,11 +194,11 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.modelFallback = { from, to }
   }
 
-  // What the server tells.
+  // Notifications from the server.
 
   #onNotification(method: string, params: NotificationFields) {
     if (this.disposed) return
-    // Names no conversation.
+    // This one has no thread id.
     if (method === 'mcpServer/oauthLogin/completed') return this.#figma.loginCompleted(params.name, params.success)
     const { threadId, turn, item } = params
     if (!this.sessionId) return
@@ -221,7 +221,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     }
   }
 
-  /** The answer goes into the running turn. After its end the user finds the questions in the chat and writes herself. */
+  /** Sends the answer into the running turn. After its end the questions stay in the chat, where the user can reply. */
   async #askMeanwhile(questions: AskQuestion[]) {
     const turn = this.#turns.current
     const reply = writeReply(questions, await this.askUser({ kind: 'question', questions }))
@@ -232,10 +232,10 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   #onSubagentItem(method: string, params: NotificationFields) {
     const { item, turnId, startedAtMs, completedAtMs } = params
     if (!isSubagentItem(item) || typeof turnId !== 'string') return
-    // Before the running turn's id is known this may be a late word of an earlier turn, or the first of this one.
+    // While the running turn's id is unknown, this may be a late event of an earlier turn or the first of this one.
     const reduced = { ...params, item: { id: item.id, ...reduceSubagentItem(item) } as typeof item }
     const late = !this.#turns.admits(method, reduced)
-    // Setting a subagent to work is doing something: such a turn is never repeated.
+    // Starting a subagent counts as a tool call: such a turn is never repeated.
     if (!late) this.turnHasTools = true
     this.#subagents.report(item, { time: completedAtMs ?? startedAtMs, turnId, late })
   }
@@ -260,7 +260,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const turn = this.#turns.begin()
     this.#updates.begin()
     this.#subagents.turnBegan()
-    // Not awaited: a turn can end before the server has answered.
+    // Not awaited: a turn can end before the server has responded.
     void this.#startTurn(rpc, turn, input)
     return ended
   }
@@ -309,7 +309,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     super.finishTurn(error, result)
   }
 
-  /** Codex stops the turn only; a command that it has begun would run on. */
+  /** Codex stops only the turn. A running command would continue. */
   #endCommands(how: 'terminate' | 'clean', which: { threadId: string; processId?: string }) {
     this.rpc
       ?.request(`thread/backgroundTerminals/${how}`, which)
@@ -320,7 +320,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const { rpc, sessionId: threadId } = this
     if (!rpc || !threadId) throw new Error('에이전트 세션이 없어요.')
     const turn = this.#turns.current
-    // A turn that the user has stopped takes nothing more.
+    // A stopped turn accepts no more messages.
     if (!turn?.id || turn.over.signal.aborted) return NO_RUNNING_TURN
     try {
       await rpc.request('turn/steer', { threadId, expectedTurnId: turn.id, input: toCodexInput(text) })
@@ -336,17 +336,17 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.#turns.stop('사용자가 실행을 중지해 확인 요청이 취소됐어요.')
     const turn = this.#turns.current
     if (!turn) return
-    // Counted from the first stop: who presses again must not wait longer.
+    // Counted from the first stop: a second click must not extend the wait.
     this.#stopTimer ??= setTimeout(() => {
       if (turn.id === null) this.#turns.abandon()
       this.finishTurn(null, { stopReason: 'cancelled' })
     }, this.opts.stopTimeoutMs ?? STOP_TIMEOUT_MS).unref()
     this.#stopSubagents()
-    // Without an id yet, the stop follows as soon as it is known.
+    // Without an id yet, the stop is sent as soon as it is known.
     if (turn.id) await this.#stopOnServer({ turnId: turn.id })
   }
 
-  /** They would go on, and run commands, after the turn that has set them to work. */
+  /** Subagents would continue, and run commands, after the turn that started them. */
   #stopSubagents() {
     for (const turn of this.#subagents.takeWorking()) {
       void this.#stopOnServer(turn).then(() => this.#endCommands('clean', { threadId: turn.threadId }))
@@ -355,7 +355,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   async #stopOnServer(turn: { threadId?: string; turnId: string }) {
     await this.#interrupt(turn).catch((error) => {
-      // It has ended by itself, or hasn't begun: then the stop is repeated when it does.
+      // The turn has ended by itself, or hasn't begun: then the stop is repeated when it does.
       if (!isWithoutTurn(error)) this.warn(`${LOG_TAG} interrupt 실패`, '중단 오류', error)
     })
   }

@@ -11,9 +11,9 @@ export interface CodexRpcOptions {
   env?: Record<string, string>
   cwd?: string
   onNotification?(method: string, params: RpcFields): void
-  /** Answers a request of the server. What it throws becomes an error answer. */
+  /** Handles a request of the server. An exception is returned as an error response. */
   onRequest?(method: string, params: RpcFields): unknown
-  /** Called once, when the child has gone or could not be started. */
+  /** Called once, when the child has exited or could not be started. */
   onExit?(code: number | null, signal: string | null): void
   /** 0: no limit. */
   requestTimeoutMs?: number
@@ -22,16 +22,16 @@ export interface CodexRpcOptions {
 
 export interface RequestSettings<Answer> {
   timeoutMs?: number
-  /** Called before anything that follows the answer is read. Whoever only awaits it may come later. */
+  /** Called before any following message is read. Code after an `await` may run later than that. */
   onAnswer?(answer: Answer): void
 }
 
 export interface CodexRpcChannel {
-  /** Whoever must not overlap with the child waits for its exit after `close`. */
+  /** Wait for its exit after `close` where two processes must not overlap. */
   readonly child: ChildProcess
   request<Answer>(method: string, params?: object, settings?: RequestSettings<Answer>): Promise<Answer>
   notify(method: string, params?: object): void
-  /** Ends the child's input, asks it to end a little later, and kills it when it doesn't. */
+  /** Closes the child's input, terminates it a little later, and kills it when it doesn't exit. */
   close(): void
 }
 
@@ -58,7 +58,7 @@ function parseMessage(line: string): Message | null {
   }
 }
 
-/** Starts a program that speaks JSON-RPC, one message a line, and keeps requests and answers together. */
+/** Starts a program that speaks JSON-RPC, one message a line, and matches responses to requests. */
 export function spawnCodexRpc(
   options: CodexRpcOptions,
   processes: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
@@ -75,7 +75,7 @@ export function spawnCodexRpc(
     if (!closed) child.stdin!.write(`${JSON.stringify(message)}\n`)
   }
 
-  /** Takes a request out of the table; null when nobody waits for it any more. */
+  /** Removes a pending request and returns it; undefined if it isn't pending any more. */
   const settle = (id: unknown) => {
     const request = pending.get(id)
     pending.delete(id)
@@ -94,7 +94,7 @@ export function spawnCodexRpc(
 
   async function answer(id: unknown, method: string, params: RpcFields) {
     try {
-      // Queued, so that the lines that came with the request are read first.
+      // Deferred, so that the lines that came with the request are read first.
       await null
       if (!options.onRequest) throw new Error(`지원하지 않는 요청: ${method}`)
       write({ id, result: (await options.onRequest(method, params)) ?? {} })
@@ -135,9 +135,9 @@ export function spawnCodexRpc(
     'data',
     createLineSplitter(read, () => console.error('[codex-rpc] a message was too long and is left out')),
   )
-  // Whoever wants the error output listens to it. Unread it would fill up and stop the child.
+  // Add a listener to get the error output. Unread, it would fill the pipe and block the child.
   child.stderr?.resume()
-  // The child may go while something is written. Its exit tells the rest.
+  // The child may exit during a write. Its exit event is handled instead.
   child.stdin?.on('error', () => {})
   child.once('error', (error) => ended(`Codex 실행 실패: ${error.message} (Connection closed)`, null, null))
   child.once('exit', (code, signal) => ended('Codex 프로세스가 종료됐어요 (Connection closed)', code, signal))
@@ -168,7 +168,7 @@ export function spawnCodexRpc(
       if (closed) return
       closed = true
       child.stdin?.end()
-      // What the child has started ends with it.
+      // Ends the child's own child processes, too.
       closeTimer = setTimeout(() => void processes.end(child, closeGraceMs), closeGraceMs)
       closeTimer.unref()
     },

@@ -10,8 +10,8 @@ export interface EarlyEvent {
 }
 
 /**
- * Keeps what a turn reports before its id is known, within limits. Beyond them nothing is kept: half an answer would
- * look like a whole one.
+ * Buffers the events of a turn whose id isn't known yet, within limits. Beyond them everything is dropped: half an
+ * answer would look like a whole one.
  */
 export function createEarlyEvents(timeoutMs: number) {
   let held: EarlyEvent[] = []

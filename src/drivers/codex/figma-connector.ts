@@ -3,17 +3,17 @@ import { isFigmaMcpUrl, LOGIN_TIMEOUT_MS, waitForConnected } from '../../session
 import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ConfigAnswer, ServerStatusAnswer } from './protocol.js'
 
-/** The names and addresses of the MCP servers in the user's own settings, as they hold in a folder. */
+/** Returns the names and addresses of the MCP servers in the user's own settings, as they apply to a folder. */
 export async function readConfiguredServers(rpc: CodexRpcChannel, cwd: string) {
   const { config }: ConfigAnswer = await rpc.request('config/read', { includeLayers: false, cwd })
   return Object.entries(config?.mcp_servers ?? {}).map(([name, server]) => ({ name, url: server?.url }))
 }
 
-/** Lets Codex sign in to the Figma server of its own settings. `channel` answers null while there is no session. */
+/** Signs Codex in to the Figma server of its own settings. `channel` returns null while there is no session. */
 export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd: string) {
   let login: { name: string; finish(success: boolean): void } | null = null
 
-  /** Known by its address: the desktop app's local server may have the name, and can't sign in. */
+  /** Found by its address: the desktop app's local server may have the name, and can't sign in. */
   async function serverName(rpc: CodexRpcChannel): Promise<string | null> {
     return (await readConfiguredServers(rpc, cwd)).find(({ url }) => isFigmaMcpUrl(url))?.name ?? null
   }
@@ -61,7 +61,7 @@ export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd:
       }
     },
 
-    /** Codex tells how a login has ended. */
+    /** Codex reports how a login has ended. */
     loginCompleted(name: unknown, success: unknown) {
       if (login && login.name === name) login.finish(success === true)
     },

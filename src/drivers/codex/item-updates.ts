@@ -4,7 +4,7 @@ import { scriptOf } from './shell-command.js'
 
 type ToolCard = Pick<ToolCallStart, 'title' | 'kind' | 'rawInput' | 'locations'>
 
-/** The card of a tool that Codex uses; null for everything else that happens in a turn. */
+/** Returns the card of a tool call; null for any other item. */
 export function itemToolCall(item: ThreadItem | null | undefined): ToolCard | null {
   switch (item?.type) {
     case 'mcpToolCall': {
@@ -60,7 +60,7 @@ function blockContent(block: ResultBlock): ToolCallContent {
   return textContent(typeof text === 'string' ? text : JSON.stringify(block))
 }
 
-/** What came out of a tool, for an item that has a card. */
+/** Returns the output of a tool, for an item that has a card. */
 export function itemResult(item: ThreadItem): { rawOutput: unknown; content: ToolCallContent[] } {
   switch (item.type) {
     case 'mcpToolCall': {

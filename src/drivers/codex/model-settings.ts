@@ -7,7 +7,7 @@ const MODEL_LIST_LIMIT = 500
 const FAST_ON = 'on'
 const FAST_OFF = 'off'
 const FAST_TIER = 'fast'
-/** Newer versions list the fast tier under its own name, and take the old one. */
+/** Newer versions list the fast tier under its own name, and accept the old one. */
 const FAST_TIER_IDS: readonly unknown[] = [FAST_TIER, 'priority']
 
 const choice = (value: string, name: string, description: string | null = null) => ({ value, name, description })
@@ -84,7 +84,7 @@ export async function listModels(rpc: Pick<CodexRpcChannel, 'request'>): Promise
   return models
 }
 
-/** The model, effort and fast mode of a session. They travel with each turn. */
+/** The model, effort and fast mode of a session. They are sent with each turn. */
 export function createModelSettings(
   models: readonly ModelRecord[] = [],
   thread: { model?: string | null; reasoningEffort?: string | null } = {},
@@ -132,7 +132,7 @@ export function createModelSettings(
       if (!set) throw new Error('모르는 설정이에요.')
       set(value)
     },
-    /** What the next turn is told. Codex keeps a tier until it is taken back, so the normal one is named, too. */
+    /** The fields for the next turn. Codex keeps a tier until it is changed, so the normal one is sent, too. */
     forTurn: () => ({
       ...(current && { model: current }),
       ...(effort && { effort }),

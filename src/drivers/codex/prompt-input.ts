@@ -16,6 +16,6 @@ function toItem(block: PromptBlock | null | undefined): InputItem[] {
   }
 }
 
-/** A prompt in the app server's form. */
+/** Converts a prompt to the app server's form. */
 export const toCodexInput = (input: string | readonly PromptBlock[]): InputItem[] =>
   typeof input === 'string' ? [textItem(input)] : input.flatMap(toItem)

@@ -1,6 +1,6 @@
 /**
- * What the driver exchanges with the Codex app server, as far as it reads it. Whatever the server may leave out or has
- * not always sent is optional.
+ * The part of the Codex app server's protocol that the driver uses. Fields that the server may omit, or that older
+ * versions lack, are optional.
  */
 
 export const LONGEST_ID = 256
@@ -42,7 +42,7 @@ export interface ServerStatusAnswer {
 
 export interface TurnError {
   message?: unknown
-  /** A word, or a record named by one. */
+  /** A string, or a record with one as its key. */
   codexErrorInfo?: string | Record<string, { httpStatusCode?: number | null } | undefined> | null
 }
 export interface TurnRecord {
@@ -131,7 +131,7 @@ export interface Question {
   isSecret?: boolean
   options?: { label?: string; description?: string }[] | null
 }
-/** The model doesn't wait for the answer: it comes as a message. */
+/** The model doesn't wait for the answer, which is sent as a message. */
 export interface LaterQuestion {
   title?: string
   options?: string[] | null

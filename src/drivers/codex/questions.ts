@@ -1,7 +1,7 @@
 import type { AskQuestion, AskResponse } from '../../shared/sessions.js'
 import type { LaterQuestion, Question } from './protocol.js'
 
-/** Questions that Codex waits for, as the chat shows them. */
+/** Converts the questions that Codex waits for to those of the chat. */
 export function toQuestions(questions: readonly Question[] = []): AskQuestion[] {
   return questions.flatMap(({ id, header = '', question = '', isOther, isSecret, options }) => {
     if (!id) return []
@@ -20,7 +20,9 @@ export function toQuestions(questions: readonly Question[] = []): AskQuestion[] 
   })
 }
 
-/** Questions that newer models ask while they go on working. They have no ids, and always take an answer in words. */
+/**
+ * Converts the questions that newer models ask while they continue to work. They have no ids, and always accept a text.
+ */
 export const toLaterQuestions = (questions: readonly LaterQuestion[]): AskQuestion[] =>
   toQuestions(
     questions.map(({ title, options }, index) => ({
@@ -31,7 +33,7 @@ export const toLaterQuestions = (questions: readonly LaterQuestion[]): AskQuesti
     })),
   )
 
-/** The answers to such questions as a message to the model; null when there are none. */
+/** Returns the answers to such questions as a message to the model; null when there are none. */
 export function writeReply(questions: readonly AskQuestion[], response: AskResponse | null): string | null {
   if (!response || !('answers' in response)) return null
   const { answers } = response

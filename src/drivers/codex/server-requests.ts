@@ -14,7 +14,7 @@ interface Owner {
   /** The policy for tool calls. */
   requestPermission(toolCall: PendingToolCall): Promise<boolean>
   askUser(request: AskRequest): Promise<AskResponse | null>
-  /** Answers the confirmations that MCP servers ask for. */
+  /** Handles the confirmations that MCP servers ask for. */
   requestElicitation?(request: unknown, values: { signal: AbortSignal }): Promise<ElicitationAnswer> | ElicitationAnswer
   notice(text: string): void
 }
@@ -22,15 +22,15 @@ interface Owner {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /**
- * Answers what the Codex server asks during a turn. A yes counts only while that very turn runs, for it and for its
- * subagents: whatever is decided after its end, or after the user's stop, becomes the refusal.
+ * Handles the Codex server's requests during a turn. An approval counts only while that turn runs, for it and for its
+ * subagents: a decision after its end, or after the user's stop, is sent as a refusal.
  */
 export function createServerRequests(
   owner: Owner,
   turns: TurnLock,
   { elicitationTimeoutMs = ELICITATION_TIMEOUT_MS } = {},
 ) {
-  /** Null when the request doesn't belong to the running turn, or no longer does. */
+  /** Resolves with null when the request doesn't belong to the running turn, or no longer does. */
   async function decide<Answer>(params: RequestFields, ask: () => Promise<Answer>): Promise<Answer | null> {
     const turn = turns.current
     if (!(await turns.waitFor(params, turn))) return null
@@ -52,7 +52,7 @@ export function createServerRequests(
       return refusal
     }
     const turn = turns.current
-    // A server may ask on its own account. Such a request belongs to the turn that it meets.
+    // An MCP server may ask outside of a turn. Such a request is assigned to the running one.
     const isStandalone = params.turnId === null
     const isOwn = params.threadId === owner.threadId()
     const namesTurn = isText(params.turnId) && (turn?.id ?? params.turnId) === params.turnId

@@ -1,4 +1,4 @@
-/** Codex hands each command to a shell and tells of the whole call. What the user knows is the script in it. */
+/** Codex runs each command in a shell and reports the whole call. Returns the script in it, which the user knows. */
 export function scriptOf(command: string): string {
   const [, word] = /^\S*sh -l?c (.+)$/s.exec(command) ?? []
   if (!word) return command

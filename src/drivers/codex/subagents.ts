@@ -12,7 +12,7 @@ const ACTIVITIES = new Map<unknown, SubagentStatus | null>([
   ['started', 'running'],
   ['interrupted', 'stopped'],
   ['completed', 'completed'],
-  // Only says that it goes on.
+  // Only reports progress.
   ['interacted', null],
 ])
 const STATES = new Map<unknown, SubagentStatus>([
@@ -29,7 +29,7 @@ const TURN_ENDS = new Map<unknown, SubagentStatus>([
   ['failed', 'failed'],
   ['interrupted', 'stopped'],
 ])
-/** Tools that set a finished subagent to work again. */
+/** Tools that resume a finished subagent. */
 const RESUMING_TOOLS: ReadonlySet<unknown> = new Set(['resumeAgent', 'followupTask'])
 
 const cut = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : null)
@@ -37,7 +37,9 @@ const cut = (value: unknown, longest: number) => (typeof value === 'string' ? va
 export const isSubagentItem = (item: ThreadItem | undefined): item is ThreadItem & SubagentItem =>
   item?.type === 'subAgentActivity' || item?.type === 'collabAgentToolCall'
 
-/** What counts of an item: no prompt and no message of a subagent is kept, and everything has a length. */
+/**
+ * Returns the fields of an item that are used, without prompts and messages of a subagent, and all limited in length.
+ */
 export function reduceSubagentItem(item: SubagentItem): SubagentItem {
   if (item.type === 'subAgentActivity') {
     const model = item.kind === 'started' ? cut(item.model, LONGEST_NAME) : null
@@ -65,9 +67,9 @@ export function reduceSubagentItem(item: SubagentItem): SubagentItem {
 
 interface Subagent {
   record: SubagentRecord
-  /** When the last event that counted happened. */
+  /** The time of the last event that was applied. */
   time?: number
-  /** The turn that started it, or last set it to work again. */
+  /** The turn that started it, or last resumed it. */
   turnId: string
   turnEnded: boolean
 }
@@ -75,7 +77,7 @@ type Change = Partial<Pick<SubagentRecord, 'name' | 'model' | 'status'>>
 interface Occasion {
   time?: number
   turnId: string
-  /** The turn isn't the one that runs. */
+  /** The event belongs to an earlier turn than the running one. */
   late: boolean
 }
 
@@ -83,17 +85,17 @@ const isFinished = (status: SubagentStatus | undefined) => status !== undefined 
 const someText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 
 /**
- * Follows the subagents of one session. They may outlive the turn that started them, and reports come late, twice or
- * out of order: a finished one runs again only when it was asked to, and each report counts once.
+ * Tracks the subagents of one session. They may outlive the turn that started them, and events arrive late, twice or
+ * out of order: a finished subagent runs again only when it was resumed, and each event counts once.
  */
 export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
   const subagents = new Map<string, Subagent>()
-  /** Requests to go on that were followed, and whom they were for. */
+  /** Resume requests that were applied, each with the id of its subagent. */
   const resumes = new Map<string, string>()
-  /** The turns that subagents have begun in their own conversations, by conversation. */
+  /** The turns that subagents have begun in their own threads, by thread id. */
   const working = new Map<string, string>()
 
-  /** Forgets a finished subagent for a new one. While all run there is no room. */
+  /** Removes a finished subagent when the list is full. Returns false while all are running. */
   function makeRoom(): boolean {
     if (subagents.size < MOST_SUBAGENTS) return true
     const gone = [...subagents].find(([, { record }]) => isFinished(record.status))?.[0]
@@ -126,7 +128,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
   }
 
   return {
-    /** Takes an item that speaks of subagents. */
+    /** Handles an item about subagents. */
     report(item: SubagentItem, occasion: Occasion) {
       const reduced = reduceSubagentItem(item)
       const model = someText(reduced.model)
@@ -147,22 +149,25 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
       }
     },
 
-    /** Subagents of this turn may still report how they ended. */
+    /** From now on, events of this turn's subagents may still report their end. */
     turnCompleted(turnId: string) {
       for (const subagent of subagents.values()) if (subagent.turnId === turnId) subagent.turnEnded = true
     },
 
-    /** A turn of the session begins. What earlier ones have set to work goes on, whatever happens to this one. */
+    /** A turn of the session begins. Subagents of earlier turns continue, even when this one is stopped. */
     turnBegan: () => working.clear(),
 
-    /** The turns that subagents work on since then. Whoever asks stops them, so each is named once. */
+    /**
+     * Returns the turns that subagents have begun since then, and removes them from the list: the caller stops each one
+     * once.
+     */
     takeWorking() {
       const turns = [...working].map(([threadId, turnId]) => ({ threadId, turnId }))
       working.clear()
       return turns
     },
 
-    /** Whether this is the turn of a subagent that has begun to work during the session's running turn. */
+    /** True for the turn of a subagent that has begun during the session's running turn. */
     isWorking: ({ threadId, turnId }: { threadId?: unknown; turnId?: unknown }) =>
       isId(threadId) && working.has(threadId) && (turnId === null || working.get(threadId) === turnId),
 
@@ -170,7 +175,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
       if (isId(threadId) && isId(turnId) && working.size < MOST_SUBAGENTS) working.set(threadId, turnId)
     },
 
-    /** Some models' subagents tell of their end in their own conversation only. */
+    /** Some models' subagents report their end in their own thread only. */
     conversationEnded(threadId: unknown, turnStatus: unknown) {
       working.delete(String(threadId))
       const known = isId(threadId) ? subagents.get(threadId) : undefined

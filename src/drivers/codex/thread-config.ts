@@ -3,11 +3,11 @@ import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>
 
-/** A later entry of the same name wins. Whatever the name is, it becomes an ordinary field. */
+/** The last entry of a name wins. Any name, even `__proto__`, becomes an ordinary field. */
 const toObject = (entries: readonly { name: string; value: string }[] | undefined) =>
   Object.fromEntries((entries ?? []).map(({ name, value }) => [name, value]))
 
-/** An MCP server in the form of Codex's settings. */
+/** Converts an MCP server to the form of Codex's settings. */
 export function toCodexMcpConfig(entry: McpServerEntry): Fields {
   if ('url' in entry) return { url: entry.url, http_headers: toObject(entry.headers) }
   return { command: entry.command, args: entry.args ?? [], env: toObject(entry.env) }
@@ -22,24 +22,26 @@ function parseExtra(text: string | undefined): Fields {
   }
 }
 
-/** Adds a setting that the table doesn't hold yet. */
+/** Adds a setting unless the table already has it. */
 const withDefault = (table: unknown, name: string, value: unknown) => ({
   [name]: value,
   ...(isRecord(table) ? table : {}),
 })
 
-/** Codex cuts a folder's instructions off at 32 KiB, without a word; those of the marketing workspace are longer. */
+/**
+ * By default, Codex silently cuts a folder's instructions off at 32 KiB; those of the marketing workspace are longer.
+ */
 const INSTRUCTION_BYTES = 128 * 1024
 
-/** The sandbox holds none of these back: subagents, goals that start further turns, and the account's own apps. */
+/** The sandbox restricts none of these: subagents, goals that start further turns, and the account's own apps. */
 const REVIEW_SWITCHES = {
   agents: { enabled: false },
   features: { multi_agent: false, goals: false, apps: false, plugins: false, image_generation: false },
 }
 
 /**
- * The settings of one thread. They stand in no file and end with the thread. A session with a sandbox of its own, as
- * reviews have, never trusts its folder.
+ * Returns the settings of one thread. They are saved in no file and end with the thread. A session with a sandbox of
+ * its own, as reviews have, never trusts its folder.
  */
 export function buildThreadConfig({
   cwd,
@@ -52,7 +54,7 @@ export function buildThreadConfig({
   cwd: string
   sandbox?: string
   mcpServers: readonly McpServerEntry[]
-  /** Names that the user's own settings have taken. */
+  /** Server names that the user's own settings already use. */
   configured: ReadonlySet<string>
   /** More settings as JSON, from `CODEX_CONFIG`. */
   extra?: string
@@ -68,7 +70,7 @@ export function buildThreadConfig({
   const config = {
     project_doc_max_bytes: INSTRUCTION_BYTES,
     ...extra,
-    // Codex leaves both out of an ordinary turn unless it is told otherwise: the to-do list, and questions to the user.
+    // Codex disables both by default in an ordinary turn: the to-do list, and questions to the user.
     tools: withDefault(extra.tools, 'update_plan', { enabled: true }),
     ...(asksUser && { features: withDefault(extra.features, 'default_mode_request_user_input', true) }),
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),

@@ -2,20 +2,20 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { createEarlyEvents, type EarlyEvent } from './early-events.js'
 import { isId, type NotificationFields, type TurnRecord } from './protocol.js'
 
-/** How long the server may take to say which turn it has started. */
+/** How long to wait for the id of a started turn. */
 export const TURN_START_TIMEOUT_MS = 30_000
 const MOST_ENTRIES = 100
 
 /** One turn of the session, from its request to its end. */
 export interface CodexTurn {
-  /** Known from the answer to the request that started it, and from nothing else. */
+  /** Taken only from the response to the request that started the turn. */
   id: string | null
   readonly locked: Promise<void>
-  /** Aborted when the turn ends or the user stops it. The reason is a sentence for her. */
+  /** Aborted when the turn ends or the user stops it. The reason is a message for the user. */
   readonly over: AbortController
   readonly overOrLocked: Promise<void>
 }
-/** What a server request says of the turn it belongs to. */
+/** The ids in a server request that identify its turn. */
 export interface TurnReference {
   threadId?: unknown
   turnId?: unknown
@@ -25,7 +25,7 @@ interface Effects {
   threadId(): string | null
   isSubagentTurn(reference: TurnReference): boolean
   interrupt(turnId: string): void
-  /** Takes an event that came before the turn's id, as if it came now. */
+  /** Handles a buffered event. */
   replay(event: EarlyEvent): void
 }
 
@@ -36,8 +36,8 @@ function remember(ids: Set<string>, id: string) {
 }
 
 /**
- * Keeps turns apart while messages of the server overtake each other. What comes before a turn's id is held back and
- * shown, in order, once the id is known; a turn that was given up and starts all the same is stopped.
+ * Assigns the server's messages to turns, although they can overtake each other. Events that arrive before a turn's id
+ * are buffered and replayed, in order, once the id is known; an abandoned turn that starts all the same is stopped.
  */
 export function createTurnLock(
   { threadId, isSubagentTurn, interrupt, replay }: Effects,
@@ -45,10 +45,10 @@ export function createTurnLock(
 ) {
   let current: (CodexTurn & { lock(): void }) | null = null
   const early = createEarlyEvents(holdMs)
-  /** Ends that came before the id, by turn. */
+  /** End events that arrived before the id, by turn. */
   const completions = new Map<string, TurnRecord>()
   const finished = new Set<string>()
-  /** The server may still start a turn that we have given up. */
+  /** The server may still start a turn that was abandoned. */
   let abandoned = false
   const startedEarly = new Set<string>()
   let waiting = 0
@@ -64,11 +64,11 @@ export function createTurnLock(
     return params.threadId === threadId() ? params.turnId === turn.id : isSubagentTurn(params)
   }
 
-  /** The server has begun a turn. One that nobody waits for any more is stopped. */
+  /** The server has begun a turn. An abandoned one is stopped. */
   function started(id: unknown) {
     if (!isId(id)) return
     if (id === current?.id) {
-      // A stop that came before the turn had really begun was refused.
+      // A stop sent before the turn had begun was refused.
       if (current.over.signal.aborted) interrupt(id)
       return
     }
@@ -104,18 +104,21 @@ export function createTurnLock(
       return current
     },
 
-    /** The server has named the turn. Answers its end when that has come already, and "overflowed" when it is lost. */
+    /**
+     * The turn's id is known. Returns its end event if that has already arrived, or "overflowed" if buffered events
+     * were lost.
+     */
     lock(turn: CodexTurn, id: string): TurnRecord | 'overflowed' | null {
       if (!current || turn !== current) {
-        // It ended while the server took its time. A stop is refused until the turn has really begun, so it may have to
-        // be repeated then.
+        // The turn ended before the server responded. A stop is refused until the turn has begun, so it may have to be
+        // repeated then.
         abandoned = true
         started(id)
         abandoned = true
         return null
       }
       current.id = id
-      // The server puts a request into a turn of its own that still runs.
+      // The server may add the request to a turn that still runs there, and return that turn's id.
       finished.delete(id)
       const stopped = turn.over.signal.aborted
       if (early.overflowed && !stopped) {
@@ -136,12 +139,12 @@ export function createTurnLock(
       return completion
     },
 
-    /** The request for a turn has failed, or nobody waits for its answer any more. */
+    /** The request for a turn has failed, or its response is no longer awaited. */
     abandon() {
       abandoned = true
     },
 
-    /** Whether an event of a turn may be handled now. One that is early is held. */
+    /** True if an event of a turn may be handled now. An early one is buffered. */
     admits(method: string, params: NotificationFields): boolean {
       const { turnId } = params
       if (!current || !isId(turnId)) return false
@@ -150,7 +153,7 @@ export function createTurnLock(
       return false
     },
 
-    /** Whether the running turn has ended with this. An end that is early is kept for later. */
+    /** True if this event ends the running turn. An early one is stored. */
     completed({ id, status, error }: TurnRecord): boolean {
       if (!current || !isId(id) || finished.has(id)) return false
       if (current.id === null) {
@@ -174,7 +177,7 @@ export function createTurnLock(
       current = null
     },
 
-    /** Waits until a request of the server can be told to be of this turn, or of none. */
+    /** Waits until the turn of a server request can be determined. Resolves with false if it isn't the running one. */
     async waitFor(params: TurnReference, turn: CodexTurn | null): Promise<boolean> {
       if (!turn || turn !== current || turn.over.signal.aborted) return false
       if ((params.threadId !== threadId() && !isSubagentTurn(params)) || !isId(params.turnId)) return false

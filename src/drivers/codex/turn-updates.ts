@@ -8,18 +8,18 @@ const PLAN_STATUS = new Map<unknown, PlanEntry['status']>([
 ])
 const FAILED: readonly unknown[] = ['failed', 'declined']
 
-/** Turns what Codex reports of its running turn into updates of the session. */
+/** Converts the events of the running turn into session updates. */
 export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
-  /** Answers whose text has come in pieces already. */
+  /** Messages whose text was streamed. */
   const streamed = new Set<string>()
-  /** Tools at work. */
+  /** Running tools. */
   const openTools = new Map<string, ThreadItem>()
 
-  /** The message that the chat's last words belong to. */
+  /** The message of the last text in the chat; null after anything else. */
   let speaking: string | null = null
 
   function say(messageId: string, words: string) {
-    // Two messages in a row are two paragraphs.
+    // Consecutive messages are separate paragraphs.
     const isNext = speaking !== null && speaking !== messageId
     const text = isNext ? `\n\n${words}` : words
     speaking = messageId
@@ -86,7 +86,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
       openTools.clear()
       speaking = null
     },
-    /** The process ids of the commands that still run; null for one that has none. */
+    /** Returns the process ids of the running commands; null for one without an id. */
     runningCommands: () =>
       [...openTools.values()].flatMap((item) => (item.type === 'commandExecution' ? (item.processId ?? null) : [])),
     knows: (method: string) => handlers.has(method),

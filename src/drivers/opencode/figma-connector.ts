@@ -12,12 +12,12 @@ import type { AcpLaunch } from './opencode-launch.js'
 const LISTING_LIMIT_MS = 20_000
 const ADDRESS_WAIT_MS = 5_000
 const RETRY_AFTER_MS = 1_500
-/** What a command has written when it ended. A service that it leaves running may hold its output open. */
+/** How long to read on after a command's exit. A service that it leaves running may keep its output open. */
 const LAST_OUTPUT_MS = 200
 
 const FIGMA_LINE = new RegExp(`(^|\\s)${FIGMA_SERVER_NAME}\\s`)
 
-/** Reads the state of the Figma server from OpenCode's list of servers. Null: it isn't listed. */
+/** Parses the state of the Figma server from OpenCode's list of servers; null if it isn't listed. */
 export function readListing(output: string): 'connected' | 'needs-auth' | null {
   const line = stripVTControlCharacters(output)
     .split('\n')
@@ -26,7 +26,7 @@ export function readListing(output: string): 'connected' | 'needs-auth' | null {
   return /\bconnected\b/i.test(line) && !/\b(needs|failed|disabled)\b/i.test(line) ? 'connected' : 'needs-auth'
 }
 
-/** Finds the address where the user signs in. One that may still go on in the next piece doesn't count. */
+/** Finds the login address. One at the end of the output is skipped: the next chunk may continue it. */
 export function findLoginAddress(output: string): string | null {
   const addresses = stripVTControlCharacters(output).match(/https:\/\/[^\s"']+(?=[\s"'])/g) ?? []
   return (
@@ -38,7 +38,7 @@ export function findLoginAddress(output: string): string | null {
   )
 }
 
-/** Lets the user's OpenCode sign in to Figma through its own commands. It keeps the login itself. */
+/** Signs the user's OpenCode in to Figma through its own commands. OpenCode stores the login itself. */
 export function createFigmaConnector(
   { command, env }: Pick<AcpLaunch, 'command' | 'env'>,
   cwd: string,
@@ -67,7 +67,7 @@ export function createFigmaConnector(
     return readListing(output)
   }
 
-  /** Where older versions keep their logins. */
+  /** Reads the file where older versions store their logins. */
   async function storedStatus(): Promise<FigmaStatus> {
     const data = env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local', 'share')
     try {
@@ -108,7 +108,7 @@ export function createFigmaConnector(
       wait(ADDRESS_WAIT_MS, false, { ref: false }),
     ])
     if (failedAtOnce && !retried && /not found/i.test(output)) {
-      // The service that takes the login may still be starting.
+      // The service that receives the login may still be starting.
       await wait(RETRY_AFTER_MS)
       return startLogin(true)
     }

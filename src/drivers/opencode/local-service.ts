@@ -16,8 +16,8 @@ async function findFreePort(): Promise<number> {
 }
 
 /**
- * The HTTP service that OpenCode and the free engine open beside ACP. It holds the keys and runs commands, so every start
- * gets a password of its own.
+ * The HTTP service that OpenCode and the free engine open beside ACP. It holds the keys and runs commands, so every
+ * start gets a new password.
  */
 export async function createLocalService(userName: string) {
   const port = await findFreePort()
@@ -31,7 +31,7 @@ export async function createLocalService(userName: string) {
     args: ['acp', '--hostname', '127.0.0.1', '--port', String(port)],
     env: { OPENCODE_SERVER_USERNAME: userName, OPENCODE_SERVER_PASSWORD: password },
 
-    /** A GET, unless there is a `change`. Throws `failure` when the service refuses. */
+    /** Sends a GET, unless there is a `change`. Throws `failure` for an error status. */
     async request<Answer>(path: string, failure: string, signal: AbortSignal, change?: Change): Promise<Answer> {
       const response = await fetch(url + path, {
         headers: { authorization, 'content-type': 'application/json' },

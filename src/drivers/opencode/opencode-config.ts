@@ -7,7 +7,7 @@ import { decode, encode, type SecretStorage } from '../../base/encrypted-record.
 import type { OpencodeAccountsState } from '../../shared/accounts.js'
 import { fieldsOf } from '../../shared/read-value.js'
 
-/** Every version of OpenCode reads its key from here. */
+/** All versions of OpenCode read their key from this variable. */
 const ENV_KEY = 'OPENCODE_API_KEY'
 const ACCOUNT_STATUSES = ['expired', 'auth', 'model'] as const
 const UNREADABLE = 'OpenCode 설정 파일을 읽지 못했어요. 파일을 지우면 계정을 다시 등록할 수 있어요.'
@@ -49,10 +49,10 @@ function normalizeAccount(raw: unknown, accounts: readonly OpencodeAccount[] = [
   }
 }
 
-/** Brings a stored value of any version to the present shape. */
+/** Migrates a stored value of any version to the current format. */
 function migrate(stored: unknown): OpencodeConfigRecord {
   const { accounts, activeId, binPath, goKey, zenKey } = fieldsOf(stored)
-  // Early versions kept one key for each plan.
+  // Early versions stored one key for each plan.
   const perPlan = [
     { id: 'legacy-go', label: 'OpenCode Go', key: goKey },
     { id: 'legacy-zen', label: 'OpenCode Zen', key: zenKey },
@@ -64,18 +64,18 @@ function migrate(stored: unknown): OpencodeConfigRecord {
   return { accounts: kept, activeId: active?.id ?? null, binPath: textOf(binPath, 200) || null }
 }
 
-/** Keeps the OpenCode keys that the user has registered, and which of them is in use. */
+/** Stores the OpenCode keys that the user has registered, and which of them is in use. */
 export function makeOpencodeConfig(folder: string, storage?: SecretStorage | null) {
   const path = join(folder, 'opencode-config.bin')
   let record: OpencodeConfigRecord = migrate(null)
-  /** The file's state that `record` stands for; undefined until it has been read. */
+  /** The identity of the file that `record` was read from; undefined until then. */
   let known: string | null | undefined
   let unreadable = false
   let warned = false
 
   function get(): OpencodeConfigRecord {
     const identity = fileIdentity(path)
-    // A second running copy of the app may have changed it.
+    // A second running instance of the app may have changed it.
     if (identity === known) return record
     const bytes = identity === null ? null : readBytes(path)
     const stored = bytes && decode(bytes, storage)
@@ -111,7 +111,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
     return get()
   }
 
-  /** Keys stay in memory when they can't be encrypted. Those that an old plain file holds must still go when removed. */
+  /** Keys that can't be encrypted stay in memory only. Removed keys are still deleted from an old unencrypted file. */
   function keepOffDisk(next: OpencodeConfigRecord) {
     const onDisk = known ? migrate(decode(readFileSync(path), storage)).accounts : []
     const left = onDisk.filter(({ key }) => next.accounts.some((account) => account.key === key))
@@ -134,9 +134,9 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
   const activeKey = () => activeAccount()?.key ?? null
 
   return {
-    /** Holds the keys: never for pages. */
+    /** Contains the keys: never send it to pages. */
     get,
-    /** What pages may know. */
+    /** The state without keys, for pages. */
     state(): OpencodeAccountsState {
       const { accounts, activeId, binPath } = get()
       const error = unreadable ? UNREADABLE : undefined

@@ -8,11 +8,11 @@ export interface AcpLaunch {
   command: string
   args: string[]
   env: Environment
-  /** The child's error output is thrown away. */
+  /** The child's error output is discarded. */
   quiet: boolean
 }
 
-/** What a review must not do, in OpenCode's words. Reading keeps the user's own rules. */
+/** OpenCode's names of the permissions that a review is denied. Reading keeps the user's own rules. */
 export const REVIEW_DENIED_PERMISSIONS = [
   'bash',
   'edit',
@@ -26,7 +26,7 @@ export const REVIEW_DENIED_PERMISSIONS = [
   'browser',
 ] as const
 
-/** The agent that reviews run as. */
+/** The agent that runs reviews. */
 const REVIEW_AGENT = 'wrenfield-review'
 
 type Fields = Record<string, unknown>
@@ -40,19 +40,22 @@ function parse(raw: string | null | undefined): Fields {
   }
 }
 
-/** Rules that come last win in OpenCode, so a user's "*" must stay before the app's own. */
+/** The last matching rule wins in OpenCode, so a user's "*" must come before the app's own. */
 function overrule(own: unknown, ours: Permissions): Fields {
   const others = Object.entries(fieldsOf(own)).filter(([name]) => !Object.hasOwn(ours, name))
   return { ...Object.fromEntries(others), ...ours }
 }
 
-/** MCP tools are named `<server>_<tool>`. The user's own servers stand behind no gate, so a review gets none of them. */
+/**
+ * MCP tools are named `<server>_<tool>`. The user's own servers aren't behind the review's gate, so a review gets none
+ * of them.
+ */
 const onlyServers = (servers: readonly string[]): Permissions => ({
   '*_*': 'deny',
   ...Object.fromEntries(servers.map((name) => [`${name}_*`, 'allow'])),
 })
 
-/** Lays the app's settings over those that the user hands to OpenCode in its environment. */
+/** Merges the app's settings into those that the user passes to OpenCode in the environment. */
 export function opencodeConfigContent(
   raw: string | null | undefined,
   extra: Permissions = {},
@@ -65,8 +68,8 @@ export function opencodeConfigContent(
     content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
   }
   if (Object.keys(extra).length > 0) {
-    // The rules of the user's settings files and of their agents would still come after these. Nothing comes after the
-    // rules of the agent at work, so the session gets one of its own.
+    // The rules of the user's settings files and of their agents would override these. Only the rules of the running
+    // agent come last, so the session gets an agent of its own.
     const permission = { ...onlyServers(servers), ...extra }
     content.agent = { ...fieldsOf(own.agent), [REVIEW_AGENT]: { mode: 'primary', permission } }
     content.default_agent = REVIEW_AGENT
@@ -74,7 +77,7 @@ export function opencodeConfigContent(
   return JSON.stringify(content)
 }
 
-/** How the user's own OpenCode is started as an agent. */
+/** Returns how to start the user's own OpenCode as an agent. */
 export function opencodeLaunch(
   { command }: { command: string },
   env: Environment,

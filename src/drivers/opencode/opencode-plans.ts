@@ -7,7 +7,7 @@ export type OpencodePlan = 'go' | 'zen'
 
 const PLAN_PREFIX: Readonly<Record<OpencodePlan, string>> = { go: 'opencode-go/', zen: 'opencode/' }
 const DEFAULT_PLAN: OpencodePlan = 'go'
-/** Runs in the same session, with a key of its own, whatever the plan. */
+/** Available in the same session, with a separate key, whatever the plan. */
 export const OPENROUTER_PREFIX = 'openrouter/'
 
 const isPlan = (value: unknown): value is OpencodePlan => value === 'go' || value === 'zen'
@@ -18,10 +18,10 @@ const isUsable = (choice: unknown, prefix: string) =>
 
 export const normalizePlan = (plan: unknown): OpencodePlan => (isPlan(plan) ? plan : DEFAULT_PLAN)
 
-/** How the models of a plan begin. */
+/** Returns the prefix of a plan's model ids. */
 export const planPrefix = (plan: unknown): string => PLAN_PREFIX[normalizePlan(plan)]
 
-/** Narrows the model choices to what the plan pays for. */
+/** Filters the model choices to those that the plan includes. */
 export function filterCatalogOptions(list: unknown, prefix: string): ConfigOption[] {
   if (!Array.isArray(list)) return []
   return (list as ConfigOption[]).map((option) =>
@@ -31,7 +31,7 @@ export function filterCatalogOptions(list: unknown, prefix: string): ConfigOptio
   )
 }
 
-/** Tells at the start of a session, not at its first request, that a key or plan has no model to offer. */
+/** False if a key or plan has no models, which is checked at the start of a session instead of its first request. */
 export function hasPlanModels(configOptions: unknown, prefix: unknown): boolean {
   if (typeof prefix !== 'string' || !prefix || !Array.isArray(configOptions)) return false
   const options = configOptions as (ConfigOption | null)[]
@@ -39,7 +39,7 @@ export function hasPlanModels(configOptions: unknown, prefix: unknown): boolean 
   return Array.isArray(model?.options) && model.options.some((choice) => isUsable(choice, prefix))
 }
 
-/** Forgets a preferred model that the plan doesn't have. */
+/** Removes a preferred model that the plan doesn't include. */
 export function dropOffPlanPreference(
   preferences: OptionPreferences | null | undefined,
   prefix: string,
@@ -49,7 +49,7 @@ export function dropOffPlanPreference(
   return !model || beginsWith(model, [prefix, OPENROUTER_PREFIX]) ? preferences : others
 }
 
-/** The model that a session must change to; null when its own may stay. */
+/** Returns the model that a session must change to; null if it can keep its own. */
 export function pickAvailableModel(
   currentValue: string | null | undefined,
   savedModel: string | null | undefined,
@@ -59,7 +59,7 @@ export function pickAvailableModel(
   return (values as string[]).find((value) => value === savedModel) ?? values[0] ?? null
 }
 
-/** A word of caution about a key that doesn't look like the present ones. It is saved all the same. */
+/** Returns a warning about a key that doesn't have the current format. It is saved all the same. */
 export function keyFormatWarning(value: unknown, prefix = OPENCODE_KEY_PREFIX): string | null {
   const key = typeof value === 'string' ? value.trim() : ''
   if (!key || (prefix && key.startsWith(prefix))) return null
@@ -94,7 +94,7 @@ const ERRORS: { status: AccountStatus; pattern: RegExp; withAccount: string; wit
   },
 ]
 
-/** What a failed request says of the key in use. Null: the error has another reason. */
+/** Returns the problem with the current key that a failed request reports; null if the error has another reason. */
 export function classifyOpencodeError(
   value: unknown,
   { hasAccount = false } = {},
@@ -106,14 +106,14 @@ export function classifyOpencodeError(
   return { status, message: hasAccount ? withAccount : withoutAccount }
 }
 
-/** The plan in use: that of the variable `OPENCODE_PLAN`, else the only one that the terminal login names. */
+/** Returns the plan in use: that of the variable `OPENCODE_PLAN`, else the only one in the terminal's login. */
 export function choosePlan(value: unknown, providers: readonly { provider: string }[] | null): OpencodePlan {
   if (isPlan(value)) return value
   const names = (providers ?? []).map(({ provider }) => provider).join(' ')
   return /opencode\s*zen/i.test(names) && !/opencode\s*go/i.test(names) ? 'zen' : DEFAULT_PLAN
 }
 
-/** Where the plan in use comes from. `value` is the variable `OPENCODE_PLAN`. */
+/** Returns where the plan in use comes from. `value` is the variable `OPENCODE_PLAN`. */
 export function planSource(value: unknown, { hasAccount = false } = {}): 'env' | 'account' | 'login' {
   if (isPlan(value)) return 'env'
   return hasAccount ? 'account' : 'login'

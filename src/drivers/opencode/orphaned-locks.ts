@@ -6,7 +6,7 @@ import { readJsonFile } from '../../base/atomic-file.js'
 import { isRunning } from '../../base/is-running.js'
 import { fieldsOf } from '../../shared/read-value.js'
 
-/** A lock's owner writes its name right after taking it. */
+/** A lock's owner writes its name right after creating it. */
 const UNNAMED_MS = 3_000
 
 function ownerOf(lock: string) {
@@ -20,13 +20,13 @@ async function isOrphaned(lock: string, unnamedMs: number) {
   const { mtimeMs } = await stat(lock)
   const owner = ownerOf(lock)
   if (owner) return owner.host === hostname() && !isRunning(owner.pid)
-  // Somebody else may have taken it anew during the wait.
+  // Another process may have created it again during the wait.
   return Date.now() - mtimeMs > unnamedMs / 2
 }
 
 /**
- * Removes the locks that an OpenCode process held when it was ended. The next one would wait a minute for each, which
- * is longer than a start may take. Never fails: a lock that stays runs out by itself.
+ * Removes the locks that a killed OpenCode process left behind. The next process would wait a minute for each, which is
+ * longer than a start may take. Never fails: a remaining lock expires.
  */
 export async function removeOrphanedLocks(env: NodeJS.ProcessEnv, { unnamedMs = UNNAMED_MS } = {}) {
   const home = env.HOME || env.USERPROFILE

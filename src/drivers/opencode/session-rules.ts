@@ -1,6 +1,8 @@
 import type { LocalService } from './local-service.js'
 
-/** One of OpenCode's permission rules. `permission` names a tool, with wildcards. Of those that fit, the last holds. */
+/**
+ * One of OpenCode's permission rules. `permission` is a tool's name, with wildcards. The last matching rule applies.
+ */
 export interface Rule {
   permission: string
   pattern: string
@@ -10,7 +12,7 @@ export interface Rule {
 const REQUEST_MS = 10_000
 const NOT_TAKEN = 'OpenCode가 권한 규칙을 받지 않았어요.'
 
-/** What a review may use beside its MCP servers. "invalid" is how OpenCode answers a call of an unknown tool. */
+/** What a review may use beside its MCP servers. OpenCode redirects a call of an unknown tool to "invalid". */
 const REVIEW_PERMISSIONS = ['read', 'glob', 'grep', 'list', 'todowrite', 'invalid', 'external_directory']
 
 function fits(wildcard: string, name: string) {
@@ -21,13 +23,13 @@ function fits(wildcard: string, name: string) {
   return new RegExp(`^${source}$`).test(name)
 }
 
-/** The rules that apply to these tools, rewritten to apply to them only. */
+/** Returns the rules that match these tools, each narrowed to one of them. */
 const rulesFor = (names: readonly string[], own: readonly Rule[]): Rule[] =>
   names.flatMap((name) =>
     own.filter(({ permission }) => fits(permission, name)).map((rule) => ({ ...rule, permission: name })),
   )
 
-/** Commands and edits that would run unasked go to the session's policy. What the user forbids stays forbidden. */
+/** Commands and edits that would run without asking go to the session's policy. What the user denies stays denied. */
 export const askingRules = (own: readonly Rule[]): Rule[] =>
   rulesFor(['bash', 'edit'], own).map((rule) => (rule.action === 'allow' ? { ...rule, action: 'ask' } : rule))
 

@@ -1,7 +1,9 @@
 import type { AgentUpdate } from '../../shared/sessions.js'
 import { planEntries } from '../claude/tool-info.js'
 
-/** OpenCode keeps its to-do list with a tool and sends no plans. Gives the plan that such a finished call has set. */
+/**
+ * OpenCode stores its to-do list with a tool and sends no plans. Returns the plan that such a completed call has set.
+ */
 export function planOfTodos(update: AgentUpdate): AgentUpdate | null {
   if (update.sessionUpdate !== 'tool_call_update' || update.status !== 'completed') return null
   const { metadata } = (update.rawOutput ?? {}) as { metadata?: { todos?: unknown } }

@@ -28,8 +28,8 @@ function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermissi
 }
 
 /**
- * Polls the local service, until `turnOver`, for what never comes over ACP: the permission requests of subagents, and
- * that the model's answer broke off and is being written again.
+ * Polls the local service, until `turnOver`, for what ACP doesn't report: the permission requests of subagents, and
+ * that an interrupted answer is being regenerated.
  */
 export async function watchTurn(
   service: Pick<LocalService, 'request'>,

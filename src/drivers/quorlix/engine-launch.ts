@@ -21,18 +21,18 @@ const STATUS_EVERY_MS = 1_000
 const NO_STATUS = '무료 엔진 상태를 확인하지 못했어요.'
 const NO_FREE_MODEL = '현재 사용할 수 있는 무료 모델이 없어요. 잠시 후 다시 시도해 주세요.'
 
-/** One start of the free engine: how to start its program, and what its local service tells while it runs. */
+/** One start of the free engine: how to start its program, and queries to its local service while it runs. */
 export interface QuorlixLaunch {
   command: string
   args: string[]
-  /** All of it: nothing of the app's own environment reaches the engine. */
+  /** The complete environment: the engine inherits nothing from the app's own. */
   env: Record<string, string>
   service: LocalService
-  /** Whether an update is meant for the user. */
+  /** Resolves with true if an update is meant for the user. */
   isPublicUpdate(record: SessionUpdate): Promise<boolean>
-  /** Fails with the first used-up limit or outage of that session; runs until the signal. */
+  /** Rejects when the session has reached its usage limit or the provider is unavailable. Polls until the signal. */
   watchQuota(sessionId: string, signal: AbortSignal): Promise<never>
-  /** Succeeds while the model may be used and costs nothing. */
+  /** Rejects when the model isn't allowed, or is no longer free. */
   checkFreeModel(value?: string): Promise<void>
 }
 
@@ -45,7 +45,7 @@ interface EngineProviders {
   all?: { id?: string; models?: Record<string, { cost?: { input?: number; output?: number }; status?: string }> }[]
 }
 
-/** Leaves out what the engine writes for itself: titles, and summaries of a long conversation. */
+/** False for what the engine writes for itself: titles, and summaries of a long conversation. */
 export const isUserFacingMessage = (info: MessageInfo | null | undefined): boolean =>
   info?.role === 'assistant' && info.summary !== true && !['compaction', 'title', 'summary'].includes(info.agent ?? '')
 
@@ -68,11 +68,12 @@ export async function prepareQuorlixEngine(
       const { info } = await read<{ info?: MessageInfo }>(path, NO_STATUS, AbortSignal.timeout(LOOKUP_LIMIT_MS))
       return isUserFacingMessage(info)
     } catch {
-      // Rather a missing answer than an internal one. The engine's own texts may name its models: nothing is logged.
+      // Rather a missing answer than an internal one. Nothing is logged, since the engine's own texts may name its
+      // models.
       return false
     }
   }
-  /** One lookup a message, however many pieces it comes in. */
+  /** One lookup for each message, however many chunks it has. */
   const verdicts = new Map<string, Promise<boolean>>()
 
   return {
@@ -107,7 +108,7 @@ export async function prepareQuorlixEngine(
       const limit = AbortSignal.timeout(LOOKUP_LIMIT_MS)
       const { all } = await read<EngineProviders>('/provider', '무료 모델 정보를 확인하지 못했어요.', limit)
       const found = all?.find((provider) => provider.id === 'opencode')?.models?.[id]
-      // One that has become paid is refused, never used.
+      // A model that is no longer free is refused.
       if (found?.cost?.input !== 0 || found.cost.output !== 0 || found.status === 'deprecated') {
         throw new Error(NO_FREE_MODEL)
       }
@@ -130,12 +131,12 @@ function makeFolders(cwd: string) {
     state: inRoot('state'),
     tmp: inRoot('tmp'),
   }
-  // The engine keeps whole conversations here, which must not get into the user's repository.
+  // The engine stores whole conversations here, which must not get into the user's repository.
   writeFileSync(join(root, '.gitignore'), '*\n')
   return folders
 }
 
-/** Keeps the user's paid keys away from the free engine. */
+/** Refuses to start with the user's paid keys. */
 function refuseForeignLogins(path: string) {
   let text: string
   try {
@@ -175,8 +176,8 @@ const engineConfig = (cwd: string, model: string) => ({
   share: 'disabled',
   snapshot: false,
   plugin: [],
-  // The product's tools alone take most of what the model reads; the engine's own reserve would make it summarise
-  // the conversation after every short answer.
+  // The product's tools alone take most of the context; with the engine's default reserve it would summarise the
+  // conversation after every short answer.
   compaction: { reserved: 4096 },
   instructions: [join(cwd, 'AGENTS.md')],
   default_agent: 'build',

@@ -7,12 +7,12 @@ export interface FreeTurn {
   selected: string
   attempt(model: string): Promise<PromptResult>
   switchTo(model: string): Promise<void>
-  /** Nothing was shown or done yet, and nobody has stopped the turn. */
+  /** True while nothing was shown or done and the user hasn't stopped the turn. */
   isUntouched(): boolean
   onFallback(): void
 }
 
-/** Runs a turn on the selected model and, when it failed before anything was shown, once more on the hidden one. */
+/** Runs a turn on the selected model. If it fails before anything was shown, retries on the hidden one. */
 export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> {
   const { selected } = turn
   let failure: unknown
@@ -21,13 +21,13 @@ export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> 
     let hasPrompt = !isFallback
     try {
       if (isFallback) await turn.switchTo(model)
-      // Something may have come while the model changed.
+      // An update may have arrived while the model changed.
       if (isFallback && !turn.isUntouched()) break
       if (isFallback) turn.onFallback()
       hasPrompt = true
       return await turn.attempt(model)
     } catch (error) {
-      // That the hidden model can't be had says less than why the user's own has failed.
+      // The failure of the user's own model is more helpful than that the hidden one isn't available.
       if (hasPrompt) failure = error
       if (!turn.isUntouched() || !canRetryWithAnotherModel(error)) break
     }
@@ -36,9 +36,9 @@ export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> 
 }
 
 export interface AttemptLimits {
-  /** From the request to its end, whether or not something streams. */
+  /** From the request to its end, even while the answer streams. */
   attemptMs: number
-  /** Until a failed attempt has really ended. */
+  /** How long to wait for a failed attempt to end. */
   settleMs: number
 }
 

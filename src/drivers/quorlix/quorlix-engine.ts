@@ -4,27 +4,30 @@ import { fileURLToPath } from 'node:url'
 import { messageOf } from '../../shared/message-of.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 
-/** The free engine shows itself as one product with one model, whatever engine model answers. */
+/** The free engine is presented as one product with one model, whichever engine model answers. */
 
 /** The engine's models that users see, under the brand's own names. */
 export const MODEL_NAMES: Readonly<Record<string, string>> = { 'big-pickle': 'Tavoni' }
 export const MODELS: readonly string[] = Object.keys(MODEL_NAMES)
 export const MODEL = 'big-pickle'
-/** Take over a request that failed before anything was shown. Never shown, never chosen. */
+/** Retry a request that failed before anything was shown. Never shown or offered as a choice. */
 export const FALLBACK_MODELS: readonly string[] = ['mimo-v2.5-free']
 export const ENGINE_MODELS: readonly string[] = [...MODELS, ...FALLBACK_MODELS]
 
 const PROVIDER_PREFIX = 'opencode/'
-/** How the engine names a model in its options and requests. */
+/** Returns a model's id in the engine's options and requests. */
 export const modelValue = (id: string): string => `${PROVIDER_PREFIX}${id}`
-/** The model behind such a value when it is one of those; null otherwise. */
+/** Returns the model of such a value if it is in the list; null otherwise. */
 export const modelIdOf = (value: unknown, models: readonly string[]): string | null =>
   models.find((id) => modelValue(id) === value) ?? null
 
 const APP_ROOT = fileURLToPath(new URL('../../..', import.meta.url))
 const { resourcesPath } = process as { resourcesPath?: string }
 
-/** Where the engine's program lies: within the packaged app, or where the release tooling puts it in a checkout. */
+/**
+ * Returns the path of the engine's program: within the packaged app, or where the release tooling puts it in a
+ * checkout.
+ */
 export function enginePath({ resources = resourcesPath, appRoot = APP_ROOT } = {}): string {
   const packaged = resources && join(resources, 'quorlix-engine', 'opencode-engine')
   return packaged && existsSync(packaged) ? packaged : join(appRoot, 'vendor', 'opencode', 'opencode-engine')
@@ -36,13 +39,13 @@ export const supported = (platform: string = process.platform, arch: string = pr
 
 export const UNSUPPORTED_COMPUTER = 'Quorlix Tavoni는 Apple Silicon Mac에서 사용할 수 있어요.'
 
-/** Throws the sentence that tells the user why the free engine may not be used. */
+/** Throws the message for the user when the free engine may not be used. */
 export function assertQuorlixAccess(onboarding: { hasQuorlixConsent(): boolean }, isSupported = supported()): void {
   if (!isSupported) throw new Error(UNSUPPORTED_COMPUTER)
   if (!onboarding.hasQuorlixConsent()) throw new Error('설정에서 Quorlix Tavoni의 데이터 사용에 동의해 주세요.')
 }
 
-/** What the engine reports of a session of its own. */
+/** The state of a session, as the engine's service reports it. */
 export interface EngineStatus {
   type?: string
   message?: string
@@ -52,7 +55,10 @@ export interface EngineStatus {
 const LIMIT = /429|rate.?limit|free usage exceeded/i
 const UNAVAILABLE = /endpoint is unavailable|service unavailable/i
 
-/** The engine would sit out a used-up limit or an outage in its own retries; this tells those from passing trouble. */
+/**
+ * The engine would retry even after a reached limit or during an outage. Returns the error for those, and null for a
+ * temporary failure.
+ */
 export function providerRetryError(status: EngineStatus | null | undefined): Error | null {
   if (status?.type !== 'retry') return null
   const message = String(status.message ?? '')
@@ -64,7 +70,7 @@ export function providerRetryError(status: EngineStatus | null | undefined): Err
   return Object.assign(error, { code: 'PROVIDER_UNAVAILABLE' })
 }
 
-/** Whether another model may do better after this failure. */
+/** True if another model may succeed after this failure. */
 export function canRetryWithAnotherModel(error: unknown): boolean {
   if ((error as { code?: unknown } | null)?.code === 'PROVIDER_UNAVAILABLE') return true
   const message = messageOf(error)
@@ -83,14 +89,14 @@ const DESCRIPTIONS: [RegExp, string][] = [
   [/timeout|timed out|시간 초과/i, '무료 모델의 응답이 늦어 요청을 중지했어요. 잠시 후 다시 시도해 주세요.'],
 ]
 
-/** What the user reads of a failure. Nothing of the engine's own text, which may name a model. */
+/** Returns the message for the user. It contains nothing of the engine's own text, which may name a model. */
 export function describeQuorlixError(message: unknown): string {
   const text = messageOf(message)
   const found = DESCRIPTIONS.find(([pattern]) => pattern.test(text))
   return found?.[1] ?? 'Quorlix Tavoni에 연결하지 못했어요. 잠시 후 다시 시도해 주세요.'
 }
 
-/** The engine's options as users see them: one model under its brand name, and no effort to choose. */
+/** Returns the engine's options as users see them: one model under its brand name, and no effort setting. */
 export function publicOptions(options: readonly ConfigOption[] | null | undefined): ConfigOption[] {
   const shown = (options ?? []).filter(
     ({ id, category }) => category !== 'mode' && category !== 'thought_level' && id !== 'effort',

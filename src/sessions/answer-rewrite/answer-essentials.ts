@@ -1,10 +1,10 @@
-/** Words of the workshop that mean nothing to someone who runs a shop. */
+/** Developer jargon that means nothing to someone who runs a shop. */
 const JARGON = [
   // Pull requests, with or without their repository.
   /(?<!\w)[a-z]{2,}#\d+/gi,
   /\bPR\s*#?\d+/gi,
   /(?<![\w#])#\d{3,}\b/g,
-  // A commit. Digits alone are an amount, a date or an order.
+  // A commit. A number without letters is an amount, a date or an order.
   /\b(?=[0-9a-f]*[a-f])(?=[a-f]*\d)[0-9a-f]{7,40}\b/g,
   // A deployed revision.
   /\b\d{5}-[a-z0-9]{3}\b/g,
@@ -17,14 +17,14 @@ const JARGON = [
 ]
 const LINK = /https?:\/\/[^\s)>\]]*[^\s)>\].,!?'"]/g
 const NUMBER = /\d[\d,]*(?:\.\d+)?/g
-/** A line that holds one value to copy. */
+/** A line that consists of one value to copy. */
 const COPY_LINE = /^[ \t]*`([^`\n]+)`[ \t]*$/gm
 const CODE_VALUE = /\b(?=[A-Z_-]*\d)(?=[\d_-]*[A-Z])[A-Z0-9][A-Z0-9_-]{2,}\b/g
 const TOOL_NAME = /^[a-z]+(?:_[a-z]+)+$/
 
 const SHORTEST_ANSWER = 40
 const MANY_BACKTICKS = 6
-/** A report is much shorter than a work log, but not a word. */
+/** A report is much shorter than a work log, but longer than a word. */
 const SHORTEST_SHARE = 0.15
 
 const isJargon = (text: string) => JARGON.some((pattern) => text.search(pattern) >= 0)
@@ -32,10 +32,10 @@ const without = (text: string, ...patterns: RegExp[]) =>
   patterns.reduce((rest, pattern) => rest.replace(pattern, ' '), text)
 const linksIn = (text: string): string[] => text.match(LINK) ?? []
 const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map((number) => number.replaceAll(',', ''))
-/** A single digit counts things in a sentence, and may become a word. */
+/** A single digit counts things in a sentence, and the rewrite may spell it out. */
 const counts = (number: string) => number.length >= 2
 
-/** Whether an answer speaks the language of the workshop, so that it is worth rewriting. */
+/** True if an answer contains developer jargon, so that a rewrite is worth its cost. */
 export function needsHumanize(text: unknown): boolean {
   if (typeof text !== 'string' || text.length < SHORTEST_ANSWER) return false
   // A rewrite could lose the code.
@@ -44,14 +44,14 @@ export function needsHumanize(text: unknown): boolean {
   return backticks >= MANY_BACKTICKS || isJargon(text)
 }
 
-/** What the reader may want to copy: coupon codes, numbers of parcels, addresses. */
+/** Returns what the reader may want to copy: coupon codes, tracking numbers, addresses. */
 function copyValues(draft: string): string[] {
   const lines = [...draft.matchAll(COPY_LINE)].map(([, value]) => value!.trim())
   const codes = without(draft, LINK).match(CODE_VALUE) ?? []
   return [...new Set([...lines, ...codes])].filter((value) => value && !TOOL_NAME.test(value) && !isJargon(value))
 }
 
-/** Whether a rewrite may take the place of an answer: it has lost nothing that counts, and invented nothing. */
+/** True if a rewrite may replace an answer: it has lost nothing important, and added no new facts. */
 export function keepsEssentials(draft: string, rewrite: unknown): boolean {
   if (typeof rewrite !== 'string' || !rewrite.trim()) return false
   if (rewrite.trim().length < draft.length * SHORTEST_SHARE) return false

@@ -2,8 +2,8 @@ import type { AgentUpdate, SessionUpdate } from '../../shared/sessions.js'
 import { isParagraphOver } from '../../shared/transcript/paragraph-end.js'
 
 /**
- * Keeps the text of the answer bubble that the chat page shows last. It cuts where the chat page opens a new bubble, and
- * leaves out a leading notice as the page does: a replacement must name exactly what stands there.
+ * Tracks the text of the last answer bubble on the chat page. It resets where the page opens a new bubble, and omits a
+ * leading notice as the page does: a replacement must contain exactly the text that is shown.
  */
 export function createAnswerTracker({
   splitNotice = (text: string): { notice: string; body: string } => ({ notice: '', body: text }),
@@ -24,7 +24,7 @@ export function createAnswerTracker({
       return text
     },
 
-    /** Takes a session update, with or without its envelope. */
+    /** Handles a session update, with or without its envelope. */
     observe(params: SessionUpdate | AgentUpdate | null | undefined) {
       if (typeof params !== 'object' || !params) return
       const update = 'update' in params && params.update ? params.update : (params as AgentUpdate)
@@ -43,7 +43,7 @@ export function createAnswerTracker({
           cut()
           break
         case 'tool_call_update':
-          // One that was never announced starts a call on the page.
+          // An update of an unknown call creates one on the page.
           if (!tools.has(update.toolCallId)) cut()
           tools.add(update.toolCallId)
           break
@@ -58,10 +58,10 @@ export function createAnswerTracker({
       }
     },
 
-    /** A question card stands below the answer now. */
+    /** A question card is now below the answer. */
     cut,
 
-    /** A message of the user stands below the answer now, which may still end its paragraph above it. */
+    /** A user's message is now below the answer. The answer may still finish its paragraph above it. */
     interrupt() {
       isInterrupted = text !== ''
     },

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentUpdate } from '../../shared/sessions.js'
 import { keepsEssentials, needsHumanize } from './answer-essentials.js'
 
-/** The most of the conversation and of the question that a rewrite sees. */
+/** The maximum length of the conversation and of the question in a rewrite's prompt. */
 const HISTORY_TAIL = 4_000
 const QUESTION_HEAD = 2_000
 const LONGEST_REWRITE_MS = 20_000
@@ -53,7 +53,7 @@ export function rewritePrompt({ text, question = '', history = '' }: RewriteRequ
 interface QueryMessage {
   type: string
   subtype?: string
-  /** The text of a "success" may tell of an error: "Please run /login". */
+  /** Even the text of a "success" may be an error: "Please run /login". */
   is_error?: boolean
   result?: unknown
 }
@@ -62,8 +62,8 @@ type RewriteQuery<Options> = (call: { prompt: string; options: Options }) => Asy
 }
 
 /**
- * Asks a model once to write an answer in plain words. Resolves the answer itself when nothing better came in time;
- * fails only when the call does, or is stopped from outside.
+ * Has a model write an answer in plain words. Resolves with the original answer when the rewrite is worse or too late;
+ * rejects only when the call fails or is aborted.
  */
 export async function humanize<Options extends object>({
   query,
@@ -105,7 +105,7 @@ export async function humanize<Options extends object>({
     return text
   }
   const reading = read()
-  // It may fail after the time is up.
+  // It may reject after the timeout.
   reading.catch(() => {})
   try {
     const timeUp = wait(timeoutMs, text, { signal: finished.signal }).catch(() => text)
@@ -117,12 +117,12 @@ export async function humanize<Options extends object>({
     try {
       messages?.close?.()
     } catch {
-      // It had ended by itself.
+      // It had already ended.
     }
   }
 }
 
-/** At the end of a turn: has the last answer rewritten when it needs it. Resolves whether a replacement was sent. */
+/** At the end of a turn: rewrites the last answer if necessary. Resolves with true if a replacement was sent. */
 export async function rewriteLastAnswer({
   session,
   original,
@@ -138,7 +138,7 @@ export async function rewriteLastAnswer({
   question?: string
   devMode?: boolean
   loadHistory?: () => string | Promise<string>
-  /** Whether the answer still stands where it stood. */
+  /** True while the answer is still shown in its place. */
   isCurrent?: () => boolean
   send: (record: { update: AgentUpdate }) => void
   warn?: (error: unknown) => void

@@ -10,10 +10,11 @@ export interface Trial {
   version: string | null
 }
 
-/** Changes when the file does, or the folders in which a script would look for its runtime. */
+/** Cache key. It changes with the file, and with the folders in which a script would look for its runtime. */
 function keyOf(command: string, env: Environment): string | null {
   try {
-    // Package managers give every version of a file the same time of change; its inode and status change tell more.
+    // Package managers give every version of a file the same modification time, so the inode and the status change time
+    // are included.
     const { ino, size, mtimeMs, ctimeMs } = statSync(command)
     return [command, ino, size, mtimeMs, ctimeMs, env.PATH].join('\n')
   } catch {
@@ -25,11 +26,11 @@ function endGroup(pid: number) {
   try {
     process.kill(-pid, 'SIGKILL')
   } catch {
-    // Nothing was left of it.
+    // The group has already exited.
   }
 }
 
-/** Windows has no groups, but a process keeps the id of its ended parent. */
+/** Windows has no process groups, but a process keeps the id of its exited parent. */
 function endOrphans(pid: number, since: number) {
   const processes = listProcesses()
   const orphans = processes.filter(({ parent, started }) => parent === pid && Number(started) >= since)
@@ -41,11 +42,11 @@ function endOrphans(pid: number, since: number) {
   )
 }
 
-/** Tries whether programs start, and remembers the outcome until the file changes. */
+/** Checks whether programs start, and caches the result until the file changes. */
 export function createExecutableTrials({
-  /** A program that hasn't told its version by then counts as one that doesn't start. */
+  /** A program that hasn't printed its version by then counts as one that doesn't start. */
   longestRunMs = 5_000,
-  /** A failure may have passed by then: a busy computer, a runtime installed since. */
+  /** A failure may be temporary: a busy computer, or a runtime installed since. */
   failureHoldsMs = 60_000,
 } = {}) {
   const trials = new Map<string, Trial & { until: number }>()
@@ -64,13 +65,13 @@ export function createExecutableTrials({
   }
 
   async function runAhead(key: string | null, command: string, env: Environment) {
-    // A busy computer makes good programs slow, and here nobody is held up.
+    // Twice the time limit: a busy computer slows good programs down, and this run blocks nothing.
     const { code, stdout } = await runProgram(command, ['--version'], { env, timeoutMs: 2 * longestRunMs })
     keep(key, code, stdout)
   }
 
   return {
-    /** Runs the program at once and holds everything else up, unless the outcome is known. */
+    /** Runs the program synchronously, which blocks the whole app, unless the result is cached. */
     tryNow(command: string, env: Environment): Trial {
       const key = keyOf(command, env)
       const trial = known(key)
@@ -84,13 +85,13 @@ export function createExecutableTrials({
         stdio: ['ignore', 'pipe', 'ignore'],
         killSignal: 'SIGKILL',
       })
-      // The time limit ends the program alone; what it has started goes with its group.
+      // The time limit kills only the program itself. Its child processes are killed with the group.
       if (status !== 0 && pid && options.detached) endGroup(pid)
       else if (status === null && pid) endOrphans(pid, since)
       return keep(key, status, stdout ?? '')
     },
 
-    /** Runs the program in the background, so that `tryNow` knows the outcome afterwards. Callers share a run. */
+    /** Runs the program in the background and caches the result for `tryNow`. Concurrent calls share a run. */
     async tryAhead(command: string, env: Environment): Promise<void> {
       const key = keyOf(command, env)
       if (known(key)) return

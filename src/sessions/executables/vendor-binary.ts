@@ -13,9 +13,9 @@ export const CODEX_MIN_VERSION = '0.154.0'
 export type ExecutableVendor = 'claude' | 'codex' | 'opencode'
 
 export interface VendorBinaryOptions {
-  /** Where the variables that name executables and folders are read. */
+  /** The variables that contain the paths of executables and folders. */
   env?: Readonly<Record<string, string | undefined>>
-  /** The environment that the executable will run in. */
+  /** The environment in which the executable will run. */
   checkEnv?: Environment
   /** OpenCode: a path that the user chose. */
   binPath?: string | null
@@ -23,7 +23,7 @@ export interface VendorBinaryOptions {
   platform?: string
   arch?: string
   homedir?: string
-  /** Look only at what is shipped with the app. */
+  /** Check only what is shipped with the app. */
   forceBundled?: boolean
   existsSync?: (path: string) => boolean
   readdirSync?: (path: string) => string[]
@@ -50,7 +50,7 @@ const VENDOR_FILES = {
   },
 } as const
 
-/** Finds the executables of a vendor, in the order in which they rank, and notes every path it looked at. */
+/** Finds the executables of a vendor, by priority, and records every path it checked. */
 function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) {
   const { env = process.env, binPath, appRoot = APP_ROOT, homedir = userHome(), forceBundled = false } = options
   const { platform = process.platform, arch = process.arch } = options
@@ -83,7 +83,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
         ? [join(env.ProgramData ?? 'C:\\ProgramData', 'chocolatey', 'bin'), inHome('scoop', 'shims')]
         : ['/opt/homebrew/bin', '/usr/local/bin']),
     ]
-    // The second major version alone may be installed under a name of its own.
+    // The second major version may be installed under a separate name, without the first.
     const installed = ['opencode', 'opencode2'].flatMap((name) =>
       folders.map((folder) => join(folder, executable(name))),
     )
@@ -93,7 +93,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
   }
 
   const { variable, runtimes, labels, packageFolder } = VENDOR_FILES[vendor]
-  /** Codex lies in a folder named after the processor and system it was built for. */
+  /** Codex is in a folder named after the processor and system it was built for. */
   const inTripleFolder = (folder: string) =>
     foldersIn(folder).map((triple) => join(folder, triple, 'bin', executable('codex')))
 
@@ -111,7 +111,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
     const folder = env[runtimes]
     if (!folder) return null
     const names = foldersIn(folder)
-    // A version that was set aside keeps its folder while sessions still run on it.
+    // A rejected version keeps its folder while sessions still use it.
     const versions = names.filter((name) => parseSemver(name) && !names.includes(`.skip-${name}`))
     versions.sort((a, b) => compareSemver(parseSemver(b)!, parseSemver(a)!))
     for (const version of versions) {
@@ -144,7 +144,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
 const checkEnvOf = (vendor: string, { checkEnv, env, homedir }: VendorBinaryOptions) =>
   checkEnv ?? buildCliEnv(vendor, {}, env, homedir)
 
-/** Chooses the newest executable of a vendor that really starts on this computer. */
+/** Returns the newest executable of a vendor that really starts on this computer. */
 export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions = {}): VendorBinary {
   const { candidates, checkedPaths } = findCandidates(vendor, options)
   const checkEnv = checkEnvOf(vendor, options)
@@ -152,7 +152,7 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
 
   const usable: (Omit<ChosenBinary, 'ok' | 'args'> & { parsed: Version })[] = []
   for (const { version: folderVersion, ...candidate } of candidates) {
-    // One built for another system can't be tried here, and where there is no choice nothing is won by trying.
+    // A build for another system can't be run here, and with a single candidate a trial wouldn't change the choice.
     const isOnlyOne = options.forceBundled || vendor === 'opencode'
     const outcome = isOnlyOne || (options.canRun ?? executableTrials.tryNow)(candidate.command, checkEnv)
     const trial = typeof outcome === 'boolean' ? { starts: outcome, version: null } : outcome
@@ -170,7 +170,7 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
     }
   }
 
-  // Sorting keeps the order of equals, so the user's own tool comes before a copy of the same version.
+  // The sort is stable, so the user's own tool comes before a copy of the same version.
   const [best, ...others] = usable.sort((a, b) => compareSemver(b.parsed, a.parsed))
   if (!best) return { ok: false, checkedPaths, skipped }
   for (const { command, source, version, parsed } of others) {
@@ -183,8 +183,8 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
 }
 
 /**
- * Tries a vendor's executables in the background. Awaited before `resolveVendorBinary`, it keeps that call from running
- * any program while the whole app waits.
+ * Runs the trials of a vendor's executables in the background. Await it before `resolveVendorBinary`, which would
+ * otherwise run the programs synchronously and block the whole app.
  */
 export async function prepareVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions = {}): Promise<void> {
   if (vendor === 'opencode') return

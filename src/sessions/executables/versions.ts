@@ -1,10 +1,10 @@
 export type Version = readonly [major: number, minor: number, patch: number]
 
-/** Three numbers with dots between them, and nothing around them. */
+/** Parses a version of exactly three numbers; null for any other text. */
 export function parseSemver(text: string | null | undefined): Version | null {
   const [, major, minor, patch] = /^(\d+)\.(\d+)\.(\d+)$/.exec(text ?? '') ?? []
   return major ? [Number(major), Number(minor), Number(patch)] : null
 }
 
-/** Negative, 0 or positive, as the first is older than, equal to or newer than the second. */
+/** Negative, 0 or positive, if the first is older than, equal to or newer than the second. */
 export const compareSemver = (a: Version, b: Version): number => a[0] - b[0] || a[1] - b[1] || a[2] - b[2]
