@@ -94,7 +94,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     // Refused before any change: the fields below belong to the running turn.
     if (this.turn) throw new Error('이미 답하는 중이에요.')
     this.prompted = true
-    const rest = childProcesses.trackDescendants()
+    const stopTracking = childProcesses.trackDescendants()
     return this.measure('prompt', async () => {
       const result = await this.#runOnce(input)
       if (!this.emptyTurnRetry || !this.#turnWasEmpty()) return result
@@ -102,7 +102,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
       const second = await this.#runOnce(input)
       if (this.#turnWasEmpty()) throw errorWithCode('에이전트가 빈 응답을 반환했어요.', 'empty_response')
       return second
-    }).finally(rest)
+    }).finally(stopTracking)
   }
 
   async #runOnce(input: string | PromptBlock[]) {

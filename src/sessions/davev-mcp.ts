@@ -8,7 +8,7 @@ export type DavevStatus = 'connected' | 'cli-missing' | 'absent'
 
 type Environment = Readonly<Record<string, string | undefined>>
 
-interface Surroundings {
+interface ZizadSearchOptions {
   platform?: string
   homedir?: string
   env?: Environment
@@ -19,7 +19,7 @@ interface Surroundings {
  * The install locations of Zizad. The search path doesn't help: an app that was already running doesn't see what an
  * installer adds to it.
  */
-function zizadPlaces(platform: string, homedir: string, { LOCALAPPDATA }: Environment) {
+function zizadPaths(platform: string, homedir: string, { LOCALAPPDATA }: Environment) {
   if (platform !== 'win32') {
     const inHome = (...names: string[]) => posix.join(homedir, ...names)
     return {
@@ -37,21 +37,21 @@ function findZizad({
   homedir = userHome(),
   env = process.env,
   exists = existsSync,
-}: Surroundings) {
-  const { tools, apps } = zizadPlaces(platform, homedir, env)
+}: ZizadSearchOptions) {
+  const { tools, apps } = zizadPaths(platform, homedir, env)
   return { tool: tools.find((path) => exists(path)), hasApp: apps.some((path) => exists(path)) }
 }
 
 /** Checked at every call, so that a tool installed meanwhile is used by the next session. */
-export function davevStatus(surroundings: Surroundings = {}): DavevStatus {
-  const { tool, hasApp } = findZizad(surroundings)
+export function davevStatus(options: ZizadSearchOptions = {}): DavevStatus {
+  const { tool, hasApp } = findZizad(options)
   return tool ? 'connected' : hasApp ? 'cli-missing' : 'absent'
 }
 
-export const davevCliMissing = (surroundings: Surroundings = {}) => davevStatus(surroundings) === 'cli-missing'
+export const davevCliMissing = (options: ZizadSearchOptions = {}) => davevStatus(options) === 'cli-missing'
 
 /** The user's own logged-in browser as an MCP server for the agent. Zizad suggests this name. */
-export function davevMcpServers(surroundings: Surroundings = {}): McpServerEntry[] {
-  const { tool } = findZizad(surroundings)
+export function davevMcpServers(options: ZizadSearchOptions = {}): McpServerEntry[] {
+  const { tool } = findZizad(options)
   return tool ? [{ name: 'davev', command: tool, args: ['mcp'], env: [] }] : []
 }

@@ -38,7 +38,9 @@ it('knows the same call by its input, without what changes every time', () => {
 })
 
 describe('an agent that keeps failing', () => {
-  /** Each call is announced first and its end reported twice. Every other one is announced before it has its input. */
+  /**
+   * Each call is reported first and its end reported twice. Every other one is reported before its input is complete.
+   */
   function play(calls: [input: string, status: string, title?: string][], guard: ReturnType<typeof createLoopGuard>) {
     for (const [index, [input, status, title = 'browser_run']] of calls.entries()) {
       const toolCallId = `${Math.random()}-${index}`

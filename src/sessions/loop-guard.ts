@@ -71,7 +71,7 @@ export function createLoopGuard({
   let steered = false
   let aborted = false
 
-  function tell(callback: (failure: RepeatedFailure) => void, failure: RepeatedFailure) {
+  function notify(callback: (failure: RepeatedFailure) => void, failure: RepeatedFailure) {
     try {
       callback(failure)
     } catch (error) {
@@ -92,11 +92,11 @@ export function createLoopGuard({
     failures.set(signature, count)
     if (!steered && count >= steerAfter) {
       steered = true
-      tell(onSteer, { name, kind, count, signature })
+      notify(onSteer, { name, kind, count, signature })
     }
     if (!aborted && count >= abortAfter) {
       aborted = true
-      tell(onAbort, { name, kind, count, signature })
+      notify(onAbort, { name, kind, count, signature })
     }
   }
 

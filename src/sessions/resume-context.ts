@@ -133,7 +133,7 @@ export function buildHandoffContext(items: Items): string {
   )
   const assets = newestOf(completed.flatMap((call) => call.assetKeys ?? []))
 
-  const told = [
+  const agentTexts = [
     ...[...new Set([...(substantial ? [substantial] : []), ...answers.slice(-2)])].map((item) =>
       clipped(item.markdown, 1_000),
     ),
@@ -145,7 +145,7 @@ export function buildHandoffContext(items: Items): string {
     ...[...new Set([...requests.slice(0, 1), ...requests.slice(-8)])].map(
       (item): Line => ({ speaker: '사용자', text: clipped(item.text, 800) }),
     ),
-    ...told.map((text): Line => ({ speaker: '에이전트', text })),
+    ...agentTexts.map((text): Line => ({ speaker: '에이전트', text })),
   ]
   return blockOf(
     lines.filter(({ text }) => isSpoken(text)),

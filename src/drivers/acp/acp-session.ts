@@ -59,7 +59,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   /** Aborted when the user stops the running prompt. */
   #stop = new AbortController()
   /** A stopped prompt that the agent still works on. */
-  #leftOver: Promise<void> | null = null
+  #stoppedPrompt: Promise<void> | null = null
   readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
 
   // Start.
@@ -180,7 +180,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   // Updates and requests from the agent.
 
   protected get isIgnoringUpdates() {
-    return this.disposed || this.#replaying || this.#leftOver !== null
+    return this.disposed || this.#replaying || this.#stoppedPrompt !== null
   }
 
   protected receiveUpdate(record: SessionUpdate) {
@@ -238,7 +238,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
   protected override async runTurn(input: string | PromptBlock[]): Promise<PromptResult> {
     this.#stop = new AbortController()
-    if (this.#leftOver) await this.#waitFor(this.#leftOver)
+    if (this.#stoppedPrompt) await this.#waitForStoppedPrompt(this.#stoppedPrompt)
     return this.runPrompt(input, pickModelOption(this.configOptions)?.currentValue ?? null)
   }
 
@@ -252,7 +252,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     const answered = new AbortController()
     this.#watchTurn(AbortSignal.any([signal, answered.signal]))
     try {
-      const result = await Promise.race([answer, this.#giveUpStopped(answer, answered.signal)])
+      const result = await Promise.race([answer, this.#endUnconfirmedStop(answer, answered.signal)])
       // OpenCode reports an ordinary end when the turn was stopped before it began.
       return signal.aborted ? CANCELLED : result
     } catch (error) {
@@ -278,20 +278,20 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   }
 
   /** Ends a stopped turn when the agent doesn't confirm the stop. Its later updates are dropped. */
-  async #giveUpStopped(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
+  async #endUnconfirmedStop(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
     await once(this.#stop.signal, 'abort', { signal: answered })
     await wait(this.#stopMs, undefined, { signal: answered })
-    const letGo = () => {
-      this.#leftOver = null
+    const release = () => {
+      this.#stoppedPrompt = null
     }
-    this.#leftOver = answer.then(letGo, letGo)
+    this.#stoppedPrompt = answer.then(release, release)
     return CANCELLED
   }
 
   /** An agent that still works on a stopped prompt would mix it into the next answer. */
-  async #waitFor(leftOver: Promise<void>) {
-    await Promise.race([leftOver, wait(this.#stopMs, undefined, { ref: false })])
-    if (!this.#leftOver) return
+  async #waitForStoppedPrompt(stoppedPrompt: Promise<void>) {
+    await Promise.race([stoppedPrompt, wait(this.#stopMs, undefined, { ref: false })])
+    if (!this.#stoppedPrompt) return
     this.endAgent()
     throw new Error('에이전트가 응답하지 않아요 (Connection closed)')
   }

@@ -14,7 +14,7 @@ const words = (text: string): Frame => ({
 const result = (more: Frame = {}): Frame => ({ type: 'result', subtype: 'success', stop_reason: 'end_turn', ...more })
 const assistant = (...content: Frame[]): Frame => ({ type: 'assistant', message: { content } })
 
-/** A Claude that the test plays: it says frames, and keeps what it hears. */
+/** A fake Claude: the test emits its frames and reads what it received. */
 function scriptedPeer(options: Options, prompt: AsyncIterable<SDKUserMessage>) {
   const frames = new MessageQueue()
   const heard: SDKUserMessage[] = []
@@ -45,7 +45,7 @@ function scriptedPeer(options: Options, prompt: AsyncIterable<SDKUserMessage>) {
     interrupt,
     ready: (init = {}) => settle.resolve(init),
     refuse: (text: string) => settle.reject(new Error(text)),
-    /** Says frames, and waits until the session has taken them. */
+    /** Emits frames, and waits until the session has handled them. */
     async say(...all: (Frame | Error)[]) {
       for (const frame of all) frames.push(frame as never)
       await new Promise(setImmediate)
@@ -116,7 +116,7 @@ it.each<[string, Frame[], object]>([
 ])('ends a turn with %s', async (_, frames, expected) => {
   const { session, start } = setUp()
   const peer = await start()
-  // What went wrong outside a turn is not its error.
+  // An error outside a turn doesn't belong to the next one.
   await peer.say({ type: 'assistant', error: 'authentication_failed' })
   const turn = session.prompt('안녕').catch((error) => error)
   await peer.say(...frames)
@@ -145,7 +145,7 @@ it('tells the chat what Claude says and does, but not what its subagents say', a
       message: { content: [answer('1'), answer('2', { is_error: true }), answer('3', { is_error: true })] },
       tool_use_result: { rows: 3 },
     },
-    // A command's answer comes without a stream.
+    // The answer to a command isn't streamed.
     assistant({ type: 'text', text: '사용량: 0' }),
     result(),
   )

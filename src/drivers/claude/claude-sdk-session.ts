@@ -215,17 +215,17 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
 
   /** Each answer of a turn ends with a result. A turn with steering has several. */
   #takeResult(result: SDKResultMessage, stale: boolean) {
-    const goesOn = (result.queued_turn_count ?? 0) > 0 || this.#messages.owesAnswer
+    const hasMoreAnswers = (result.queued_turn_count ?? 0) > 0 || this.#messages.hasUnansweredMessage
     if (!this.turn) {
       this.lastError = null
-      if (goesOn) void this.#interrupt()
+      if (hasMoreAnswers) void this.#interrupt()
     } else if (stale) {
       // This is the stopped turn's result. The running turn's result follows.
     } else if (this.userCancelled) {
       this.#messages.stop({ resultCame: true })
       this.finishTurn(null, CANCELLED)
-      if (goesOn) void this.#interrupt()
-    } else if (goesOn) {
+      if (hasMoreAnswers) void this.#interrupt()
+    } else if (hasMoreAnswers) {
       // The next result decides how the turn ends.
     } else if (result.subtype !== 'success') {
       const detail = result.errors?.length ? result.errors.join('; ') : result.subtype

@@ -21,7 +21,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
     })
   }
 
-  async function addUnlessThere(settleMs: number) {
+  async function addIfMissing(settleMs: number) {
     const query = currentQuery()
     if (!query?.mcpServerStatus || !query.setMcpServers) return
     const deadline = performance.now() + settleMs
@@ -50,7 +50,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
     /** Checks in the background whether the account provides a connector, and adds a server if none appears in time. */
     attach(settleMs: number) {
       // Claude works without it, and a login retries.
-      ready = addUnlessThere(settleMs).catch(() => {})
+      ready = addIfMissing(settleMs).catch(() => {})
     },
 
     async startLogin(): Promise<FigmaLogin> {
@@ -59,7 +59,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
       await ready
       let found = await servers()
       if (found.length === 0) {
-        await addUnlessThere(0)
+        await addIfMissing(0)
         found = await servers()
       }
       if (found.some((server) => server.status === 'connected')) return { authUrl: null, done: Promise.resolve(true) }

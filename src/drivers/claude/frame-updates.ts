@@ -31,31 +31,31 @@ export function createFrameUpdates(
   let messageId: string | undefined
   let streamed = ''
   /** True while the last update in the chat is answer text, and when the next text belongs to another message. */
-  let spoke = false
+  let lastIsText = false
   let isNextMessage = false
 
-  function say(words: string) {
+  function emitText(words: string) {
     // Consecutive messages are separate paragraphs.
     const text = isNextMessage ? `\n\n${words}` : words
     const boundary = isNextMessage && { startsMessage: true as const }
     isNextMessage = false
-    spoke = true
+    lastIsText = true
     emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text }, ...boundary })
   }
 
   /** Emits the part of a complete text that wasn't streamed. Usually all of it was. */
-  function complete(text: string, id: string | undefined) {
+  function emitMissingText(text: string, id: string | undefined) {
     const known = streamed
     if (known && id === messageId) return
     // The stream broke, and Claude regenerated the answer without streaming.
-    const goesOn = text.startsWith(known)
-    const rest = goesOn ? text.slice(known.length) : text
-    isNextMessage ||= !goesOn
-    if (rest) say(rest)
+    const continues = text.startsWith(known)
+    const rest = continues ? text.slice(known.length) : text
+    isNextMessage ||= !continues
+    if (rest) emitText(rest)
   }
 
   function showToolUse({ id, name, input }: ToolUse) {
-    spoke = false
+    lastIsText = false
     onToolUse({ id, name, input: input ?? {} })
     const info = toolInfo(name, input ?? {})
     emit({ sessionUpdate: 'tool_call', toolCallId: id, ...info, status: 'in_progress', rawInput: input ?? null })
@@ -67,13 +67,13 @@ export function createFrameUpdates(
   return {
     /** The user has sent a request, so the next text begins below it. */
     begin() {
-      spoke = false
+      lastIsText = false
       isNextMessage = false
     },
     readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
       if (parent) return
       if (event?.type === 'message_start') {
-        isNextMessage = spoke
+        isNextMessage = lastIsText
         messageId = event.message?.id
         streamed = ''
       }
@@ -81,7 +81,7 @@ export function createFrameUpdates(
       const { delta } = event
       if (delta?.type === 'text_delta' && delta.text) {
         streamed += delta.text
-        say(delta.text)
+        emitText(delta.text)
       } else if (delta?.type === 'thinking_delta' && delta.thinking) {
         emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.thinking } })
       }
@@ -94,7 +94,7 @@ export function createFrameUpdates(
       for (const block of message.content) {
         if (block.type === 'text') {
           // Answers to commands such as "/usage", and those that weren't streamed, come in this frame only.
-          if (block.text && !error && !hidden && !aborted) complete(block.text, message.id)
+          if (block.text && !error && !hidden && !aborted) emitMissingText(block.text, message.id)
           streamed = ''
         } else if (block.type === 'tool_use') {
           if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)

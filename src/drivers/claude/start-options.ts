@@ -41,7 +41,7 @@ const SWITCHES = {
   CLAUDE_CODE_ENABLE_TASKS: '0',
 }
 /** Tools that would resume the agent later and can't be switched off by a variable. */
-const WAKING_TOOLS = ['Monitor', 'ScheduleWakeup']
+const RESUMING_TOOLS = ['Monitor', 'ScheduleWakeup']
 /** A review only reads. The user's own settings could let other tools run without asking. */
 const REVIEW_TOOLS = ['Read', 'Glob', 'Grep', 'ToolSearch']
 
@@ -82,7 +82,7 @@ export async function buildQueryOptions(
     // The user's own Claude Code may not support the other way.
     settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,
-    disallowedTools: WAKING_TOOLS,
+    disallowedTools: RESUMING_TOOLS,
     // The SDK passes exactly this to the child, without its own environment.
     env: { ...env, ...SWITCHES },
     ...(strictMcp ? { tools: REVIEW_TOOLS } : (await usesBrowser(env)) && { extraArgs: { chrome: null } }),

@@ -116,7 +116,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
   const apply = (task: Task, { status = task.status, detail }: Change) =>
     update(task, { status, detail: detail || task.detail })
 
-  function letGo(toolId: string | null | undefined) {
+  function release(toolId: string | null | undefined) {
     if (toolId) held.delete(toolId)
     if (held.size > 0 || !timer) return
     clearTimeout(timer)
@@ -124,7 +124,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
   }
 
   function dropExpired() {
-    for (const [toolId, { expiresAt }] of held) if (expiresAt <= now()) letGo(toolId)
+    for (const [toolId, { expiresAt }] of held) if (expiresAt <= now()) release(toolId)
   }
 
   function armTimer() {
@@ -141,16 +141,16 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     timer.unref()
   }
 
-  const heldStartOf = (taskId: unknown) => [...held.values()].find(({ start }) => start.task_id === taskId)
+  const findHeldStart = (taskId: unknown) => [...held.values()].find(({ start }) => start.task_id === taskId)
 
   function hold(start: HeldStart['start']) {
-    if (held.size >= MAX_LINKS) letGo(held.keys().next().value)
+    if (held.size >= MAX_LINKS) release(held.keys().next().value)
     held.set(start.tool_use_id, { start, changes: [], expiresAt: now() + HELD_FOR_MS })
     armTimer()
   }
 
   /** Removes a finished task when the list is full. A running one is never removed: its end would be lost. */
-  function hasRoom() {
+  function makeRoom() {
     if (tasks.size < MAX_TASKS) return true
     const finished = [...tasks.values()].find((task) => !isActive(task))
     if (!finished) return false
@@ -165,29 +165,29 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     dropExpired()
     const toolId = isId(message.tool_use_id, 256) ? message.tool_use_id : null
     const waiting = toolId ? held.get(toolId) : undefined
-    const sameTask = heldStartOf(taskId)
+    const sameTask = findHeldStart(taskId)
     const description = plainText(message.description, LONGEST_DETAIL)
 
     // One task with two tool calls: neither is reliable.
     if (sameTask && sameTask !== waiting) {
-      letGo(sameTask.start.tool_use_id)
-      return letGo(toolId)
+      release(sameTask.start.tool_use_id)
+      return release(toolId)
     }
     const link = toolId ? links.get(toolId) : undefined
     const startType = plainText(message.subagent_type, LONGEST_NAME)
     if (typeof taskType === 'string' ? taskType !== 'local_agent' : !link && !startType) {
-      if (typeof taskType === 'string') return letGo(toolId)
+      if (typeof taskType === 'string') return release(toolId)
       if (toolId && !owners.has(toolId) && !waiting) {
         hold({ task_id: taskId, tool_use_id: toolId, description })
       }
       return
     }
     // Two tasks with one tool call: neither is reliable.
-    if (waiting && waiting !== sameTask) return letGo(toolId)
+    if (waiting && waiting !== sameTask) return release(toolId)
 
     if (toolId) links.delete(toolId)
-    if (!hasRoom()) return
-    letGo(toolId)
+    if (!makeRoom()) return
+    release(toolId)
     const subagentType = startType === 'fork' ? 'fork' : link?.subagentType || startType
     const task: Task = {
       id: taskId,
@@ -215,7 +215,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
       return
     }
     dropExpired()
-    const changes = heldStartOf(taskId)?.changes
+    const changes = findHeldStart(taskId)?.changes
     if (!changes || changes.some(isFinal)) return
     if (changes.length >= MAX_HELD_CHANGES) changes.shift()
     changes.push(change)
@@ -253,7 +253,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     stop() {
       for (const task of tasks.values()) if (isActive(task)) update(task, { status: 'stopped' })
       for (const map of [tasks, links, owners, held]) map.clear()
-      letGo(null)
+      release(null)
     },
   }
 }

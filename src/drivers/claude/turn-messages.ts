@@ -10,10 +10,10 @@ export function createTurnMessages() {
   const stopped = new Set<string>()
   /** Messages added to the running turn that no result refers to yet. */
   const unanswered = new Set<string>()
-  let framesHaveNames = false
+  let framesHaveIds = false
   let stale = false
 
-  function namesIn(frame: SDKMessage): string[] {
+  function messageIdsIn(frame: SDKMessage): string[] {
     const { user_message_uuid: last, user_message_uuids: all } = frame as {
       user_message_uuid?: string
       user_message_uuids?: string[]
@@ -31,8 +31,8 @@ export function createTurnMessages() {
       return stale
     },
     /** True if a message arrived too late for the running answer. It gets an answer of its own, in the same turn. */
-    get owesAnswer() {
-      return framesHaveNames && unanswered.size > 0
+    get hasUnansweredMessage() {
+      return framesHaveIds && unanswered.size > 0
     },
     /** The first message of a new turn was sent. */
     begin(id: string) {
@@ -53,17 +53,17 @@ export function createTurnMessages() {
     },
     /** Call it with every frame, in order. Returns true if the frame belongs to a stopped turn. */
     isStale(frame: SDKMessage): boolean {
-      const names = namesIn(frame)
-      if (names.length > 0) {
-        framesHaveNames = true
-        stale = !names.some((id) => running.has(id)) && names.some((id) => stopped.has(id))
-      } else if (!framesHaveNames && running.size > 0 && opensAnswer(frame)) {
+      const messageIds = messageIdsIn(frame)
+      if (messageIds.length > 0) {
+        framesHaveIds = true
+        stale = !messageIds.some((id) => running.has(id)) && messageIds.some((id) => stopped.has(id))
+      } else if (!framesHaveIds && running.size > 0 && opensAnswer(frame)) {
         stale = false
       }
       if (frame.type !== 'result') return stale
       const wasStale = stale
       stale = false
-      for (const id of names) for (const ids of [stopped, unanswered]) ids.delete(id)
+      for (const id of messageIds) for (const ids of [stopped, unanswered]) ids.delete(id)
       return wasStale
     },
   }

@@ -20,7 +20,7 @@ const STARTS: Record<string, unknown> = {
   'model/list': { data: MODELS },
 }
 
-/** A Codex that the test plays. What it doesn't answer by itself waits for `answer`. */
+/** A fake Codex server. Requests that it doesn't answer by itself wait for `answer`. */
 function setUp(more: Partial<CodexSessionOptions> = {}, answers: Record<string, unknown> = {}) {
   const sent: [method: string, params: Fields][] = []
   const waiting = new Map<string, { resolve(answer: unknown): void; reject(error: Error): void }>()
@@ -75,7 +75,7 @@ function setUp(more: Partial<CodexSessionOptions> = {}, answers: Record<string, 
   const settled = () => new Promise(setImmediate)
   return {
     session,
-    /** Its failure may be looked at later. */
+    /** The test may await its failure later. */
     prompt(text: string) {
       const ended = session.prompt(text)
       ended.catch(() => {})
@@ -87,7 +87,7 @@ function setUp(more: Partial<CodexSessionOptions> = {}, answers: Record<string, 
     notices,
     close,
     settled,
-    /** The turns that were asked to stop. */
+    /** The turns that the session asked to stop. */
     stopped: () => sent.flatMap(([method, { turnId }]) => (method === 'turn/interrupt' ? [turnId] : [])),
     tell: (method: string, params: Fields) => listener.onNotification?.(method, { threadId: 'thread', ...params }),
     ask: (method: string, params: Fields) =>
@@ -104,7 +104,7 @@ function setUp(more: Partial<CodexSessionOptions> = {}, answers: Record<string, 
 async function ready(more?: Partial<CodexSessionOptions>) {
   const peer = setUp(more)
   await peer.session.start()
-  /** Starts a turn and gives it its id. */
+  /** Starts a turn and sends its id. */
   const begin = async (id: string) => {
     const ended = peer.prompt('안녕')
     await peer.answer('turn/start', { turn: { id } })
@@ -208,7 +208,7 @@ it('stops a turn that has hardly begun', async () => {
   await session.cancel()
   expect(stopped()).toEqual([])
   await answer('turn/start', { turn: { id: 'n' } })
-  // The server refuses to stop what hasn't begun.
+  // The server refuses to stop a turn that hasn't begun.
   await answer('turn/interrupt', new Error('no active turn to interrupt'))
   tell('turn/started', { turn: { id: 'n' } })
   expect(stopped()).toEqual(['n', 'n'])
@@ -249,7 +249,7 @@ it('ends a turn whose stop nobody confirms, and drops what still comes of it', a
   const { prompt, session, tell, begin, updates } = await ready({ stopTimeoutMs: 5 })
   const { ended } = await begin('deaf')
   void session.cancel()
-  // Pressing again doesn't make her wait longer.
+  // A second stop doesn't extend the wait.
   session.opts.stopTimeoutMs = 60_000
   void session.cancel()
   expect(await ended).toEqual({ stopReason: 'cancelled' })
@@ -324,7 +324,7 @@ it.each(REQUESTS)('answers %s for the running turn only', async (method, params,
   expect(await Promise.all([...early, foreign])).toEqual([yes, refusal, refusal])
   expect(decide).toHaveBeenCalledOnce()
 
-  // The user stops while she, or the policy, still decides.
+  // The stop comes while the user, or the policy, still decides.
   let allow = (_answer: unknown) => {}
   decide.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)))
   const late = ask(method, { turnId: 'n', ...params })

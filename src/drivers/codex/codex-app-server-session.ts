@@ -115,7 +115,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.steeringSupported = true
     this.supportsImagePrompt = true
     this.optionErrors = { ...modelErrors, ...(await applyPreferredOptions(this, this.opts.options)) }
-    await this.#leaveUnknownModel()
+    await this.#replaceUnknownModel()
     return { protocolVersion: 'codex-app-server', agentCapabilities: NATIVE_CAPABILITIES, account }
   }
 
@@ -186,7 +186,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   }
 
   /** Changes to a known model: turns on a model that this version of Codex doesn't know fail on the server. */
-  async #leaveUnknownModel() {
+  async #replaceUnknownModel() {
     const from = this.#settings.model
     const to = pickKnownCodexModel(this.configOptions)
     if (!to) return
@@ -217,12 +217,12 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (method !== 'error') this.#updates.handle(method, params)
     else if (params.willRetry !== true) this.lastError = describeTurnError(params.error, 'Codex 오류')
     if (method === 'item/completed' && item?.type === 'agentMessage' && item.questions?.length) {
-      void this.#askMeanwhile(toLaterQuestions(item.questions))
+      void this.#askDuringTurn(toLaterQuestions(item.questions))
     }
   }
 
   /** Sends the answer into the running turn. After its end the questions stay in the chat, where the user can reply. */
-  async #askMeanwhile(questions: AskQuestion[]) {
+  async #askDuringTurn(questions: AskQuestion[]) {
     const turn = this.#turns.current
     const reply = writeReply(questions, await this.askUser({ kind: 'question', questions }))
     if (!reply || turn !== this.#turns.current) return

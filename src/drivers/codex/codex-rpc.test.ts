@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { type CodexRpcOptions, spawnCodexRpc } from './codex-rpc.js'
 
-/** Starts a peer that runs this script. In it, `say` writes a message and `hear` takes each line that arrives. */
+/** Starts a peer that runs this script. In it, `say` writes a message and `hear` receives each line. */
 function start(script: string, options: Partial<CodexRpcOptions> = {}) {
   const helpers = `
     const say = (message) => process.stdout.write(JSON.stringify(message) + '\\n')

@@ -40,7 +40,7 @@ export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd:
 
       login?.finish(false)
       const polling = new AbortController()
-      const told = new Promise<boolean>((resolve) => {
+      const notified = new Promise<boolean>((resolve) => {
         login = {
           name,
           finish(success) {
@@ -54,10 +54,10 @@ export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd:
         name,
         timeoutSecs: LOGIN_TIMEOUT_MS / 1_000,
       })
-      const seen = waitForConnected(status, { signal: polling.signal })
+      const polled = waitForConnected(status, { signal: polling.signal })
       return {
         authUrl: typeof authorizationUrl === 'string' ? authorizationUrl : null,
-        done: Promise.race([told, seen]),
+        done: Promise.race([notified, polled]),
       }
     },
 

@@ -33,7 +33,7 @@ it('offers what the model can do, and takes the rest back when the model changes
     ['model', 'b', 'a,b'],
     ['reasoning_effort', 'high', 'High,Xhigh'],
   ])
-  // Codex would keep the fast tier if it were only left out.
+  // Codex would keep the fast tier if the field were omitted.
   expect(settings.forTurn()).toEqual({ model: 'b', effort: 'high', serviceTier: null })
 })
 

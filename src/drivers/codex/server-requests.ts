@@ -9,7 +9,7 @@ const ELICITATION_TIMEOUT_MS = 5 * 60_000
 const FORM_MODES: ReadonlySet<unknown> = new Set(['form', 'openai/form', 'openaiForm'])
 const ACTIONS: ReadonlySet<unknown> = new Set(['accept', 'decline', 'cancel'])
 
-interface Owner {
+interface SessionCallbacks {
   threadId(): string | null
   /** The policy for tool calls. */
   requestPermission(toolCall: PendingToolCall): Promise<boolean>
@@ -26,7 +26,7 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
  * subagents: a decision after its end, or after the user's stop, is sent as a refusal.
  */
 export function createServerRequests(
-  owner: Owner,
+  owner: SessionCallbacks,
   turns: TurnLock,
   { elicitationTimeoutMs = ELICITATION_TIMEOUT_MS } = {},
 ) {

@@ -74,7 +74,7 @@ interface Subagent {
   turnEnded: boolean
 }
 type Change = Partial<Pick<SubagentRecord, 'name' | 'model' | 'status'>>
-interface Occasion {
+interface EventContext {
   time?: number
   turnId: string
   /** The event belongs to an earlier turn than the running one. */
@@ -105,7 +105,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
     return true
   }
 
-  function apply(id: unknown, change: Change, { time, turnId, late }: Occasion, resumeKey?: string) {
+  function apply(id: unknown, change: Change, { time, turnId, late }: EventContext, resumeKey?: string) {
     if (!isId(id)) return
     const known = subagents.get(id)
     if (late && !(known?.turnEnded && known.turnId === turnId && isFinished(change.status))) return
@@ -129,7 +129,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
 
   return {
     /** Handles an item about subagents. */
-    report(item: SubagentItem, occasion: Occasion) {
+    report(item: SubagentItem, context: EventContext) {
       const reduced = reduceSubagentItem(item)
       const model = someText(reduced.model)
       if (reduced.type === 'subAgentActivity') {
@@ -138,14 +138,14 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
         const isKnown = isId(id) && subagents.has(id)
         const status = ACTIVITIES.get(kind) ?? (isKnown ? undefined : 'running')
         const name = someText(agentPath)?.split('/').findLast(Boolean)?.slice(0, LONGEST_NAME)
-        return apply(id, { ...(name && { name }), ...(model && { model }), ...(status && { status }) }, occasion)
+        return apply(id, { ...(name && { name }), ...(model && { model }), ...(status && { status }) }, context)
       }
       const { id: callId, tool, receiverThreadIds, agentsStates } = reduced
       for (const id of receiverThreadIds as string[]) {
         const status = STATES.get((agentsStates as Record<string, { status: unknown }>)[id]!.status)
         if (!status) continue
         const resumeKey = RESUMING_TOOLS.has(tool) && callId ? JSON.stringify([callId, id]) : undefined
-        apply(id, { status, ...(tool === 'spawnAgent' && model && { model }) }, occasion, resumeKey)
+        apply(id, { status, ...(tool === 'spawnAgent' && model && { model }) }, context, resumeKey)
       }
     },
 

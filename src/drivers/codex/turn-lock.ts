@@ -21,7 +21,7 @@ export interface TurnReference {
   turnId?: unknown
 }
 
-interface Effects {
+interface TurnLockEffects {
   threadId(): string | null
   isSubagentTurn(reference: TurnReference): boolean
   interrupt(turnId: string): void
@@ -40,7 +40,7 @@ function remember(ids: Set<string>, id: string) {
  * are buffered and replayed, in order, once the id is known; an abandoned turn that starts all the same is stopped.
  */
 export function createTurnLock(
-  { threadId, isSubagentTurn, interrupt, replay }: Effects,
+  { threadId, isSubagentTurn, interrupt, replay }: TurnLockEffects,
   { holdMs = TURN_START_TIMEOUT_MS + 1_000, waitMs = TURN_START_TIMEOUT_MS + 1_000 } = {},
 ) {
   let current: (CodexTurn & { lock(): void }) | null = null

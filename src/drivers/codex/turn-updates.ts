@@ -16,20 +16,20 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   const openTools = new Map<string, ThreadItem>()
 
   /** The message of the last text in the chat; null after anything else. */
-  let speaking: string | null = null
+  let lastTextId: string | null = null
 
-  function say(messageId: string, words: string) {
+  function emitText(messageId: string, words: string) {
     // Consecutive messages are separate paragraphs.
-    const isNext = speaking !== null && speaking !== messageId
+    const isNext = lastTextId !== null && lastTextId !== messageId
     const text = isNext ? `\n\n${words}` : words
-    speaking = messageId
+    lastTextId = messageId
     emit({
       sessionUpdate: 'agent_message_chunk',
       content: { type: 'text', text },
       ...(isNext && { startsMessage: true }),
     })
   }
-  const think = ({ delta: text }: NotificationFields) => {
+  const emitThought = ({ delta: text }: NotificationFields) => {
     if (text) emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text } })
   }
 
@@ -37,7 +37,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
     const card = itemToolCall(item)
     if (!item || !card) return false
     openTools.set(item.id, item)
-    speaking = null
+    lastTextId = null
     emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card })
     return true
   }
@@ -45,7 +45,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   function completed(item: ThreadItem | undefined) {
     if (!item) return
     if (item.type === 'agentMessage') {
-      if (!streamed.delete(item.id) && item.text) say(item.id, item.text)
+      if (!streamed.delete(item.id) && item.text) emitText(item.id, item.text)
       return
     }
     if (!openTools.has(item.id) && !toolStarted(item)) return
@@ -60,11 +60,11 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
       ({ itemId = '', delta }) => {
         if (!delta) return
         streamed.add(itemId)
-        say(itemId, delta)
+        emitText(itemId, delta)
       },
     ],
-    ['item/reasoning/summaryTextDelta', think],
-    ['item/reasoning/textDelta', think],
+    ['item/reasoning/summaryTextDelta', emitThought],
+    ['item/reasoning/textDelta', emitThought],
     ['item/started', ({ item }) => void toolStarted(item)],
     ['item/completed', ({ item }) => completed(item)],
     [
@@ -84,7 +84,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
     begin() {
       streamed.clear()
       openTools.clear()
-      speaking = null
+      lastTextId = null
     },
     /** Returns the process ids of the running commands; null for one without an id. */
     runningCommands: () =>

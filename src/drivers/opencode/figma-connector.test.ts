@@ -9,7 +9,7 @@ afterEach(() => {
   for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true })
 })
 
-/** Stands in for OpenCode; its script sees the command's words. */
+/** A fake OpenCode. Its script gets the command's arguments. */
 function connect(script: string) {
   const folder = mkdtempSync(join(tmpdir(), 'figma-'))
   folders.push(folder)

@@ -106,13 +106,13 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
     const stored = { accounts, activeId, binPath }
     const bytes = encode(stored, storage)
     if (bytes) write(bytes)
-    else keepOffDisk(stored)
+    else keepInMemory(stored)
     record = stored
     return get()
   }
 
   /** Keys that can't be encrypted stay in memory only. Removed keys are still deleted from an old unencrypted file. */
-  function keepOffDisk(next: OpencodeConfigRecord) {
+  function keepInMemory(next: OpencodeConfigRecord) {
     const onDisk = known ? migrate(decode(readFileSync(path), storage)).accounts : []
     const left = onDisk.filter(({ key }) => next.accounts.some((account) => account.key === key))
     if (left.length < onDisk.length) write(JSON.stringify({ ...next, accounts: left }))

@@ -14,7 +14,7 @@ it.each([
     content: { model: 'a/b', mcp: { x: {} }, permission: { bash: 'ask', '*': 'allow', question } },
   },
 ])('lays its settings over $title', ({ own, content }) => {
-  // The order counts: of two rules that fit, the later one holds.
+  // The order counts: the last matching rule applies.
   expect(opencodeConfigContent(own)).toBe(JSON.stringify(content))
 })
 

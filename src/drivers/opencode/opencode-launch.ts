@@ -41,7 +41,7 @@ function parse(raw: string | null | undefined): Fields {
 }
 
 /** The last matching rule wins in OpenCode, so a user's "*" must come before the app's own. */
-function overrule(own: unknown, ours: Permissions): Fields {
+function overridePermissions(own: unknown, ours: Permissions): Fields {
   const others = Object.entries(fieldsOf(own)).filter(([name]) => !Object.hasOwn(ours, name))
   return { ...Object.fromEntries(others), ...ours }
 }
@@ -63,7 +63,7 @@ export function opencodeConfigContent(
 ): string {
   const own = parse(raw)
   const mcp = fieldsOf(own.mcp)
-  const content: Fields = { ...own, permission: overrule(own.permission, { ...extra, question: 'deny' }) }
+  const content: Fields = { ...own, permission: overridePermissions(own.permission, { ...extra, question: 'deny' }) }
   if (figma && !Object.hasOwn(mcp, FIGMA_SERVER_NAME)) {
     content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
   }

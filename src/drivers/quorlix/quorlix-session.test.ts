@@ -69,7 +69,7 @@ describe('the free engine', () => {
       configOptions: shown,
     })
     expect(updates).toHaveLength(4)
-    // One lookup a message, however many pieces it has.
+    // One lookup for each message, however many chunks it has.
     expect(requests('GET').filter((path) => String(path).includes('/message/'))).toHaveLength(3)
   })
 

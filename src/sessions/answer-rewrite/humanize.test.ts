@@ -4,7 +4,7 @@ import { humanize, rewriteLastAnswer, rewritePrompt } from './humanize.js'
 const DRAFT = '브랜치를 머지해서 이번 주 쿠폰을 모두 새 화면으로 바꿨고, 손님이 보는 화면도 확인했어요.'
 const PLAIN = '이번 주 쿠폰이 새 화면에 나와요.'
 
-/** A model that answers with these messages; without any it never does, until it is stopped. */
+/** A model that answers with these messages; without any it never answers, until it is aborted. */
 function model(...messages: { type: string; subtype?: string; is_error?: boolean; result?: string }[]) {
   const seen = { calls: 0, closed: 0 }
   const query = ({ options }: { options: { abortController?: AbortController } }) => {

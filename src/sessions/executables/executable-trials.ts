@@ -47,7 +47,7 @@ export function createExecutableTrials({
   /** A program that hasn't printed its version by then counts as one that doesn't start. */
   longestRunMs = 5_000,
   /** A failure may be temporary: a busy computer, or a runtime installed since. */
-  failureHoldsMs = 60_000,
+  failureCacheMs = 60_000,
 } = {}) {
   const trials = new Map<string, Trial & { until: number }>()
   const running = new Map<string | null, Promise<unknown>>()
@@ -55,7 +55,7 @@ export function createExecutableTrials({
   function keep(key: string | null, exitCode: number | null, output: string): Trial {
     const starts = exitCode === 0
     const trial = { starts, version: (starts && /\d+\.\d+\.\d+/.exec(output)?.[0]) || null }
-    if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + failureHoldsMs })
+    if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + failureCacheMs })
     return trial
   }
 
@@ -64,7 +64,7 @@ export function createExecutableTrials({
     return trial && trial.until > Date.now() ? { starts: trial.starts, version: trial.version } : null
   }
 
-  async function runAhead(key: string | null, command: string, env: Environment) {
+  async function runInBackground(key: string | null, command: string, env: Environment) {
     // Twice the time limit: a busy computer slows good programs down, and this run blocks nothing.
     const { code, stdout } = await runProgram(command, ['--version'], { env, timeoutMs: 2 * longestRunMs })
     keep(key, code, stdout)
@@ -72,7 +72,7 @@ export function createExecutableTrials({
 
   return {
     /** Runs the program synchronously, which blocks the whole app, unless the result is cached. */
-    tryNow(command: string, env: Environment): Trial {
+    trySync(command: string, env: Environment): Trial {
       const key = keyOf(command, env)
       const trial = known(key)
       if (trial) return trial
@@ -91,11 +91,11 @@ export function createExecutableTrials({
       return keep(key, status, stdout ?? '')
     },
 
-    /** Runs the program in the background and caches the result for `tryNow`. Concurrent calls share a run. */
-    async tryAhead(command: string, env: Environment): Promise<void> {
+    /** Runs the program in the background and caches the result for `trySync`. Concurrent calls share a run. */
+    async tryInBackground(command: string, env: Environment): Promise<void> {
       const key = keyOf(command, env)
       if (known(key)) return
-      const run = running.get(key) ?? runAhead(key, command, env).finally(() => running.delete(key))
+      const run = running.get(key) ?? runInBackground(key, command, env).finally(() => running.delete(key))
       if (key) running.set(key, run)
       await run
     },

@@ -10,7 +10,7 @@ const NOT_STARTING = '이 환경에서 실행 파일이 시작하지 못해요'
 const SHIPPED_CLAUDE = '/app/node_modules/@anthropic-ai/claude-agent-sdk-darwin-arm64/claude'
 const triple = (system: string) => `/app/node_modules/@openai/codex-${system}`
 
-/** Resolves on a made-up disk: path to the version that the program there reports, or null when it doesn't start. */
+/** Resolves on a fake disk: path to the version that the program there reports, or null when it doesn't start. */
 function resolveOn(disk: Record<string, string | null>, vendor: ExecutableVendor, options: VendorBinaryOptions = {}) {
   const paths = Object.keys(disk)
   const found = resolveVendorBinary(vendor, {
@@ -190,29 +190,29 @@ describe.skipIf(process.platform === 'win32')('trying a program', () => {
   }
 
   it('runs it once until the file changes, in the background where there is time', async () => {
-    const { tryAhead, tryNow } = createExecutableTrials()
+    const { tryInBackground, trySync } = createExecutableTrials()
     const env = { PATH: '/usr/bin:/bin' }
     const tool = program('tool', 'echo "tool 1.2.3 (made up)"')
-    await tryAhead(tool, env)
-    expect([tryNow(tool, env), tryNow(tool, env), runs()]).toEqual([
+    await tryInBackground(tool, env)
+    expect([trySync(tool, env), trySync(tool, env), runs()]).toEqual([
       { starts: true, version: '1.2.3' },
       { starts: true, version: '1.2.3' },
       1,
     ])
     program('tool', 'echo "tool 1.2.4 (made up)"')
-    expect([tryNow(tool, env).version, runs()]).toEqual(['1.2.4', 2])
+    expect([trySync(tool, env).version, runs()]).toEqual(['1.2.4', 2])
   })
 
   it('gives up on one that fails, hangs or is not there', async () => {
-    const { tryAhead, tryNow } = createExecutableTrials({ longestRunMs: 300 })
+    const { tryInBackground, trySync } = createExecutableTrials({ longestRunMs: 300 })
     const env = { PATH: '/usr/bin:/bin' }
     const hanging = program('hanging', 'trap "" TERM; sleep 60 & wait; sleep 60')
     const missingRuntime = program('script', 'exec env no-such-runtime')
-    await Promise.all([hanging, missingRuntime, '/no/such/program'].map((command) => tryAhead(command, env)))
+    await Promise.all([hanging, missingRuntime, '/no/such/program'].map((command) => tryInBackground(command, env)))
     const before = runs()
-    const outcomes = [hanging, missingRuntime, '/no/such/program'].map((command) => tryNow(command, env).starts)
+    const outcomes = [hanging, missingRuntime, '/no/such/program'].map((command) => trySync(command, env).starts)
     expect([outcomes, runs()]).toEqual([[false, false, false], before])
-    // At once as well, without the memory of the other.
-    expect(createExecutableTrials({ longestRunMs: 300 }).tryNow(hanging, env).starts).toBe(false)
+    // Also synchronously, without the cache of the other instance.
+    expect(createExecutableTrials({ longestRunMs: 300 }).trySync(hanging, env).starts).toBe(false)
   })
 })

@@ -154,7 +154,7 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
   for (const { version: folderVersion, ...candidate } of candidates) {
     // A build for another system can't be run here, and with a single candidate a trial wouldn't change the choice.
     const isOnlyOne = options.forceBundled || vendor === 'opencode'
-    const outcome = isOnlyOne || (options.canRun ?? executableTrials.tryNow)(candidate.command, checkEnv)
+    const outcome = isOnlyOne || (options.canRun ?? executableTrials.trySync)(candidate.command, checkEnv)
     const trial = typeof outcome === 'boolean' ? { starts: outcome, version: null } : outcome
     const version = folderVersion ?? trial.version
     const parsed = parseSemver(version) ?? ([0, 0, 0] as const)
@@ -190,5 +190,5 @@ export async function prepareVendorBinary(vendor: ExecutableVendor, options: Ven
   if (vendor === 'opencode') return
   const { candidates } = findCandidates(vendor, options)
   const checkEnv = checkEnvOf(vendor, options)
-  await Promise.all(candidates.map(({ command }) => executableTrials.tryAhead(command, checkEnv)))
+  await Promise.all(candidates.map(({ command }) => executableTrials.tryInBackground(command, checkEnv)))
 }
