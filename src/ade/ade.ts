@@ -21,7 +21,7 @@ const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** The output of a call that succeeded; throws the program's own words otherwise. */
+/** Returns the output of a successful call; throws the program's own error message otherwise. */
 function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult) {
   if (code === 0) return stdout
   if (failure?.reason === 'missing') {
@@ -79,7 +79,7 @@ export function createAde({
     return path
   }
 
-  /** More than fits the buffer is more than is shown. */
+  /** The page shows less than fits the buffer, so output that was cut off there is enough. */
   const diffText = (result: ProgramResult) =>
     result.failure?.reason === 'output' ? result.stdout : outputOf(git, result)
 
@@ -98,7 +98,7 @@ export function createAde({
       platform === 'win32' ? 'NUL' : '/dev/null',
       path,
     )
-    // 1 says that there are differences.
+    // Exit code 1 means that there are differences.
     return result.code === 1 ? result.stdout : diffText(result)
   }
 

@@ -13,11 +13,11 @@ export type AdeExecResult =
 
 interface ExecOptions {
   onOutput?(chunk: Omit<AdeOutput, 'id'>): void
-  /** Takes the place of the login shell. */
+  /** Replaces the login shell. */
   shell?: ShellProgram
 }
 
-/** Runs the user's shell commands in a folder, one at a time. Stopping one stops all that it has started. */
+/** Runs the user's shell commands in a folder, one at a time. Cancelling one ends its child processes too. */
 export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platform: string) {
   const isWindows = platform === 'win32'
   let running: ChildProcess | null = null
@@ -43,7 +43,7 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
       cwd,
       env,
       stdio: ['ignore', 'pipe', 'pipe'],
-      // cmd.exe reads its command line itself, and knows no escaped quotes.
+      // cmd.exe parses its command line itself, and doesn't support escaped quotes.
       windowsVerbatimArguments: isWindows && !shell,
     })
     running = child

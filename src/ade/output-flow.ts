@@ -1,11 +1,11 @@
-/** Pieces that come within this time travel as one message. */
+/** Output within this time is sent as one message. */
 const BATCH_MS = 4
 /** Characters that the page has not drawn yet. */
 const PAUSE_ABOVE = 1024 * 1024
-/** Early enough for new output to arrive before the page has run dry. */
+/** Early enough for new output to arrive before the page has drawn everything. */
 const RESUME_BELOW = 768 * 1024
 
-/** Carries a shell's output to the page in few messages, and holds the shell back while the page is behind. */
+/** Sends a shell's output to the page in batches, and pauses the shell while the page can't keep up. */
 export function createOutputFlow({ send, pause, resume }: { send(text: string): void; pause(): void; resume(): void }) {
   let batch = ''
   let undrawn = 0
@@ -32,7 +32,7 @@ export function createOutputFlow({ send, pause, resume }: { send(text: string): 
     },
     flush,
     drawn,
-    /** A new page never reports what the old one was sent. */
+    /** After a page reload: output that was sent to the old document is never reported as drawn. */
     reset: () => drawn(undrawn),
   }
 }

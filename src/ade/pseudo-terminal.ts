@@ -6,7 +6,7 @@ import type { SpawnTerminal } from './terminal-session.js'
 
 const require = createRequire(import.meta.url)
 
-/** Some package managers unpack the library's helper program without the right to run it; no shell starts then. */
+/** Some package managers unpack the library's helper program without its execute permission; no shell starts then. */
 export function ensureSpawnHelper({
   platform = process.platform,
   arch = process.arch,
@@ -32,13 +32,13 @@ export function ensureSpawnHelper({
 
 /** Starts a program behind a real pseudo-terminal. The native library is loaded by the first call. */
 export const spawnPseudoTerminal: SpawnTerminal = (file, args, options) => {
-  // The library would start all the same, and exit with 1.
+  // The library would start anyway, and exit with code 1.
   if (!existsSync(options.cwd)) throw new Error(`폴더를 찾지 못했어요: ${options.cwd}`)
   ensureSpawnHelper()
   const library: typeof import('@lydell/node-pty') = require('@lydell/node-pty')
   const child = library.spawn(file, args, options)
   const exited = new Promise<void>((resolve) => child.onExit(() => resolve()))
-  // On Windows the library ends all programs of its console itself, and knows no process id yet.
+  // On Windows the library ends all processes of its console itself, and has no process id yet.
   const endFamily = process.platform === 'win32' ? null : childProcesses.adopt(child, exited)
   return {
     onData: child.onData,
@@ -48,7 +48,8 @@ export const spawnPseudoTerminal: SpawnTerminal = (file, args, options) => {
     pause: () => child.pause(),
     resume: () => child.resume(),
     kill() {
-      // First, while the shell's jobs can still be told by their parent. The hang-up is what a shell listens to.
+      // First, while the shell's jobs can still be identified by their parent. The shell exits on the signal that
+      // `kill` sends.
       void endFamily?.()
       child.kill()
     },

@@ -13,13 +13,13 @@ export function samePath(one: string, other: string) {
   return isWindows ? a.toLowerCase() === b.toLowerCase() : a === b
 }
 
-/** Links are not followed: one that leads nowhere exists, too. */
+/** Doesn't follow links: a broken one exists, too. */
 export const pathExists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
 
-/** A folder that is no link and lies behind none. Throws when it cannot be examined. */
+/** True for a folder whose path contains no link. Throws when it can't be read. */
 export const isPlainFolder = (path: string) => lstatSync(path).isDirectory() && samePath(realPath(path), path)
 
-/** Runs a step. Its failure gets a sentence for the user; the details stay in the cause. */
+/** Runs a step. An error gets `message`, which is for the user; the details are in its `cause`. */
 export function orFail<Value>(message: string, step: () => Value): Value {
   try {
     return step()

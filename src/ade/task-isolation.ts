@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { ConversationMeta, ProjectView } from '../shared/tasks.js'
 import type { TaskWorktree, TaskWorktreeManager } from './task-worktree.js'
 
-interface Question {
+interface IsolationCheck {
   manager: Pick<TaskWorktreeManager, 'resolve'>
   id: string
   record: Pick<ConversationMeta, 'isolated' | 'projectId' | 'projectPath' | 'worktreePath' | 'worktreeBranch'> | null
@@ -12,7 +12,12 @@ interface Question {
 const refusal = (reason: string) => new Error(`${reason} 작업 공간을 확인해 주세요.`)
 
 /** Returns a stored task's verified worktree, or null. Throws when conversation and worktree registry disagree. */
-export async function resolveTaskIsolation({ manager, id, record, project }: Question): Promise<TaskWorktree | null> {
+export async function resolveTaskIsolation({
+  manager,
+  id,
+  record,
+  project,
+}: IsolationCheck): Promise<TaskWorktree | null> {
   if (!record) return null
   const { isolated, projectId, projectPath, worktreePath, worktreeBranch } = record
   if (isolated !== undefined && typeof isolated !== 'boolean') throw refusal('격리 작업 정보가 올바르지 않아요.')

@@ -64,7 +64,7 @@ function locateProject(path: string) {
   }
 }
 
-/** Throws when a record belongs to the project, or might. */
+/** Throws when a record belongs to the project, or when that can't be ruled out. */
 function requireNoWorktrees(root: string, project: ReturnType<typeof locateProject>) {
   for (const name of orFail('격리 작업 목록을 확인하지 못해 프로젝트를 삭제할 수 없어요.', () => readdirSync(root))) {
     if (name === LOCK_NAME || (SYSTEM_FILES.includes(name) && lstatSync(join(root, name)).isFile())) continue
@@ -89,7 +89,7 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
 }
 
 /**
- * Gives tasks git worktrees of their own, and verifies them again before every use. It never deletes anything, and
+ * Creates a git worktree for each isolated task, and verifies it before every use. It never deletes anything, and
  * never returns the project's folder in place of a worktree.
  */
 export function createTaskWorktrees({
@@ -145,7 +145,7 @@ export function createTaskWorktrees({
   return {
     create: (creation: Creation) => storage.withLock((root) => createLocked(root, creation)),
 
-    /** Null when the task has no folder here. Without a project, a task that has one is an error. */
+    /** Null when the task has no worktree folder. Throws when it has one and `projectPath` is missing. */
     async resolve({ taskId, projectPath }: { taskId: string; projectPath?: string }): Promise<TaskWorktree | null> {
       requireTaskId(taskId)
       const root = storage.findRoot()
@@ -160,8 +160,8 @@ export function createTaskWorktrees({
     },
 
     /**
-     * What interrupted creations have left, in sentences: the lock, and folders whose task was never stored. Only for
-     * the app's start, when no creation runs.
+     * Describes what interrupted creations have left: the lock, and folders whose task was never stored. Only for the
+     * app's start, when no creation runs.
      */
     leftovers(isStored: (taskId: string) => boolean) {
       const root = storage.findRoot()

@@ -50,7 +50,7 @@ export function terminalEnv(env: NodeJS.ProcessEnv = process.env): Record<string
 const sizeOr = (value: unknown, fallback: number) =>
   typeof value === 'number' && Number.isInteger(value) && value >= 2 && value <= 1_000 ? value : fallback
 
-/** Holds one shell, and its latest output for a page that has to draw it again. */
+/** Runs one shell, and keeps its latest output to replay it after a page reload. */
 export function createTerminal({
   spawn,
   shell = defaultShell(),
@@ -72,7 +72,7 @@ export function createTerminal({
     child.onData((text) => {
       if (child !== current) return
       replay += text
-      // Cutting copies the whole text, so it is not done for every piece.
+      // Truncating copies the whole text, so it isn't done for every chunk.
       if (replay.length > 2 * REPLAY_LIMIT) replay = replay.slice(-REPLAY_LIMIT)
       onData(text)
     })
@@ -91,7 +91,7 @@ export function createTerminal({
       return folder || null
     },
 
-    /** Starts the shell. One that runs is reused, wherever it is. */
+    /** Starts the shell. A running one is reused, whichever folder it is in. */
     open({
       cwd,
       cols,
@@ -127,12 +127,12 @@ export function createTerminal({
         current.resize(sizeOr(cols, 80), sizeOr(rows, 24))
         return true
       } catch {
-        // The shell has just ended.
+        // The shell has just exited.
         return false
       }
     },
 
-    /** While its output is not read, the shell waits. */
+    /** The shell blocks while its output isn't read. */
     pause: () => current?.pause(),
     resume: () => current?.resume(),
 

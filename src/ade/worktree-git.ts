@@ -7,7 +7,7 @@ import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './w
 const MAX_BYTES = 16 * 1024 * 1024
 const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
 const BAD_BASE = '기준 브랜치가 올바르지 않아요.'
-/** Prints the top folder and the common git folder, a line each. */
+/** Arguments that print the top folder and the common git folder, one per line. */
 const READ_FOLDERS_ARGS = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-common-dir']
 
 /** An environment file that may hold secrets; examples and templates don't. */
@@ -16,13 +16,13 @@ export function isSensitiveEnv(path: string) {
   return /^\.env(\..+)?$/s.test(name) && !/^\.env\.(example|sample|template|defaults)$/.test(name)
 }
 
-/** Like `Promise.all`, but of several failures the first in the list counts, not the quickest. */
+/** Like `Promise.all`, but rejects with the first failure in the list, not the earliest one. */
 async function allInOrder<Steps extends Promise<unknown>[]>(...steps: Steps) {
   for (const step of await Promise.allSettled(steps)) if (step.status === 'rejected') throw step.reason
   return Promise.all(steps)
 }
 
-function leadsTo(path: string, folder: string) {
+function isPathOf(path: string, folder: string) {
   try {
     return lstatSync(path).isDirectory() && samePath(realPath(path), folder)
   } catch {
@@ -75,7 +75,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     return { name, commit }
   }
 
-  /** Fetches the remote's branch, and makes sure that it is the commit which the remote has named. */
+  /** Fetches the remote's branch, and verifies that it is the commit which the remote has reported. */
   async function baseCommit(project: string, wanted?: string | null) {
     await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 격리 작업을 만들 수 없어요.')
     const expected = await (wanted ? namedBranch(project, wanted) : defaultBranch(project))
@@ -136,12 +136,12 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
   async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths) {
     const list = (...more: string[]) =>
       git(projectPath, ['worktree', 'list', '--porcelain', ...more], '작업 워크트리 등록을 확인하지 못했어요.')
-    // Git knows `-z` here since 2.36.
+    // Git supports `-z` here since 2.36.
     const output = await list('-z').catch(async () => (await list()).replaceAll('\n', '\0'))
     const isRegistered = output.split('\0\0').some((entry) => {
       const lines = entry.split('\0')
       const path = lines.find((line) => line.startsWith('worktree '))?.slice('worktree '.length)
-      return path && lines.includes(`branch refs/heads/${paths.branch}`) && leadsTo(path, paths.worktreePath)
+      return path && lines.includes(`branch refs/heads/${paths.branch}`) && isPathOf(path, paths.worktreePath)
     })
     if (!isRegistered) throw new Error(`작업 워크트리 등록이 바뀌었어요. ${recovery(paths)}`)
   }
@@ -164,7 +164,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     )
   }
 
-  /** Returns the project's real path. Every prompt waits for this, so its git calls are few and run side by side. */
+  /** Returns the project's real path. Every prompt waits for this, so its git calls are few and run in parallel. */
   async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths) {
     const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths))
     return realProject

@@ -41,7 +41,7 @@ export function requireTaskId(taskId: unknown) {
   if (typeof taskId !== 'string' || !ID_RE.test(taskId)) throw new Error('작업 식별자가 올바르지 않아요.')
 }
 
-/** Everything follows from the task's id, so a record cannot point anywhere else. */
+/** Derived from the task's id alone, so a damaged record can't point to another folder. */
 export function taskPaths(root: string, taskId: string) {
   requireTaskId(taskId)
   const folder = join(root, taskId)
@@ -97,7 +97,7 @@ export function writeMetadata({ folder, metadata }: TaskPaths, record: WorktreeM
   }
 }
 
-/** Holds the folder in which all task worktrees lie, and the lock that every running copy of the app shares. */
+/** Manages the folder of all task worktrees, and the lock that all running instances of the app share. */
 export function createWorktreeStorage(userDataDir: string) {
   let root: string | null = null
   const candidate = () => join(directoryRealPath(userDataDir, NOT_PREPARED), 'task-worktrees')
@@ -107,13 +107,13 @@ export function createWorktreeStorage(userDataDir: string) {
     return path
   }
 
-  /** A root that was moved, replaced or deleted is never made again and never followed. */
+  /** A root that was moved, replaced or deleted is never recreated, and a link in its place never followed. */
   function verified(path: string) {
     requirePlainFolder(path, '작업 격리 저장소 경로가 변경되었어요. 기존 작업을 확인해 주세요.')
     return path
   }
 
-  /** Null while there is no root. Creates nothing. */
+  /** Null while the root doesn't exist. Creates nothing. */
   function findRoot() {
     root ??= orFail(NOT_PREPARED, () => {
       const path = existsSync(userDataDir) ? candidate() : null
@@ -132,7 +132,7 @@ export function createWorktreeStorage(userDataDir: string) {
     return verified(root)
   }
 
-  /** A second taker fails at once. A lock that a dead process left is the user's to remove. */
+  /** Fails at once when the lock is taken. The user has to remove a lock that a killed process left behind. */
   async function withLock<Value>(operation: (root: string) => Value | Promise<Value>): Promise<Value> {
     const folder = ensureRoot()
     const lock = join(folder, LOCK_NAME)

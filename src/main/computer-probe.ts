@@ -1,4 +1,4 @@
-// A program of its own, which Electron runs instead of the app: `npm run computer-probe`.
+// A separate program, which Electron runs instead of the app: `npm run computer-probe`.
 import { join } from 'node:path'
 import { shell } from '../shell/electron.js'
 import { runComputerProbe } from '../tools/computer/computer-probe.js'
@@ -14,7 +14,7 @@ setTimeout(() => {
   app.exit(1)
 }, 40_000)
 
-// Electron is ready only once this file has been read to its end, so there is no await here.
+// Electron is ready only once this module has been evaluated, so there is no top-level await here.
 void app
   .whenReady()
   .then(async () => app.exit(await runComputerProbe(createMacComputerDriver({ shell, workspaceDir }))))

@@ -10,8 +10,8 @@ import { openPlatform } from './open-platform.js'
 const print = (stream: NodeJS.WriteStream, line: string) => new Promise((done) => stream.write(`${line}\n`, done))
 
 /**
- * Renders one creative and exits, also while the app is open: it shares no data with it. Resolves with the shell before
- * that is ready, which Electron becomes only after the entry file has ended.
+ * Renders one creative and exits, also while the app is open: it shares no data with it. Resolves before the shell is
+ * ready, since Electron's is ready only once the entry module has been evaluated.
  */
 export async function startCreativeMode([inputFile, folder]: readonly string[], { indent = 0 } = {}): Promise<Shell> {
   if (!inputFile || !folder) throw new Error('소재 입력 JSON과 출력 폴더가 필요해요.')
@@ -20,7 +20,7 @@ export async function startCreativeMode([inputFile, folder]: readonly string[], 
     try {
       rmSync(userDataDir, { recursive: true, force: true })
     } catch {
-      // Windows keeps files that are still open; the result stands all the same.
+      // Windows can't delete files that are still open. The result is complete anyway.
     }
   })
   const { shell } = await openPlatform(

@@ -9,22 +9,22 @@ import { openPlatform, type Platform, readStartOptions } from './open-platform.j
 
 const builtFolder = join(dirname(fileURLToPath(import.meta.url)), '..')
 let shell: Shell | null = null
-let endAsked = false
+let quitRequested = false
 
-// A terminal that has gone must not end the app in the middle of saving.
+// A closed terminal must not crash the app in the middle of saving.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
-// The first request ends everything in order; whoever asks again doesn't want to wait.
+// The first signal quits the app in order; a second one exits at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
-    if (endAsked) process.exit(1)
-    endAsked = true
+    if (quitRequested) process.exit(1)
+    quitRequested = true
     shell?.app.quit()
   })
 }
 
-function giveUp(error: Error) {
-  // A sentence is for the user; a mistake in the code is found by its place.
+function exitWithError(error: Error) {
+  // Other errors carry a message for the user; a programming error needs its stack.
   const message = error instanceof TypeError ? String(error.stack) : error.message
   if (!shell) {
     console.error(message)
@@ -45,28 +45,28 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
     )
   }
   if (windowUrl) console.log(`window ${windowUrl}`)
-  if (endAsked) shell.app.exit()
+  if (quitRequested) shell.app.exit()
   else await startApp(shell, { config, builtFolder })
 }
 
 async function launch(values: string[]) {
   const opening = openPlatform(readStartOptions(values), { appFolder: join(builtFolder, '..') })
-  // The app's own modules load while the browser comes up.
+  // The app's own modules load while the browser starts.
   const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
   const platform = await opening
   shell = platform.shell
   const [{ startApp }, { registerMediaScheme }] = await modules
   registerMediaScheme(shell)
-  // Electron is ready only once this file has been read to its end: waiting for that here would never end.
-  start(platform, startApp).catch(giveUp)
+  // Not awaited: Electron is ready only once this module has been evaluated.
+  start(platform, startApp).catch(exitWithError)
 }
 
 try {
-  // A packaged app has no folder before its options.
+  // A packaged app has no folder argument before its options.
   const values = process.argv.slice(1)
   const creativeAt = values.indexOf('--crm-creative')
   if (creativeAt < 0) await launch(values)
   else shell = await (await import('./creative-mode.js')).startCreativeMode(values.slice(creativeAt + 1))
 } catch (error) {
-  giveUp(error as Error)
+  exitWithError(error as Error)
 }

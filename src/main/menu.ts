@@ -4,7 +4,7 @@ import type { TaskRegistry } from './tasks/task-registry.js'
 import type { Panels } from './window/panels.js'
 import type { WindowFrame } from './window/window-frame.js'
 
-// Each item is spelled out: the platform would fill these menus with English labels.
+// Each item has a label of its own, since the platform's default ones are English.
 const SEPARATOR: MenuItem = { type: 'separator' }
 const APP_MENU: MenuItem[] = [
   { role: 'about', label: '렌필드 정보' },
@@ -40,7 +40,7 @@ function windowMenu(platform: NodeJS.Platform): MenuItem[] {
   ]
 }
 
-/** The application menu. Where no menu bar shows, its shortcuts work all the same. */
+/** The application menu. Its shortcuts also work where no menu bar is visible. */
 export function buildMenu(
   { tasks, panels, frame }: { tasks: TaskRegistry; panels: Panels; frame: WindowFrame },
   platform = process.platform,
@@ -49,7 +49,7 @@ export function buildMenu(
     {
       label: '새로고침',
       accelerator: 'CmdOrCtrl+R',
-      // Another window of the app may have the keyboard.
+      // Another window of the app may have the focus.
       click: () => frame.isFocused() && tasks.activeRuntime?.reloadWeb(),
     },
     { label: '에이전트 패널', accelerator: 'CmdOrCtrl+J', click: panels.toggleDrawer },

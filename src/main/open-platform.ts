@@ -5,11 +5,11 @@ import { startBrowser } from '../shell/chromium/browser/browser-process.js'
 import type { Shell } from '../shell/shell.js'
 
 export interface StartOptions {
-  /** Opens the window in the browser by itself where the app runs on an installed Chromium. */
+  /** On an installed Chromium: opens the browser with the window in it. */
   open: boolean
-  /** Lets other programs on this computer look into every view over the DevTools protocol. 0 takes a free port. */
+  /** Gives other programs on this computer access to every view over the DevTools protocol. 0 picks a free port. */
   debugPort?: number
-  /** Public keys whose self-made certificates the pages accept; the same switch as Chromium's own. */
+  /** Public keys whose self-signed certificates the pages accept; the same switch as Chromium's own. */
   trustedKeys?: string
   /** Another data folder; the same switch as Chromium's own. */
   userDataDir?: string
@@ -32,7 +32,7 @@ export function readStartOptions(values: readonly string[]): StartOptions {
   return { open, debugPort, trustedKeys: after(TRUSTED_KEYS), userDataDir: after(USER_DATA_DIR), withoutKeychain }
 }
 
-/** Makes the folder that everything of this run lands in. */
+/** Creates the data folder, and checks that it is writable. */
 export function prepareUserDataDir(folder: string) {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -58,11 +58,11 @@ function findChromium(env: NodeJS.ProcessEnv) {
 
 export interface Platform {
   shell: Shell
-  /** Where a browser shows the window; null where the system does. */
+  /** The window's address when a browser displays it; null for a native window. */
   windowUrl: string | null
 }
 
-/** Gives the app its desktop: Electron where the app runs in it, else an installed Chromium. */
+/** Starts the desktop platform: Electron when the app runs in it, else an installed Chromium. */
 export async function openPlatform(
   { open, debugPort, trustedKeys, userDataDir, withoutKeychain }: StartOptions,
   { appFolder, env = process.env }: { appFolder: string; env?: NodeJS.ProcessEnv },
@@ -78,7 +78,7 @@ export async function openPlatform(
   }
   const program = findChromium(env)
   const browser = startBrowser({ program, userDataPath, debugPort, trustedKeys })
-  // The shell, which waits for the browser, hears of it.
+  // The shell awaits the browser and reports its failure.
   browser.catch(() => {})
   const { createChromiumShell } = await import('../shell/chromium/chromium-shell.js')
   const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8'))
@@ -94,7 +94,7 @@ export async function openPlatform(
   })
   const { debugUrl } = await (await browser).ready
   if (debugUrl) console.log(`devtools ${debugUrl}`)
-  // As Electron does it: a failure in one corner doesn't take the user's other work with it.
+  // As Electron does: an uncaught error is reported, and the app keeps running.
   process.on('uncaughtException', (error) => {
     console.error(error)
     shell.dialog.showErrorBox('예상하지 못한 오류가 생겼어요', error.message)

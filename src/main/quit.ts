@@ -8,7 +8,7 @@ import type { WindowFrame } from './window/window-frame.js'
 /** Chat pages get this long to save what they hold. */
 const SAVE_MS = 1_000
 
-/** Ends the app in order, whoever asks for it: pages save, tasks close, child processes end, and then the app. */
+/** Ends the app in order, whatever triggers it: pages save, tasks close, child processes end, the app exits. */
 export function connectQuit(
   shell: Shell,
   { frame, tasks, panels }: { frame: WindowFrame; tasks: TaskRegistry; panels: Panels },
@@ -20,7 +20,7 @@ export function connectQuit(
 
   async function save() {
     pages = 'saving'
-    // Not waited for: card events may be lost. This is early enough for them to leave while the rest ends.
+    // Not awaited, since card events may be lost. They are sent while the pages save.
     for (const runtime of tasks.runtimes) void runtime.features?.taskCards.flushTaskCards()
     const saves = Promise.allSettled([...tasks.runtimes].map((runtime) => runtime.save()))
     await withTimeout(saves, SAVE_MS, '채팅 화면이 제때 저장하지 않았어요.').catch((error) =>
@@ -45,7 +45,7 @@ export function connectQuit(
   shell.app.on('window-all-closed', () => shell.app.quit())
   shell.app.on('before-quit', (event) => {
     tasks.beginClosing()
-    // The window's own closing comes first: it lets the pages save.
+    // The window closes first, after its pages have saved.
     if (!window.isDestroyed() || childrenEnded) return
     event.preventDefault()
     childProcesses

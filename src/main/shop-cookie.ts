@@ -2,7 +2,7 @@ import { readCookieHeader } from '../product/login/desktop-token.js'
 import type { Services } from '../runtime/services.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 
-/** The `cookie` header of the task on screen; without one, of the login that new tasks begin with. */
+/** The `cookie` header of the active task's web app, or of the login that new tasks start with. */
 export async function shopCookie(
   { shell, config }: Pick<Services, 'shell' | 'config'>,
   tasks: Pick<TaskRegistry, 'activeRuntime' | 'runtimes'>,

@@ -55,7 +55,7 @@ test('the window is laid out, and pages reach the task that they belong to', asy
   expect([chat, second.chat].map(left)).toEqual([1040, null])
   const active = () => (titleBar.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId
   expect(active()).toBe(first)
-  // Of quick clicks the last one counts, also while the task still opens.
+  // The last of several quick clicks wins, also while the task still opens.
   await Promise.all([shown, first, shown].map((id) => ask(rail.webContents, 'agent.openTask', id)))
   expect(active()).toBe(shown)
   expect([chat, second.chat].map(left)).toEqual([null, 1040])

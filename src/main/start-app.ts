@@ -177,7 +177,7 @@ export async function startApp(
 
 function connectWindow(frame: WindowFrame, panels: Panels, tasks: TaskRegistry) {
   frame.window.on('focus', () => tasks.activeRuntime?.seen())
-  // A page that was loaded anew gets every state again.
+  // A reloaded page needs every state again.
   for (const page of [frame.pages.titleBar, frame.pages.rail]) {
     page.on('did-finish-load', () => {
       panels.sendPanelState()

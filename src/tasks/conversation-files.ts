@@ -6,29 +6,29 @@ import { fileIdentity } from '../base/change-file.js'
 import { isRecord } from '../shared/read-value.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 
-/** What the store needs to know of a file, without its transcript. */
+/** What the store needs of a file, without its transcript. */
 export type ConversationHead =
   | { state: 'read'; meta: ConversationMeta; transcript: string }
   | { state: 'missing' }
-  /** `isPassing`: the disk refused to read it, which may work the next time. */
-  | { state: 'damaged'; reason: string; isPassing?: boolean }
+  /** `isTransient`: reading failed, and may succeed the next time. */
+  | { state: 'damaged'; reason: string; isTransient?: boolean }
 
-/** File systems keep times in steps. What changed within one step before a look may look the same afterwards. */
+/** File times have a limited resolution: two changes of the folder within this time may give it the same one. */
 const CLOCK_STEP_MS = 50
 const ABANDONED_AFTER_MS = 60_000
 
 export const conversationText = (record: ConversationRecord) => `${JSON.stringify(record)}\n`
 
-/** Tells two states of a transcript apart. Conversations grow at their end. */
-export function transcriptMark(items: unknown): string {
+/** Changes with the transcript. The length and the last item are enough, since conversations grow at their end. */
+export function transcriptFingerprint(items: unknown): string {
   if (!Array.isArray(items)) return ''
   const last = JSON.stringify(items.at(-1)) ?? ''
   return `${items.length} ${createHash('sha1').update(last).digest('base64')}`
 }
 
 /**
- * Reads the folder of conversation files. Nothing is ever deleted for age, so the folder grows without end: what was
- * read of a file is remembered until the file changes.
+ * Reads the folder of conversation files. Nothing is ever deleted for age, so the folder keeps growing: what was
+ * read of a file is cached until the file changes.
  */
 export function createConversationFiles(dir: string) {
   const heads = new Map<string, { identity: string; head: ConversationHead }>()
@@ -47,8 +47,8 @@ export function createConversationFiles(dir: string) {
       const known = heads.get(name)
       if (identity && known?.identity === identity) return known.head
       const found = readHead(name)
-      const isLasting = found.state === 'read' || (found.state === 'damaged' && !found.isPassing)
-      if (identity && isLasting) heads.set(name, { identity, head: found })
+      const isCacheable = found.state === 'read' || (found.state === 'damaged' && !found.isTransient)
+      if (identity && isCacheable) heads.set(name, { identity, head: found })
       else heads.delete(name)
       return found
     } catch (error) {
@@ -60,7 +60,7 @@ export function createConversationFiles(dir: string) {
     const file = readJsonFile(pathOf(name))
     if (file.state === 'missing') return file
     if (file.state === 'damaged') {
-      return { state: 'damaged', reason: file.error.message, isPassing: !(file.error instanceof SyntaxError) }
+      return { state: 'damaged', reason: file.error.message, isTransient: !(file.error instanceof SyntaxError) }
     }
     if (!isRecord(file.value)) return { state: 'damaged', reason: '모양이 대화 기록이 아니에요' }
     return headOf(name, file.value)
@@ -69,7 +69,7 @@ export function createConversationFiles(dir: string) {
   function headOf(name: string, { items, ...rest }: Record<string, unknown>): ConversationHead {
     const count = Array.isArray(items) ? items.length : 0
     const meta = { ...rest, id: name.slice(0, -'.json'.length), count } as unknown as ConversationMeta
-    return { state: 'read', meta, transcript: transcriptMark(items) }
+    return { state: 'read', meta, transcript: transcriptFingerprint(items) }
   }
 
   return {
@@ -77,13 +77,13 @@ export function createConversationFiles(dir: string) {
     read,
     head,
 
-    /** Spares reading a record that this app has just written. */
+    /** Caches a record that this app has just written. */
     written(name: string, record: ConversationRecord) {
       const identity = fileIdentity(pathOf(name))
       if (identity) heads.set(name, { identity, head: headOf(name, { ...record }) })
     },
 
-    /** Every conversation file, in the folder's own order. A missing folder has none; any other failure is thrown. */
+    /** Every conversation file, unsorted. A missing folder has none; throws on any other failure. */
     names(): string[] {
       try {
         return readdirSync(dir).filter(isConversationFile)
@@ -93,9 +93,9 @@ export function createConversationFiles(dir: string) {
       }
     },
 
-    /** All conversation files, the last written first. Costs one look at the folder while nothing changes in it. */
+    /** All conversation files, the last written first. Costs one `stat` of the folder while nothing changes in it. */
     newestNames(): string[] {
-      const looked = Date.now()
+      const readAt = Date.now()
       const folder = statSync(dir, { throwIfNoEntry: false })
       if (!folder) return []
       const identity = `${folder.ino} ${folder.mtimeMs} ${folder.ctimeMs}`
@@ -104,14 +104,14 @@ export function createConversationFiles(dir: string) {
       for (const name of readdirSync(dir)) {
         const time = isConversationFile(name) ? modifiedAt(pathOf(name)) : null
         if (time !== null) files.push({ name, time })
-        else if (name.endsWith('.tmp')) removeAbandoned(pathOf(name), looked)
+        else if (name.endsWith('.tmp')) removeAbandoned(pathOf(name), readAt)
       }
       const names = files.sort((a, b) => b.time - a.time).map((file) => file.name)
-      listing = looked - folder.mtimeMs > CLOCK_STEP_MS ? { folder: identity, names } : null
+      listing = readAt - folder.mtimeMs > CLOCK_STEP_MS ? { folder: identity, names } : null
       return names
     },
 
-    /** Writes a record only where nothing stands, also against another running copy; false when something does. */
+    /** Creates a file. False when there is one already, even from another running instance at the same moment. */
     create(name: string, record: ConversationRecord): boolean {
       mkdirSync(dir, { recursive: true })
       const temporary = `${pathOf(name)}.${randomBytes(6).toString('hex')}.tmp`
@@ -127,7 +127,7 @@ export function createConversationFiles(dir: string) {
       }
     },
 
-    /** What has this name, without following links. What can't be looked at counts as something else. */
+    /** The kind of the file with this name, without following links; 'other' when that can't be read. */
     kindOf(name: string): 'nothing' | 'file' | 'other' {
       try {
         const found = lstatSync(pathOf(name), { throwIfNoEntry: false })
@@ -146,18 +146,18 @@ function modifiedAt(path: string): number | null {
   try {
     return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null
   } catch {
-    // A file whose time can't be read is no conversation to show.
+    // Without a time it can't be sorted into the list.
     return null
   }
 }
 
-/** A killed app leaves the file that it was writing. The conversation itself still has its last whole text. */
+/** Deletes the temporary file of an app that was killed while writing. The conversation's own file is intact. */
 function removeAbandoned(path: string, now: number) {
   const time = modifiedAt(path)
   if (time === null || now - time < ABANDONED_AFTER_MS) return
   try {
     rmSync(path, { force: true })
   } catch {
-    // It stays until the next look.
+    // Retried when the folder is read again.
   }
 }

@@ -6,19 +6,19 @@ const UNTITLED = '새 작업'
 const TITLE_LENGTH = 60
 const CUSTOM_TITLE_LENGTH = 80
 
-/** What a caller knows of a conversation when it saves it. Fields left out stay as they are stored, where noted. */
+/** What a caller passes to save a conversation. Where noted, an omitted field keeps its stored value. */
 export interface ConversationChange {
   id: string
   items: TranscriptItem[]
   vendor?: ConversationRecord['vendor']
   model?: string | null
   modelName?: string | null
-  /** With its path, kept when left out. */
+  /** Kept, together with its path, when omitted. */
   projectId?: string | null
   projectPath?: string | null
-  /** Kept when left out or empty: a session that is still opening has no identifier yet. */
+  /** Kept when omitted or empty: a session that is still opening has no identifier yet. */
   sessionId?: string | null
-  /** This and all below are kept when left out. */
+  /** This and all below are kept when omitted. */
   isolated?: boolean
   worktreePath?: string | null
   worktreeBranch?: string | null
@@ -28,7 +28,7 @@ export interface ConversationChange {
   pinned?: boolean
   tenantId?: string
   tenantName?: string | null
-  /** Now when left out. */
+  /** Defaults to now. */
   updatedAt?: number
 }
 
@@ -55,17 +55,17 @@ function titleFromItems(items: unknown): string {
   return first ? makeTitle(first.text) : UNTITLED
 }
 
-/** A stored time, or null for what isn't one. */
+/** Returns a stored time, or null for an invalid one. */
 export function timeOf(value: unknown): number | null {
   const time = Number(value)
   return Number.isFinite(time) && time > 0 ? time : null
 }
 
-/** The stored session, as long as the task stays in its folder: resumed elsewhere, it would go on working in the old one. */
+/** The stored session, or none for another folder: a resumed session would still work in the old one. */
 export const sessionIn = (stored: Stored | null, projectPath: unknown) =>
   textOr(stored?.projectPath, null) === textOr(projectPath, null) ? stored?.sessionId || null : null
 
-/** What a save stores: the caller's fields over the stored ones. Null refuses the save. */
+/** Returns the record to store: the caller's fields over the stored ones. Null refuses the save. */
 export function nextRecord(stored: Stored | null, change: ConversationChange, now: number): ConversationRecord | null {
   const { id, items, parentTaskId } = change
   if (parentTaskId !== undefined) {
@@ -75,7 +75,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
   const parent = stored?.parentTaskId || parentTaskId
   const relationshipRoot = change.relationshipRoot === true || stored?.relationshipRoot === true
   const isolated = change.isolated === undefined ? stored?.isolated === true : change.isolated === true
-  // An ordinary task gets its file with its first message: one that was opened and left empty leaves nothing behind.
+  // An ordinary task gets its file with its first message: one that was only opened leaves no file.
   if (!hasUserItem(items) && !isolated && !parent && !relationshipRoot) return null
 
   const worktreePath = textOr(change.worktreePath, stored?.worktreePath)
@@ -115,7 +115,7 @@ function pinnedShop(stored: Stored | null, { tenantId, tenantName }: Conversatio
   return { tenantId: stored.tenantId, tenantName: stored.tenantName || null, pinnedAt: stored.pinnedAt }
 }
 
-/** The record under the name that the user gave; an empty name brings back the one from the first message. */
+/** Applies the user's title; an empty one restores the title from the first message. */
 export function renamedRecord({ customTitle: _, ...record }: ConversationRecord, name: unknown): ConversationRecord {
   const title = [...oneLine(name)].slice(0, CUSTOM_TITLE_LENGTH).join('')
   return title ? { ...record, customTitle: title, title } : { ...record, title: titleFromItems(record.items) }

@@ -4,7 +4,7 @@ import type { ConversationStore } from './conversation-store.js'
 
 const REQUEST_MS = 30_000
 
-/** `retry`: there was no answer, and a later attempt may get one. */
+/** `retry`: there was no response, and a later attempt may get one. */
 export interface Restored {
   imported: number
   retry: boolean
@@ -12,15 +12,15 @@ export interface Restored {
 
 interface RestoreOptions {
   wrenfieldUrl: string
-  /** The user's web login; empty while nobody is signed in. */
+  /** The `cookie` header of the web app's login; empty while no member is signed in. */
   getCookie: () => Promise<string>
   store: Pick<ConversationStore, 'importRecord'>
-  /** Remembers what was delivered once, so that a conversation which the user deletes stays deleted. */
+  /** Stores the ids of imported conversations, so that one which the user deletes isn't imported again. */
   markerFile: string
   fetch?: typeof fetch
 }
 
-/** Takes in the conversations that the support team has recovered for this user, each of them once. */
+/** Imports the conversations that the support team has recovered for this user, each of them once. */
 export async function restoreConversations({
   wrenfieldUrl,
   getCookie,
@@ -29,21 +29,21 @@ export async function restoreConversations({
   fetch: send = fetch,
 }: RestoreOptions): Promise<Restored> {
   const cookie = await getCookie()
-  const answer = cookie && (await ask(new URL('/api/desktop/conversation-restore', wrenfieldUrl), cookie, send))
-  if (!answer) return { imported: 0, retry: true }
-  const offered = conversationsIn(answer)
-  if (offered.length === 0) return { imported: 0, retry: false }
+  const body = cookie && (await request(new URL('/api/desktop/conversation-restore', wrenfieldUrl), cookie, send))
+  if (!body) return { imported: 0, retry: true }
+  const recovered = conversationsIn(body)
+  if (recovered.length === 0) return { imported: 0, retry: false }
 
   const marker = readJsonFile(markerFile)
   const handled = new Set(marker.state === 'read' && Array.isArray(marker.value) ? marker.value.map(String) : [])
   let imported = 0
-  for (const record of offered) {
+  for (const record of recovered) {
     const id = String(record?.id ?? '')
     if (!id || handled.has(id)) continue
     try {
       const result = store.importRecord(record as ConversationRecord)
       if (result.saved) imported++
-      // What was refused for its form may come again, mended.
+      // An invalid record isn't marked as handled: the server may send it again, corrected.
       if (result.saved || result.exists) handled.add(id)
     } catch (error) {
       console.warn('[conversation-restore] 대화를 넣지 못했어요:', (error as Error).message)
@@ -57,12 +57,12 @@ export async function restoreConversations({
   return { imported, retry: false }
 }
 
-/** Null when the server can't be reached or doesn't answer this login. */
-async function ask(url: URL, cookie: string, send: typeof fetch): Promise<string | null> {
+/** Returns the response's text; null when the server can't be reached or rejects this login. */
+async function request(url: URL, cookie: string, send: typeof fetch): Promise<string | null> {
   try {
     const response = await send(url, {
       headers: { 'x-wrenfield-desktop': '1', cookie },
-      // A redirect leads to the sign-in page: no answer yet.
+      // A redirect goes to the sign-in page, which is no response.
       redirect: 'manual',
       signal: AbortSignal.timeout(REQUEST_MS),
     })
@@ -72,9 +72,9 @@ async function ask(url: URL, cookie: string, send: typeof fetch): Promise<string
   }
 }
 
-function conversationsIn(answer: string): (Partial<ConversationRecord> | null)[] {
+function conversationsIn(body: string): (Partial<ConversationRecord> | null)[] {
   try {
-    const { conversations } = JSON.parse(answer)
+    const { conversations } = JSON.parse(body)
     return Array.isArray(conversations) ? conversations : []
   } catch {
     return []

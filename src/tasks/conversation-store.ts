@@ -23,7 +23,7 @@ export type Saved = { saved: true; record: ConversationRecord } | { saved: false
 const NOT_SAVED = { saved: false } as const
 const IMPORTED_ID_LENGTH = 64
 
-/** Keeps every task's conversation as one file, and knows which tasks must not be orphaned. */
+/** Stores each conversation in a file of its own, and finds the ones that depend on a task or project. */
 export function makeConversationStore(
   userDataDir: string,
   {
@@ -39,7 +39,7 @@ export function makeConversationStore(
   const transcripts = createTranscriptGuard(files, newId)
   const nameOf = (id: string) => `${id}.json`
 
-  /** Once for each trouble: the list is asked for with every change of a task. */
+  /** Logs each problem once: the list is read again with every change of a task. */
   function report(trouble: string) {
     if (reported.has(trouble)) return
     reported.add(trouble)
@@ -104,7 +104,7 @@ export function makeConversationStore(
     return { ok: true, record }
   }
 
-  /** Looks through every conversation, however old. One that can't be read could be the very one that is asked for. */
+  /** Searches all conversations, however old. Throws for one that can't be read, since it might match. */
   function some(matches: (meta: ConversationMeta) => boolean, unsure: string): boolean {
     return files.names().some((name) => {
       const head = files.head(name)
@@ -120,7 +120,7 @@ export function makeConversationStore(
     dir,
     newId,
 
-    /** Gives a parent task that so far exists only on screen a record, so that its children find it after a restart. */
+    /** Stores a parent task that has no message yet, so that its children find it after a restart. */
     ensureRelationshipRoot({
       id,
       projectId = null,
@@ -138,7 +138,7 @@ export function makeConversationStore(
 
     save,
 
-    /** The conversations written last, without their transcripts; the newest activity first. Pinned ones stay however old. */
+    /** The latest conversations without their transcripts, the newest activity first. Includes all pinned ones. */
     list(pinOrder: readonly string[] = []): ConversationMeta[] {
       const found: ConversationMeta[] = []
       for (const name of newestNames()) {
@@ -165,7 +165,7 @@ export function makeConversationStore(
     hasRelatedProject: (projectId: string) =>
       some((meta) => meta.projectId === projectId && Boolean(meta.parentTaskId), PROJECT_UNSURE),
 
-    /** Takes in a finished record from elsewhere, never over one that is here. */
+    /** Stores a complete record from outside. Never replaces an existing one. */
     importRecord(record: ConversationRecord): { saved: true } | { saved: false; exists?: true } {
       const id = String(record?.id ?? '')
       if (!isTaskId(id) || id.length > IMPORTED_ID_LENGTH || !hasUserItem(record.items)) return NOT_SAVED
@@ -173,7 +173,7 @@ export function makeConversationStore(
       const updatedAt = timeOf(record.updatedAt)
       if (updatedAt !== null) {
         try {
-          // The list takes the files written last: an old conversation must not push out today's.
+          // The list holds the files that were written last: an old conversation must not displace a recent one.
           utimesSync(files.pathOf(nameOf(id)), updatedAt / 1000, updatedAt / 1000)
         } catch (error) {
           report(`${nameOf(id)} 의 시각을 맞추지 못했어요: ${(error as Error).message}`)

@@ -17,7 +17,7 @@ export { isInside, isInsideReal, resolveReal }
 /** The folder that a task's agent works in. */
 export const sessionCwd = (project: { path: string | null } | null, workspace: string) => project?.path || workspace
 
-/** Decides whether a folder may become a project. An agent writes and deletes in it, so settings stay out of reach. */
+/** Checks that a folder may become a project. Agents write and delete in it, so folders with settings are refused. */
 export function validateProjectPath(
   path: unknown,
   { home = homedir(), userDataDir }: { home?: string; userDataDir?: string } = {},
@@ -35,7 +35,7 @@ export function validateProjectPath(
   if (!isInside(realHome, real)) return refuse('홈 폴더 안의 폴더만 등록할 수 있어요.')
   if (real === realHome) return refuse('홈 폴더 자체는 프로젝트로 쓸 수 없어요. 그 안의 폴더를 골라 주세요.')
   const settings = userDataDir && resolveReal(userDataDir)
-  // The sample keeps its home inside the data folder; what is in that home is no setting.
+  // The sample's home is inside the data folder, but holds no settings.
   if (settings && isInside(settings, real) && !isInside(settings, realHome, false)) {
     return refuse('앱 설정 폴더는 프로젝트로 쓸 수 없어요.')
   }
@@ -47,7 +47,7 @@ export function validateProjectPath(
 
 type Registered = Result<{ project: ProjectView; existed: boolean }>
 
-/** Keeps the folders that tasks can belong to, in the order in which the task list shows them. */
+/** Stores the folders that tasks can belong to, in the order of the task list. */
 export function makeProjectRegistry(
   userDataDir: string,
   { home = homedir(), now = Date.now }: { home?: string; now?: () => number } = {},
@@ -61,20 +61,22 @@ export function makeProjectRegistry(
     return Array.isArray(list) ? { projects: list.filter(isProject), damaged: false } : { projects: [], damaged: true }
   }
 
-  /** `next` gives what to store, or a refusal. It may be asked again, when a second running copy was faster. */
-  function change<Answer>(next: (projects: ProjectRecord[]) => { projects: ProjectRecord[]; answer: Answer } | null) {
+  /** `next` returns what to store, or null to refuse. It is called again when another running instance wrote first. */
+  function change<Outcome>(
+    next: (projects: ProjectRecord[]) => { projects: ProjectRecord[]; outcome: Outcome } | null,
+  ) {
     const done = changeFile(file, () => {
       const { projects, damaged } = read()
       const changed = next(projects)
       return (
         changed && {
           text: `${JSON.stringify({ projects: changed.projects })}\n`,
-          value: { answer: changed.answer },
+          value: { outcome: changed.outcome },
           beforeReplacing: damaged ? () => keepDamagedFile(file) : undefined,
         }
       )
     })
-    return done?.answer ?? null
+    return done?.outcome ?? null
   }
 
   function register(name: string, path: string | null): Registered {
@@ -83,7 +85,7 @@ export function makeProjectRegistry(
     const added = change((projects) => {
       known = path === null ? undefined : projects.find((entry) => entry.path === path)
       if (known || projects.length >= MAX_PROJECTS) return null
-      return { projects: [...projects, project], answer: project }
+      return { projects: [...projects, project], outcome: project }
     })
     if (known) return { ok: true, project: viewOf(known), existed: true }
     if (!added) return { ok: false, error: `프로젝트는 ${MAX_PROJECTS}개까지 등록할 수 있어요.` }
@@ -98,7 +100,7 @@ export function makeProjectRegistry(
       return found ? viewOf(found) : null
     },
 
-    /** Registers a folder; one that is registered already, also through a link, is answered as it is. */
+    /** Registers a folder, or returns its existing entry, also when `path` is a link to it. */
     add(path: string): Registered {
       const valid = validateProjectPath(path, { home, userDataDir })
       return valid.ok ? register(basename(valid.path), valid.path) : valid
@@ -115,28 +117,28 @@ export function makeProjectRegistry(
       const places = new Map((Array.isArray(ids) ? ids : []).filter(isTaskId).map((id, place) => [id, place]))
       change((projects) => ({
         projects: projects.map((project) => ({ ...project, order: places.get(project.id) ?? project.order })),
-        answer: true,
+        outcome: true,
       }))
       return { ok: true }
     },
 
-    /** Takes an entry off the list. The folder on disk is never touched. */
+    /** Removes an entry from the list. The folder on disk is never changed. */
     remove(id: string): Result {
       const removed = change((projects) =>
         projects.some((project) => project.id === id)
-          ? { projects: projects.filter((project) => project.id !== id), answer: true }
+          ? { projects: projects.filter((project) => project.id !== id), outcome: true }
           : null,
       )
       return removed ? { ok: true } : { ok: false, error: '알 수 없는 프로젝트예요.' }
     },
 
-    /** Notes that a task has started to work in the project. */
+    /** Updates the project's last use when a task starts to work in it. */
     touch(id: string): ProjectView | null {
       const touched = change((projects) => {
         const found = projects.find((project) => project.id === id)
         if (!found) return null
         const used = { ...found, lastUsedAt: now() }
-        return { projects: projects.map((project) => (project === found ? used : project)), answer: used }
+        return { projects: projects.map((project) => (project === found ? used : project)), outcome: used }
       })
       return touched && viewOf(touched)
     },
@@ -160,7 +162,7 @@ const viewOf = ({ id, name, path, order, lastUsedAt }: ProjectRecord): ProjectVi
   missing: path !== null && !existsSync(path),
 })
 
-/** Folders placed by a drag come first, then the others by their last use. */
+/** Folders that the user has sorted come first, then the others by their last use. */
 function compareProjects(a: ProjectView, b: ProjectView) {
   if (a.order !== null && b.order !== null && a.order !== b.order) return a.order - b.order
   if ((a.order === null) !== (b.order === null)) return a.order === null ? 1 : -1

@@ -30,7 +30,7 @@ test('each task answers its own pages only, whichever task is shown', async () =
 
   expect(await ask()).toMatchObject([{ reason: '하나' }, { reason: '둘' }])
   expect(await frameInOne.agent.steer('')).toEqual(noTask)
-  // Without a task, that is the answer, not the refusal of the operation.
+  // Without a task, that is the response, not the refusal of the operation.
   expect(await usage.agent.send('안녕')).toEqual(noTask)
   chatOfOne.agent.termInput('a')
   chatOfOther.agent.termInput('b')

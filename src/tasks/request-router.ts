@@ -4,7 +4,7 @@ import type { PageBridge, PageEvent } from '../shell/page-bridge.js'
 
 type Handler = (event: PageEvent, ...values: unknown[]) => unknown
 
-/** Lets every task answer its own pages as if it were alone: a request goes to the task that owns the asking page. */
+/** Routes each page's requests and notices to the handlers of the task that owns the page. */
 export function createTaskIpcRouter<Owner extends object>(
   bridge: Pick<PageBridge, 'handle' | 'on'>,
   ownerFor: (event: PageEvent) => Owner | null | undefined,
@@ -24,12 +24,12 @@ export function createTaskIpcRouter<Owner extends object>(
     if (known) return known
     const byOwner = new Map<Owner, Handler>()
     handlers.set(name, byOwner)
-    const answer: Handler = (event, ...values) => {
+    const dispatch: Handler = (event, ...values) => {
       const handler = registeredFor(byOwner, event)
       return handler ? handler(event, ...values) : NO_TASK
     }
-    // A page without a task hears that first, whatever else it may not do.
-    bridge.handle(name, answer as RequestHandler<RequestName, PageEvent>, (event) =>
+    // Checked before the operation's own permissions: a page without a task always gets this response.
+    bridge.handle(name, dispatch as RequestHandler<RequestName, PageEvent>, (event) =>
       registeredFor(byOwner, event) ? undefined : NO_TASK,
     )
     return byOwner

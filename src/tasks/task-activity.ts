@@ -51,7 +51,7 @@ export function createTaskActivity({
       if (cancelled) change('stopped')
       else change(error ? 'error' : 'completed', { attention: true })
     },
-    /** What fails after a stop is part of the stop. */
+    /** An error after the user's stop is part of the stop. */
     fail() {
       if (!cancelled) change('error', { attention: true })
     },

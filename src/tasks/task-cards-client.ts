@@ -23,7 +23,7 @@ export const builtInCards = onDemand(
 
 interface Options {
   wrenfieldUrl: string
-  /** The task's web login; empty while nobody is signed in. */
+  /** The `cookie` header of the task's web app; empty while no member is signed in. */
   getCookie(): Promise<string>
   getShop(): CardShop
   fallback: ServedCards
@@ -40,7 +40,7 @@ function isCard(card: unknown): card is TaskCard {
   )
 }
 
-/** Fetches the cards for a task's shop, and tells the server which of them were shown, clicked and sent. */
+/** Fetches the cards for a task's shop, and reports to the server which of them were shown, clicked and sent. */
 export function createTaskCardsClient({
   wrenfieldUrl,
   getCookie,
@@ -63,7 +63,7 @@ export function createTaskCardsClient({
         ...(body && { 'content-type': 'application/json' }),
       },
       body: body && JSON.stringify(body),
-      // A redirect leads to the sign-in page.
+      // A redirect goes to the sign-in page.
       redirect: 'manual',
       signal,
     })
@@ -77,7 +77,7 @@ export function createTaskCardsClient({
   }
 
   return {
-    /** Never fails: the built-in cards stand in for the server's. */
+    /** Never rejects: falls back to the built-in cards. */
     async getCards(): Promise<TaskCardSet> {
       const current = getShop()
       const served = await fetchCards(current.shop).catch(() => null)
@@ -85,7 +85,7 @@ export function createTaskCardsClient({
       return { ...set, ...current }
     },
 
-    /** Drops what is not an event. */
+    /** Ignores an invalid event. */
     queueEvent(event: unknown) {
       const { cardId, version, type: named, at, shop } = fieldsOf(event)
       const type = EVENT_TYPES.find((known) => known === named)
@@ -95,7 +95,7 @@ export function createTaskCardsClient({
       queue.push({ cardId, version, type, at, ...(hasShop && { shop }) })
     },
 
-    /** Never fails, and never retries: an event may be lost, but is not counted twice. */
+    /** Never rejects, and never retries: an event may be lost, but isn't counted twice. */
     async flush() {
       for (const events of queue.drain()) {
         const post: Promise<unknown> = request('/api/desktop/task-card-events', { events })

@@ -98,7 +98,7 @@ export function buildTaskView(input: TaskViewInput = {}): TaskView {
   }
 }
 
-/** A running task knows its own state best; the stored file decides what only the user changes. */
+/** A running task's state has priority over the stored record, except for what only the user changes. */
 function mergeTasks({ conversations, runtimeStates }: TaskViewInput): Map<string, MergedTask> {
   const merged = new Map<string, MergedTask>()
   for (const saved of listOf(conversations)) if (hasId(saved)) merged.set(saved.id, saved)

@@ -1,53 +1,53 @@
 import { changeFile } from '../base/change-file.js'
 import type { ConversationRecord } from '../shared/tasks.js'
-import { type ConversationFiles, conversationText, transcriptMark } from './conversation-files.js'
+import { type ConversationFiles, conversationText, transcriptFingerprint } from './conversation-files.js'
 
 type Items = ConversationRecord['items']
 
-/** Two running copies of the app can have one conversation open. Keeps either from undoing what the other one wrote. */
+/** Prevents data loss when two running instances of the app have the same conversation open. */
 export function createTranscriptGuard(files: ConversationFiles, newId: () => string) {
-  /** The transcript that this app's page started from or saved last. */
-  const own = new Map<string, string>()
-  /** Where the other copy's text of a conversation was put, and the state it had then. */
+  /** By file name: the fingerprint of the transcript that this instance loaded or saved last. */
+  const lastSeen = new Map<string, string>()
+  /** By file name: the conversation that holds the other instance's transcript, with its fingerprint. */
   const kept = new Map<string, { name: string; transcript: string }>()
 
-  function keep(name: string, theirs: ConversationRecord) {
-    const { isolated, worktreePath, worktreeBranch, relationshipRoot, ...rest } = theirs
-    // The separate workspace stays with the conversation that it was made for.
+  function keep(name: string, other: ConversationRecord) {
+    const { isolated, worktreePath, worktreeBranch, relationshipRoot, ...rest } = other
+    // The worktree stays with the original conversation.
     const place = isolated ? { projectId: null, projectPath: null } : {}
-    const title = `${theirs.title} (다른 창)`
+    const title = `${other.title} (다른 창)`
     const before = kept.get(name)
     const head = before && files.head(before.name)
     const untouched = head?.state === 'read' && head.transcript === before?.transcript
     const id = untouched ? head.meta.id : newId()
     const record = { ...rest, ...place, id, pinned: false, customTitle: title, title }
     changeFile(files.pathOf(`${id}.json`), () => ({ text: conversationText(record), value: record }))
-    kept.set(name, { name: `${id}.json`, transcript: transcriptMark(record.items) })
+    kept.set(name, { name: `${id}.json`, transcript: transcriptFingerprint(record.items) })
   }
 
   return {
     opened(name: string, items: Items) {
-      if (!own.has(name)) own.set(name, transcriptMark(items))
+      if (!lastSeen.has(name)) lastSeen.set(name, transcriptFingerprint(items))
     },
     saved(name: string, items: Items) {
-      own.set(name, transcriptMark(items))
+      lastSeen.set(name, transcriptFingerprint(items))
     },
     removed(name: string) {
-      own.delete(name)
+      lastSeen.delete(name)
     },
 
-    /** What a save of `items` should store, and what it has to keep first. */
+    /** Returns the items to store. `keep` must run first: it saves the other instance's transcript separately. */
     settle(name: string, items: Items): { items: Items; keep?: () => void } {
-      const last = own.get(name)
+      const last = lastSeen.get(name)
       const head = files.head(name)
       if (!last || head.state !== 'read' || head.transcript === last) return { items }
-      const theirs = files.read(name)
-      if (!theirs || !Array.isArray(theirs.items)) return { items }
-      // This page has nothing new: it must not bring back its old transcript.
-      if (transcriptMark(items) === last) return { items: theirs.items }
-      const held = new Set(items.map((item) => JSON.stringify(item)))
-      if (theirs.items.every((item) => held.has(JSON.stringify(item)))) return { items }
-      return { items, keep: () => keep(name, theirs) }
+      const other = files.read(name)
+      if (!other || !Array.isArray(other.items)) return { items }
+      // This instance has no new items: it must not restore its older transcript.
+      if (transcriptFingerprint(items) === last) return { items: other.items }
+      const ownItems = new Set(items.map((item) => JSON.stringify(item)))
+      if (other.items.every((item) => ownItems.has(JSON.stringify(item)))) return { items }
+      return { items, keep: () => keep(name, other) }
     },
   }
 }

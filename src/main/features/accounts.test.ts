@@ -16,7 +16,7 @@ import type { MenuItem } from '../../shell/shell.js'
 import { loadConfig } from '../config.js'
 import { startApp } from '../start-app.js'
 
-// Each app listens for what nobody handles.
+// Each app adds listeners for unhandled errors.
 process.setMaxListeners(50)
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 20_000 })
 
@@ -53,7 +53,7 @@ async function open(vendor: VendorId, script: AgentScript = {}, effects: Account
   const live = () => sessions.filter(({ disposed, sessionId }) => !disposed && sessionId)
   const status = (wanted: string) => until(() => stateOf(chat)?.agent.status === wanted)
 
-  /** Sends a request, and resolves when the agent has it. */
+  /** Sends a prompt, and resolves when the agent has received it. */
   async function beginTurn() {
     await status('ready')
     const answer = desktop.ask(chat, 'agent.send', '안녕')
@@ -80,7 +80,7 @@ test('a new key reaches an idle task at once and a working one after its turn, a
   expect(state().accountChangePending).toEqual({ vendor: 'opencode' })
   expect(await ask(chat, 'agent.accountActivate', 'codex', 'default')).toMatchObject({ ok: false })
 
-  // The failure belongs to the account that the turn ran on.
+  // The error is stored with the account that the turn ran on.
   session.finishTurn(new Error('API key first-secret has expired'))
   expect(await answer).toEqual({ error: expect.stringContaining('계정 키가 만료됐어요') })
   expect(state().opencode.accounts.map(({ status }) => status)).toEqual(['expired', undefined])
@@ -110,7 +110,7 @@ test("Claude keeps its conversation when it changes to a key, and that key's fai
   expect(await second.answer).toEqual({ error: 'Invalid API key: ***' })
   expect(state().agent.status).toBe('failed')
 
-  // A key of no known form stays out of the diagnostics too.
+  // A key of unknown format is masked in the diagnostics too.
   const queue = join(userDataDir, 'diagnostics', 'queue')
   const batches = readdirSync(queue).map((name) => gunzipSync(readFileSync(join(queue, name))))
   expect(batches.join()).toContain('환경에 [REDACTED] 값이')

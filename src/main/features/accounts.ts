@@ -4,7 +4,7 @@ import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js
 import { checkLoginStatus } from '../../setup/login-status.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 
-/** The first reading starts other agents' programs, which would delay the window's first paint. */
+/** The first refresh starts other agents' programs, which would delay the window's first paint. */
 const FIRST_USAGE_MS = 2_000
 const USAGE_EVERY_MS = 5 * 60_000
 
@@ -13,7 +13,7 @@ const readOpencodeProviders: AccountEffects['readOpencodeProviders'] = async ({ 
   return binary.ok ? ((await checkLoginStatus('opencode', { binary, env })).providers ?? null) : null
 }
 
-/** Makes the app's accounts, which reach every open task. */
+/** Creates the app's agent accounts, which notify every open task of changes. */
 export function openAccounts(
   { shell, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>,
   tasks: TaskRegistry,

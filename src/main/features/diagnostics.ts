@@ -4,7 +4,7 @@ import { createDiagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { shopCookie } from '../shop-cookie.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 
-/** Starts the app's one recorder, feeds it the errors that nobody handles, and stops it when the app quits. */
+/** Starts the app's one recorder, passes it all unhandled errors, and stops it when the app quits. */
 export function openDiagnostics(
   { shell, config, userDataDir, conversations }: Pick<Services, 'shell' | 'config' | 'userDataDir' | 'conversations'>,
   tasks: TaskRegistry,

@@ -14,7 +14,7 @@ export function connectMediaRequests(
     try {
       const medium = await mediaServer.savable(String(source))
       if (!medium.ok) return medium
-      // The system's own question comes before a file is replaced.
+      // The system's dialog asks before it replaces a file.
       const { canceled, filePath } = await shell.dialog.showSaveDialog(window, {
         defaultPath: join(shell.app.getPath('downloads'), medium.name),
       })

@@ -16,7 +16,7 @@ function diagnosticsOf(event: ReviewEvent, auto: boolean) {
   return Object.fromEntries(VERDICTS.map((verdict) => [verdict, count(verdict)]))
 }
 
-/** Makes the app's one ledger and one reviewer, and sends each review's events to its task. */
+/** Creates the app's one ledger and one reviewer, and sends each review's events to its task. */
 export function openReviews(
   { userDataDir }: Pick<Services, 'userDataDir'>,
   tasks: TaskRegistry,

@@ -32,7 +32,7 @@ interface OpenWindow {
   hasLoaded: boolean
 }
 
-/** The one window for onboarding and settings. The task that opened it last answers its requests. */
+/** The one window for onboarding and settings. The task that opened it last handles its requests. */
 export function createSetupWindow(
   services: Pick<
     Services,
@@ -47,7 +47,7 @@ export function createSetupWindow(
   let opener: TaskRuntime | null = null
   let login: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
 
-  // Without this fallback every button of the window would be dead once its task is gone.
+  // Without this fallback no button of the window would work after its task was closed.
   const owner = () => opener ?? tasks.activeRuntime
   const openExternal = (url: string) => void shell.shell.openExternal(url)
 
@@ -97,7 +97,7 @@ export function createSetupWindow(
         return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
       }
     }
-    // Only now: a failure of the first load is reported above.
+    // Registered only now: a failure of the first load is reported above.
     page.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
       if (isMainFrame && code !== ABORTED) drop()
     })
@@ -110,7 +110,7 @@ export function createSetupWindow(
     login = null
     if (shown && !shown.window.isDestroyed()) {
       shown.window.contentView.removeChildView(view)
-      // The view had the keyboard.
+      // The view had the focus.
       if (shown.window.isFocused()) shown.page.focus()
     }
     if (!page.isDestroyed()) page.close()
@@ -164,7 +164,7 @@ export function createSetupWindow(
       onClosed()
       if (!parent.isDestroyed()) parent.focus()
     })
-    // The tool list is no address of the page, only an event.
+    // The page has no hash for the tool list, only an event.
     const hash = section === 'voice' ? section : mode
     if (section === 'wrenfield-tools') send('setup.onSection', section)
     page
@@ -183,7 +183,7 @@ export function createSetupWindow(
     if (parent.isDestroyed() || task.closed) return
     opener = task
     onOpen()
-    // Settings have no way to finish onboarding, and no session starts before that.
+    // Onboarding can't be finished from the settings, and no session starts before it is.
     const mode = onboarding.isCompleted() ? wanted : 'onboarding'
     const section = mode === 'settings' ? wantedSection : undefined
     if (!shown) return create(mode, section)
@@ -205,7 +205,7 @@ export function createSetupWindow(
     },
     close: () => shown?.window.close(),
     isOpen: () => shown !== null,
-    // It is shown once its page has loaded.
+    // The window is shown once its page has loaded.
     visibleWindow: () => (shown?.hasLoaded ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
     release(task) {

@@ -8,7 +8,7 @@ import type { AppState } from '../../shared/app-state.js'
 import { loadConfig } from '../config.js'
 import { startApp } from '../start-app.js'
 
-// Each app listens for what nobody handles.
+// Each app adds listeners for unhandled errors.
 process.setMaxListeners(50)
 const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 20_000 })
 const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState
@@ -52,7 +52,7 @@ test('no task starts a session until onboarding is completed, and then all do', 
   await ask(page, 'agent.setVendor', 'codex')
   expect([page.heard('setup.onSection'), page.heard('setup.onMode'), agents.sessions]).toEqual([[], [], []])
 
-  // The page is gone before the answer.
+  // The page is destroyed before the response.
   tell(page, 'setup.complete', { vendor: 'codex', prompt: '매출 알려줘' })
   await Promise.all([untilStatus(chat, 'ready'), untilStatus(second, 'ready')])
   expect([window().destroyed, second.heard('agent.onPrefill')]).toEqual([true, ['매출 알려줘']])

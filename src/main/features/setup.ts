@@ -8,7 +8,7 @@ import { createSetupWindow } from './setup-window.js'
 const FIRST_CHECK_MS = 30_000
 const CHECK_EVERY_MS = 24 * 60 * 60_000
 
-/** Makes the app's downloaded agent executables, and looks for newer ones daily while the main window is open. */
+/** Creates the app's managed executables, and checks daily for newer ones while the main window is open. */
 export function openManagedRuntimes(
   { window, userDataDir }: Pick<Services, 'window' | 'userDataDir'>,
   tasks: TaskRegistry,
@@ -28,7 +28,7 @@ export function openManagedRuntimes(
   return runtimes
 }
 
-/** Makes what setup needs once per app, and handles the requests that belong to no task. */
+/** Creates what setup needs once per app, and handles the requests that belong to no task. */
 export function createSetup(
   services: Services,
   tasks: TaskRegistry,

@@ -5,7 +5,7 @@ import type { Services } from '../../runtime/services.js'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 
-/** Makes the app's one skill sync, since tasks share its files. It reaches the server through the task on screen. */
+/** Creates the app's one skill sync, since tasks share its files. It uses the active task's hub client. */
 export function openSkills(
   { shell, userDataDir, conversations }: Pick<Services, 'shell' | 'userDataDir' | 'conversations'>,
   tasks: Pick<TaskRegistry, 'activeRuntime' | 'runtimes'>,

@@ -10,7 +10,7 @@ const SOON_MS = 60_000
 const SOON_RETRIES = 5
 const LATER_MS = 300_000
 
-/** Asks the server for recovered conversations until it has answered once. */
+/** Polls the server for recovered conversations until it has responded once. */
 export function scheduleSupportRestore(
   services: Pick<Services, 'shell' | 'config' | 'userDataDir' | 'conversations'>,
   tasks: TaskRegistry,

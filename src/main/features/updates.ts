@@ -11,7 +11,7 @@ import { createAutoUpdateController } from '../../updates/auto-update.js'
 import { fetchStoreVersion } from '../../updates/store-updates.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 
-/** Makes the app's one update controller when it is first needed, and hands its reports to every task. */
+/** Creates the app's one update controller on first use, and forwards its status to every task. */
 export function openUpdates(
   { shell, window, config }: Pick<Services, 'shell' | 'window' | 'config'>,
   tasks: Pick<TaskRegistry, 'runtimes'>,

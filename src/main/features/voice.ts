@@ -5,10 +5,10 @@ import type { VoiceAnswer } from '../../shared/bridge/voice.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 
-/** A gigabyte arrives in tens of thousands of pieces. */
+/** A gigabyte arrives in tens of thousands of chunks. */
 const PROGRESS_EVERY_MS = 100
 
-async function answer<Value>(operation: () => Value | Promise<Value>): Promise<VoiceAnswer<Value>> {
+async function toVoiceAnswer<Value>(operation: () => Value | Promise<Value>): Promise<VoiceAnswer<Value>> {
   try {
     return { ok: true, value: await operation() }
   } catch (error) {
@@ -35,11 +35,11 @@ export function connectVoice(
     )
   }
 
-  bridge.handle('voice.status', () => answer(voice.status))
-  bridge.handle('voice.setSettings', (_event, patch) => answer(() => voice.setSettings(patch)))
+  bridge.handle('voice.status', () => toVoiceAnswer(voice.status))
+  bridge.handle('voice.setSettings', (_event, patch) => toVoiceAnswer(() => voice.setSettings(patch)))
   bridge.handle('voice.download', ({ sender }, kind) => {
     let sentAt = Number.NEGATIVE_INFINITY
-    return answer(() =>
+    return toVoiceAnswer(() =>
       voice.download(kind, (progress) => {
         if (!progress.done && performance.now() - sentAt < PROGRESS_EVERY_MS) return
         sentAt = performance.now()
@@ -47,9 +47,9 @@ export function connectVoice(
       }),
     )
   })
-  bridge.handle('voice.cancelDownload', (_event, kind) => answer(() => voice.cancelDownload(kind)))
-  bridge.handle('voice.remove', (_event, kind) => answer(() => voice.remove(kind)))
-  bridge.handle('voice.micAccess', () => answer(micAccess))
-  bridge.handle('voice.transcribe', (_event, samples) => answer(() => voice.transcribe(samples)))
-  bridge.handle('voice.speak', (_event, text, options) => answer(() => voice.speak(text, options)))
+  bridge.handle('voice.cancelDownload', (_event, kind) => toVoiceAnswer(() => voice.cancelDownload(kind)))
+  bridge.handle('voice.remove', (_event, kind) => toVoiceAnswer(() => voice.remove(kind)))
+  bridge.handle('voice.micAccess', () => toVoiceAnswer(micAccess))
+  bridge.handle('voice.transcribe', (_event, samples) => toVoiceAnswer(() => voice.transcribe(samples)))
+  bridge.handle('voice.speak', (_event, text, options) => toVoiceAnswer(() => voice.speak(text, options)))
 }

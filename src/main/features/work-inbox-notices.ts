@@ -17,7 +17,7 @@ export function startWorkInboxNotices(
   const { shell, window, config, userDataDir, uiState } = services
   if (tasks.closing || !uiState.workInboxNotify() || !shell.Notification.isSupported()) return
   const stateFile = join(userDataDir, 'work-inbox-notify.json')
-  /** A notice that nobody holds is collected, and its click is lost. */
+  /** Without a reference a notification is garbage-collected, and its click event lost. */
   const onScreen = new Set<ShellNotification>()
 
   async function fetchSignals() {

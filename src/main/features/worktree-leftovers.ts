@@ -5,25 +5,25 @@ const LISTED = 3
 const WAY_OUT =
   '남은 작업 폴더에 필요한 파일이 없으면 그 폴더를 직접 지워 주세요. 그 전에는 프로젝트를 목록에서 뺄 수 없어요.'
 
-/** Explains what an interrupted worktree creation has left. It has no task in the rail that could show it. */
+/** Explains in a dialog what an interrupted worktree creation has left, since no task in the rail can show it. */
 export async function explainWorktreeLeftovers(
   { shell, window, conversations }: Pick<Services, 'shell' | 'window' | 'conversations'>,
   worktrees: Pick<TaskWorktreeManager, 'leftovers'>,
   windowReady: Promise<unknown>,
 ) {
-  const left = worktrees.leftovers((id) => conversations.head(id) !== null)
-  if (!left || (!left.lock && left.folders.length === 0)) return
+  const found = worktrees.leftovers((id) => conversations.head(id) !== null)
+  if (!found || (!found.lock && found.folders.length === 0)) return
   await windowReady
   if (window.isDestroyed()) return
   const { response } = await shell.dialog.showMessageBox(window, {
     type: 'warning',
     message: '별도 작업 공간을 만들다가 멈췄어요',
-    detail: [...left.folders.slice(0, LISTED), left.folders.length > 0 && WAY_OUT, left.lock]
+    detail: [...found.folders.slice(0, LISTED), found.folders.length > 0 && WAY_OUT, found.lock]
       .filter(Boolean)
       .join('\n\n'),
     buttons: ['폴더 열기', '나중에'],
     defaultId: 0,
     cancelId: 1,
   })
-  if (response === 0) await shell.shell.openPath(left.root)
+  if (response === 0) await shell.shell.openPath(found.root)
 }

@@ -4,15 +4,15 @@ import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { TaskRegistry } from './task-registry.js'
 
-interface Parts extends Pick<Services, 'conversations' | 'projects'> {
+interface ProjectRemovalDependencies extends Pick<Services, 'conversations' | 'projects'> {
   tasks: TaskRegistry
   worktrees: TaskWorktreeManager
 }
 
 const HAS_ISOLATED = '별도 작업 공간을 사용하는 작업이 있어 프로젝트를 목록에서 뺄 수 없어요.'
 
-/** Why a project must stay on the list; null when it may go. */
-function refusalOf({ tasks, conversations }: Parts, id: string): string | null {
+/** Why a project can't be removed from the list; null when it can. */
+function refusalOf({ tasks, conversations }: ProjectRemovalDependencies, id: string): string | null {
   const pending = [...tasks.creations].filter(({ projectId }) => projectId === id)
   const open = tasks.present().filter((runtime) => runtime.projectId === id)
   if (pending.some(({ isolated }) => isolated) || conversations.hasIsolatedProject(id)) return HAS_ISOLATED
@@ -23,16 +23,16 @@ function refusalOf({ tasks, conversations }: Parts, id: string): string | null {
   return open.some((runtime) => runtime.busy()) ? '이 프로젝트의 실행 중인 작업을 먼저 중지해 주세요.' : null
 }
 
-/** Takes a project off the list, unless a task depends on it. Its folder is never touched. */
-export async function removeProject(parts: Parts, id: unknown): Promise<Result> {
-  const project = typeof id === 'string' ? parts.projects.get(id) : null
+/** Removes a project from the list, unless a task depends on it. Its folder is never changed. */
+export async function removeProject(dependencies: ProjectRemovalDependencies, id: unknown): Promise<Result> {
+  const project = typeof id === 'string' ? dependencies.projects.get(id) : null
   if (!project) return refuse('알 수 없는 프로젝트예요.')
   const remove = () => {
-    const refusal = refusalOf(parts, project.id)
-    return refusal ? refuse(refusal) : parts.projects.remove(project.id)
+    const refusal = refusalOf(dependencies, project.id)
+    return refusal ? refuse(refusal) : dependencies.projects.remove(project.id)
   }
   try {
-    return project.path ? await parts.worktrees.withProjectRemoval(project.path, remove) : remove()
+    return project.path ? await dependencies.worktrees.withProjectRemoval(project.path, remove) : remove()
   } catch (error) {
     return refuse(messageOf(error))
   }

@@ -17,10 +17,10 @@ import { startApp } from '../start-app.js'
 let root: string
 let userDataDir: string
 let shop: Server
-/** What the shop says of who is signed in; a number is a status. */
+/** The shop's response about the signed-in member; a number is an HTTP status. */
 let account: object | number
 beforeAll(async () => {
-  // Each app listens for what nobody handles.
+  // Each app adds listeners for unhandled errors.
   process.setMaxListeners(50)
   shop = createServer(({ url }, response) => {
     const answer = url === '/api/session/accounts/me' ? account : 401
@@ -82,7 +82,7 @@ test('a turn runs from the page to the agent and back, and shows everywhere that
   expect(chat.heard('agent.onUpdate')).toMatchObject([{ update: { content: { text: '반가워요.' } } }])
   session().finishTurn()
   expect(await answer).toEqual({ stopReason: 'end_turn' })
-  // The page may send the next one as soon as it hears the answer.
+  // The page may send the next prompt as soon as it receives the response.
   expect(state().turn.running).toBe(false)
 })
 
@@ -278,7 +278,7 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   session().finishTurn(limit)
   expect(await answer).toEqual({ error: limit.message })
 
-  // Nobody waits ten minutes for an agent that has gone.
+  // The wait for the rate limit ends when the agent has exited.
   session().opts.onDiagnostic?.({ type: 'claude.rate_limit', data: { resetsAt: Date.now() / 1_000 + 600 } })
   const answers: unknown[] = []
   void ask('agent.send', '다시 요약해 줘').then((late) => answers.push(late))
@@ -328,7 +328,7 @@ async function openInShop() {
         )
       }
     },
-    /** Saves as the chat page does; answers the shop that is stored. */
+    /** Saves as the chat page does; returns the stored shop. */
     async save() {
       await app.ask('agent.saveConversation', { id, items: said })
       return makeConversationStore(userDataDir).load(id)?.tenantId
@@ -362,7 +362,7 @@ test("a first request doesn't go to the shop before while the server can't say w
   await answer
   expect(await save()).toBe('8')
 
-  // Somebody else may have signed in: a conversation that has its shop waits for the server too.
+  // Another member may have signed in: a conversation that has its shop waits for the server too.
   changeShop(503)
   expect(await ask('agent.send', '하나 더')).toHaveProperty('error')
   account = { memberId: 1, tenant: { tenantId: 9 } }
@@ -420,7 +420,7 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
   }
   for (const id of ['1', '2', '3']) fail(id)
   expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
-  // The stop cuts this call off; the turn must not wait for its end.
+  // The stop aborts this call; the turn must not wait for its end.
   session().update({ sessionUpdate: 'tool_call', toolCallId: 'open', status: 'pending', ...call })
   for (const id of ['4', '5', '6']) fail(id)
   const reason = '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.'
@@ -454,7 +454,7 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(await ask('agent.answer', askId, { answers: { permission: ['허용'] } })).toEqual({ ok: true })
   expect(await isAllowed).toBe(true)
 
-  // The running turn stays where it is: the other place gets a task of its own.
+  // The running turn stays in its project: the other one gets a task of its own.
   const views = windows[0]!.views.length
   expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
   expect(windows[0]!.views.length).toBe(views + 2)

@@ -9,7 +9,7 @@ import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
 import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
 
-/** A task that isn't ready by then leaves a trace. */
+/** A task that isn't ready by then is reported to diagnostics. */
 const START_WATCH_MS = 60_000
 
 export interface TaskRequest {
@@ -35,7 +35,7 @@ export function createTaskOpener(
 ) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
 
-  /** Child tasks and their parents only work together in the folder that both stand in. */
+  /** Child tasks and their parents depend on sharing one folder. */
   const isLinked = (record: ConversationRecord) => Boolean(record.parentTaskId) || tasks.hasChildTasks(record.id)
 
   async function prepareIsolated(id: string, request: TaskRequest, project: ProjectView | null): Promise<Prepared> {
@@ -93,7 +93,7 @@ export function createTaskOpener(
       await runtime.ready
       if (tasks.activeRuntime === runtime) {
         runtime.activate()
-        // A new task begins with a message. Who opens another one may want to do more in the list.
+        // A new task begins with a message. For an existing one, the focus stays in the task list.
         if (!record?.items?.length) runtime.focusChat()
       }
       return { ok: true, id }
@@ -103,7 +103,7 @@ export function createTaskOpener(
         recordUrgent('task.start-failed', failureData(error, { stage: runtime.startStage, first }))
         runtime.activity.fail()
         runtime.dispose()
-        // Otherwise the window would stay empty, under a title bar whose buttons reach nobody.
+        // Otherwise the window would stay empty, and the title bar's buttons would have no handler.
         if (tasks.activeRuntime === runtime && previous && !previous.closed) tasks.activateRuntime(previous)
       }
       return refuse((error as Error).message)
@@ -142,7 +142,7 @@ export function createTaskOpener(
     const runtime = tasks.runtimeById(id)
     if (!runtime) {
       const record = conversations.load(id)
-      // The file's name decides: a copied file still holds the id of its original.
+      // The file's name is the id: a copied file still contains the id of its original.
       return record
         ? addTask({ id, record: { ...record, id }, projectId: record.projectId ?? null })
         : refuse(NOT_FOUND)
@@ -158,12 +158,12 @@ export function createTaskOpener(
     return { ok: true, id }
   }
 
-  /** Two quick opens of one task share one run. */
+  /** Concurrent calls for one task share one result. */
   async function openTask(id: unknown): Promise<OpenResult> {
     if (!isTaskId(id)) return refuse(NOT_FOUND)
     const known = openingTasks.get(id)
     if (known) {
-      // The user may have looked at another task meanwhile: the last word counts.
+      // The user may have switched to another task meanwhile: the last click wins.
       const runtime = tasks.runtimeById(id)
       if (runtime && !runtime.closed) tasks.activateRuntime(runtime)
       return known

@@ -13,7 +13,7 @@ import { loadConfig } from '../config.js'
 import { startApp } from '../start-app.js'
 
 vi.setConfig({ testTimeout: 60_000 })
-// Each app listens for what nobody handles.
+// Each app adds listeners for unhandled errors.
 process.setMaxListeners(50)
 const until = <Value>(check: () => Value) => vi.waitUntil(check, 30_000)
 const refused = (words: string) => ({ ok: false, error: expect.stringContaining(words) })

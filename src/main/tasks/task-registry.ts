@@ -8,7 +8,7 @@ import { createTaskIpcRouter } from '../../tasks/request-router.js'
 import { buildTaskView } from '../../tasks/tasks.js'
 import type { WindowFrame } from '../window/window-frame.js'
 
-/** Bursts of changes give one new task list. */
+/** Changes within this time are sent as one task list. */
 const TASK_STATE_MS = 120
 
 /** A task whose worktree or record is still being made. */
@@ -18,7 +18,7 @@ interface Creation {
   isolated?: boolean
 }
 
-/** Knows every task of this run, which one is shown, and which one a page belongs to. */
+/** Holds every task of this run, the active one, and the owner of each page. */
 export function createTaskRegistry(
   services: Pick<Services, 'bridge' | 'conversations' | 'projects' | 'uiState'>,
   frame: WindowFrame,
@@ -26,13 +26,13 @@ export function createTaskRegistry(
   const { titleBar, rail } = frame.pages
   const runtimes = new Set<TaskRuntime>()
   const creations = new Set<Creation>()
-  /** By the number of a page's web contents. */
+  /** By the id of a page's web contents. */
   const senderOwners = new Map<number, () => TaskRuntime | null>()
   let activeRuntime: TaskRuntime | null = null
   let closing = false
   let taskStateTimer: NodeJS.Timeout | null = null
 
-  /** The owner comes from the page that asks, never from what is shown; the shared pages speak for the active task. */
+  /** A task's page always belongs to that task, active or not; title bar and rail belong to the active one. */
   const ownerFor = ({ sender }: PageEvent) =>
     senderOwners.get(sender.id)?.() ?? ([titleBar, rail].includes(sender) ? activeRuntime : null)
 
@@ -46,7 +46,7 @@ export function createTaskRegistry(
 
   const present = () => [...runtimes].filter(({ deleted }) => !deleted)
 
-  /** Throws when a stored conversation can't be read: it could be the very child. */
+  /** Throws when a stored conversation can't be read, since it might be a child. */
   const hasChildTasks = (id: string) =>
     [...creations].some(({ parentTaskId }) => parentTaskId === id) ||
     present().some((runtime) => runtime.state().parentTaskId === id) ||
@@ -73,7 +73,7 @@ export function createTaskRegistry(
 
   return {
     runtimes,
-    /** Their projects and parents must stay meanwhile. */
+    /** Their projects and parents can't be removed meanwhile. */
     creations,
     register(runtime: TaskRuntime) {
       runtimes.add(runtime)
@@ -81,7 +81,7 @@ export function createTaskRegistry(
     },
     routePage,
     ownPage: (page: ShellWebContents, runtime: TaskRuntime) => routePage(page, () => runtime),
-    /** The main window closes or the app quits: nothing new begins. */
+    /** True once the main window closes or the app quits: no task starts any more. */
     get closing() {
       return closing
     },
@@ -106,7 +106,7 @@ export function createTaskRegistry(
     scheduleTaskState() {
       if (!closing) taskStateTimer ??= setTimeout(broadcastTaskState, TASK_STATE_MS)
     },
-    /** What holds for the whole window, to all pages that are on screen. */
+    /** Sends an event to all visible pages: title bar, rail and the active chat page. */
     broadcast<Name extends EventName>(name: Name, ...payload: EventPayload<Name>) {
       frame.send(name, ...payload)
       activeRuntime?.sendToChat(name, ...payload)

@@ -10,7 +10,7 @@ import type { Result } from '../../shared/result.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
 
-interface Parts extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'> {
+interface TaskRemovalDependencies extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
   worktrees: Pick<TaskWorktreeManager, 'resolve'>
@@ -20,7 +20,7 @@ interface Parts extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'
 const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
 
 /** Why a task can't be deleted now; null when it can. */
-function refusalOf({ tasks, opener, conversations }: Parts, id: string): string | null {
+function refusalOf({ tasks, opener, conversations }: TaskRemovalDependencies, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   if (opener.isOpening(id)) return '작업을 여는 중이에요. 준비가 끝난 뒤 다시 시도해 주세요.'
   if (tasks.hasChildTasks(id)) return HAS_CHILDREN
@@ -28,7 +28,7 @@ function refusalOf({ tasks, opener, conversations }: Parts, id: string): string 
   if (runtime && runtime === tasks.activeRuntime) {
     return '지금 열고 있는 작업은 지울 수 없어요. 새 작업을 시작한 뒤 지워 주세요.'
   }
-  // Its files live in a folder that only this record names.
+  // Only this record has the path of its worktree.
   const stored = conversations.head(id)
   const live = runtime?.state()
   if (!stored?.isolated && !live?.isolated) return null
@@ -36,23 +36,23 @@ function refusalOf({ tasks, opener, conversations }: Parts, id: string): string 
   return `별도 작업 공간을 보존하려고 이 대화는 지울 수 없어요.${path ? ` 작업 공간: ${path}` : ''}`
 }
 
-/** The same after the wait for the worktree registry, during which the task may have been opened or got a child. */
-function lateRefusalOf({ tasks, opener }: Parts, id: string): string | null {
+/** Checked again after the wait for the worktree registry: the task may have been opened or got a child. */
+function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   const isInUse = runtime && (runtime === tasks.activeRuntime || (!runtime.closed && runtime.busy()))
   if (opener.isOpening(id) || isInUse) return '작업이 열렸거나 실행 중이에요. 작업을 중지한 뒤 다시 시도해 주세요.'
   return tasks.hasChildTasks(id) ? HAS_CHILDREN : null
 }
 
-/** Deletes a conversation, and closes its task when that is open behind another one. */
-export async function removeTask(parts: Parts, id: unknown): Promise<Result> {
-  const { tasks, conversations } = parts
+/** Deletes a conversation, and closes its task when that is open in the background. */
+export async function removeTask(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
+  const { tasks, conversations } = dependencies
   if (!isTaskId(id)) return { ok: false, error: '대화를 찾지 못했어요.' }
   try {
-    const refusal = refusalOf(parts, id)
+    const refusal = refusalOf(dependencies, id)
     if (refusal) return { ok: false, error: refusal }
-    const worktree = await parts.worktrees.resolve({ taskId: id })
-    const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(parts, id)
+    const worktree = await dependencies.worktrees.resolve({ taskId: id })
+    const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(dependencies, id)
     if (late) return { ok: false, error: late }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
@@ -61,13 +61,13 @@ export async function removeTask(parts: Parts, id: unknown): Promise<Result> {
   if (!removed.ok) return removed
   const runtime = tasks.runtimeById(id)
   if (runtime) {
-    // Its page may still want to save.
+    // Keeps its page from saving the conversation again.
     runtime.deleted = true
     runtime.dispose()
   }
-  void runStep('review', () => parts.turnLedger.remove(id))
-  void runStep('task folder', () => rm(taskFolder(parts.userDataDir, id), { recursive: true, force: true }))
-  clearTaskPartition(parts.shell, id).catch((error) =>
+  void runStep('review', () => dependencies.turnLedger.remove(id))
+  void runStep('task folder', () => rm(taskFolder(dependencies.userDataDir, id), { recursive: true, force: true }))
+  clearTaskPartition(dependencies.shell, id).catch((error) =>
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )
   tasks.broadcastTaskState()

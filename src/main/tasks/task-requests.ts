@@ -37,12 +37,12 @@ export function connectTaskRequests(
     turnLedger: Pick<TurnLedger, 'remove'>
   },
 ) {
-  /** Answers a change; on success everyone sees the new list at once. */
-  const change = <Answer extends Result>(failure: string, run: () => Answer): Answer | Result => {
+  /** Runs a change of the task list. On success the new list is broadcast at once, an exception becomes a refusal. */
+  const change = <Outcome extends Result>(failure: string, run: () => Outcome): Outcome | Result => {
     try {
-      const answer = run()
-      if (answer.ok) tasks.broadcastTaskState()
-      return answer
+      const outcome = run()
+      if (outcome.ok) tasks.broadcastTaskState()
+      return outcome
     } catch (error) {
       console.warn(`[tasks] ${failure}`, (error as Error).message)
       return refuse(failure)
@@ -55,7 +55,7 @@ export function connectTaskRequests(
     removeTask({ shell, userDataDir, conversations, tasks, opener, worktrees, turnLedger }, id),
   )
 
-  /** One login serves all tasks, so all let go of the shop's tools. */
+  /** All tasks share one login, so all disconnect from the shop's tools. */
   bridge.handle('agent.disconnect', async () => {
     try {
       productLogin.forget()

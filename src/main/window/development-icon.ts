@@ -4,7 +4,7 @@ import type { ShellApp } from '../../shell/shell.js'
 
 const DEV_ICON = 'build/icon-dev.png'
 
-/** Tells a run from a checkout apart from the installed app in the dock, and returns the icon for its window. */
+/** Marks a run from a checkout in the dock, beside the installed app, and returns the icon for its window. */
 export function markDevelopmentRun(app: Pick<ShellApp, 'isPackaged' | 'dock'>, appFolder: string) {
   if (app.isPackaged) return undefined
   const icon = join(appFolder, DEV_ICON)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDrawerTransition } from './drawer-transition.js'
 
-/** A clock that stands still until it is told to pass the time, frame by frame. */
+/** A fake clock, advanced frame by frame. */
 function createClock() {
   let time = 0
   let next: { callback: () => void } | null = null

@@ -12,7 +12,7 @@ const realClock: Clock = {
   cancel: (frame) => clearTimeout(frame as NodeJS.Timeout),
 }
 
-/** Slides the agent panel: 1 is open, 0 is closed. A reversal starts from where the panel is. */
+/** Slides the chat panel: 1 is open, 0 is closed. A reversal starts from where the panel is. */
 export function createDrawerTransition(onFrame: (value: number) => void, start = 1, clock: Clock = realClock) {
   let value = start
   let frame: unknown = null
@@ -42,7 +42,7 @@ export function createDrawerTransition(onFrame: (value: number) => void, start =
         frame = null
         const time = Math.min(1, Math.max(0, (clock.now() - began) / SLIDE_MS))
         value = time === 1 ? target : from + (target - from) * (1 - (1 - time) ** 3)
-        // Scheduled first: the frame's callback may turn the panel around.
+        // Scheduled first: the callback of this frame may reverse the direction.
         if (time < 1) frame = clock.schedule(step)
         onFrame(value)
       }

@@ -3,17 +3,17 @@ import { PANEL_MIN, TASK_RAIL_MIN } from '../../runtime/ui-state.js'
 import type { Rectangle } from '../../shell/shell.js'
 
 export const HEADER_HEIGHT = 40
-/** Sizing the panel or the rail leaves the web app at least this wide. */
+/** The web app's minimum width while the chat panel or the rail is resized. */
 export const WEB_MIN_WIDTH = 400
 
-/** What the window can give the rail beside the narrowest panel. */
+/** The rail's maximum width, beside the narrowest chat panel. */
 export const taskRailMax = (contentWidth: number) => Math.max(TASK_RAIL_MIN, contentWidth - PANEL_MIN - WEB_MIN_WIDTH)
 
-/** What the window can give the panel beside the rail. */
+/** The chat panel's maximum width, beside the rail. */
 export const panelMax = (contentWidth: number, railWidth: number) =>
   Math.max(PANEL_MIN, contentWidth - railWidth - WEB_MIN_WIDTH)
 
-/** Where web app and panel stand at one moment of the panel's slide. The panel keeps its width: it slides, it isn't squeezed. */
+/** Bounds of web app and chat panel during the panel's slide, which moves the panel and keeps its width. */
 export function drawerBounds(
   { width, height }: { width: number; height: number },
   panelWidth: number,
@@ -34,7 +34,7 @@ export interface WindowLayout extends TaskLayout {
   rail: Rectangle
 }
 
-/** Places everything in the window. */
+/** Computes the bounds of all views in the window. */
 export function layoutWindow(
   content: { width: number; height: number },
   state: { railOpen: boolean; railWidth: number; panelWidth: number; progress: number },
@@ -52,8 +52,8 @@ export function layoutWindow(
 }
 
 const USAGE_CARD = { minWidth: 120, maxWidth: 480, minHeight: 60, maxHeight: 480 }
-/** The card's page keeps room for its shadow. */
 const CARD_GAP = 6
+/** The card's page is larger than the card by this margin. */
 const CARD_SHADOW = 14
 
 /** Puts the usage card right of its gauge, inside the window and never over the title bar. */

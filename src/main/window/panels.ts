@@ -21,7 +21,7 @@ function createDrag(step: () => void, onEnd: () => void) {
   }
 }
 
-/** Places everything in the main window, and opens, closes and sizes the agent panel and the task rail. */
+/** Lays out the main window, and opens, closes and resizes the chat panel and the task rail. */
 export function createPanels(
   { shell, uiState, bridge }: Pick<Services, 'shell' | 'uiState' | 'bridge'>,
   frame: WindowFrame,
@@ -127,12 +127,12 @@ export function createPanels(
     setDrawer,
     toggleDrawer,
     isDrawerOpen: () => drawerOpen,
-    /** For pages that have just come: what is open. */
+    /** Sends the pages which panels are open, for one that has just loaded. */
     sendPanelState() {
       tasks.broadcast('agent.onDrawer', { open: drawerOpen })
       tasks.broadcast('agent.onTaskRail', { open: taskRailOpen })
     },
-    /** What hangs on the rail goes with it. */
+    /** `listener` closes what belongs to the rail, such as the usage card. */
     onRailClosed(listener: () => void) {
       onRailClosed = listener
     },

@@ -5,7 +5,7 @@ import { type ThemeState, themeColors } from '../../shared/theme.js'
 import type { ShellView, WindowOptions } from '../../shell/shell.js'
 import { HEADER_HEIGHT } from './geometry.js'
 
-/** The parts of the system's own title bar that lie over the app's. */
+/** Overlays the system's window buttons on the app's own title bar. */
 function titleBarOptions(platform: NodeJS.Platform, colors: { background: string; foreground: string }): WindowOptions {
   if (platform === 'darwin') return { titleBarStyle: 'hidden', trafficLightPosition: { x: 14, y: 14 } }
   if (platform !== 'win32') return {}
@@ -13,7 +13,7 @@ function titleBarOptions(platform: NodeJS.Platform, colors: { background: string
   return { titleBarStyle: 'hidden', titleBarOverlay: overlay }
 }
 
-/** Makes the main window, which has no page of its own, and the three views in it that belong to no task. */
+/** Creates the main window, which has no page of its own, and its three views that belong to no task. */
 export function createWindowFrame(
   {
     shell,
@@ -32,7 +32,7 @@ export function createWindowFrame(
     minHeight: 600,
     title: '렌필드',
     backgroundColor: colors.background,
-    // A menu bar would push the title bar down. Its shortcuts work all the same.
+    // A menu bar would push the title bar down. Its shortcuts work without it.
     autoHideMenuBar: true,
     ...(icon && { icon }),
     ...titleBarOptions(platform, colors),
@@ -54,10 +54,10 @@ export function createWindowFrame(
   const rail = createView('rail', colors.background)
   const usageCard = createView('usage', '#00000000')
   usageCard.setVisible(false)
-  // Kept here: a view forgets its page once that has gone.
+  // Kept here: a view loses the reference to its page once that is destroyed.
   const pages = { titleBar: titleBar.webContents, rail: rail.webContents, usageCard: usageCard.webContents }
 
-  /** To the pages that show whichever task is active. */
+  /** Sends an event to the pages that show the active task. */
   const send: SendEvent = (name, ...payload) => {
     for (const page of [pages.titleBar, pages.rail]) bridge.send(page, name, ...payload)
   }
@@ -75,7 +75,7 @@ export function createWindowFrame(
         pages.rail.loadFile(pageFile('tasks')),
       ])
     },
-    /** The user works in the window right now. */
+    /** True while the window has the focus. */
     isFocused: () => !window.isDestroyed() && window.isFocused(),
     updateTheme(theme: ThemeState) {
       if (window.isDestroyed()) return
