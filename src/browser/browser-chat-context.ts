@@ -14,13 +14,13 @@ function liveContext(panel: Panel, reference: unknown) {
   return context
 }
 
-/** Fixes the tab that a request refers to: null is none, and no reference at all is the tab on screen. */
+/** Determines the tab that a request refers to: none for null, and the tab on screen without any reference. */
 export function captureBrowserContext(panel: Panel, requested: unknown): BrowserContext | null {
   if (requested === undefined) return panel.context()
   return requested === null ? null : liveContext(panel, requested)
 }
 
-/** What the prompt says of the tab, as it is now. */
+/** The prompt's description of the tab in its current state. */
 export function browserContextPrefix(panel: Panel, captured: BrowserContext | null): string {
   if (!captured) return ''
   const { tabId, url, title } = liveContext(panel, captured)

@@ -35,7 +35,7 @@ function start(options: Partial<BrowserPanelOptions> = {}, effects?: Parameters<
 
   const agent = async (tool: string, args: object) =>
     String((await panel.host.execute(tool, { commandId: randomUUID(), ...args })).data?.tabId)
-  /** What a person sees, from the top, with the height of each. */
+  /** What the user sees, from the top, with the height of each. */
   const screen = () => [
     ...(world.toolbar ? [`toolbar ${world.toolbar.height}`] : []),
     ...[webView, ...window.views]

@@ -48,7 +48,7 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
     })
   const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version })
   const listen = onDemand(server.listen)
-  /** By file: a tool call arrives once more as its update, and must not open two tabs. */
+  /** By file: a tool call arrives again as its update, and must not open two tabs. */
   const figmaOpenings = new Map<string, Promise<{ ok: boolean; tabId?: string }>>()
   let disposing: Promise<unknown> | null = null
 
@@ -84,7 +84,7 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
 
     /** Ends the agent's turn. Never rejects. */
     cancel,
-    /** For a new agent session: its variables are fresh, and the last session's process is locked out. */
+    /** For a new agent session: resets the script variables and locks out the last session's process. */
     async restart() {
       server.rotateSecret()
       await cancel()

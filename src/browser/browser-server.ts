@@ -6,7 +6,7 @@ import { type BrowserHost, IDLE_SLEEP_MS, MAX_AGENT_TABS } from './runtime/host.
 import type { BrowserRepl } from './runtime/repl-manager.js'
 import { buildBrowserTools, withStatus } from './runtime/tools.js'
 
-/** Longer than the slowest cell and the start of its worker, so that a cell that times out still answers itself. */
+/** Longer than the slowest cell and the start of its worker, so that a cell that times out returns its own result. */
 const TOOL_TIMEOUT_MS = 150_000
 
 const INSTRUCTIONS = [

@@ -9,9 +9,9 @@ const FILE_NAME = 'quorlix-session-cookies.bin'
 const SAVE_DELAY_MS = 3_000
 
 export interface CookieKeeper {
-  /** The kept cookies are back in the session. Never rejects. */
+  /** Resolves once the saved cookies are restored in the session. Never rejects. */
   ready: Promise<void>
-  /** Synchronous, since nothing holds up the quit. */
+  /** Synchronous, since the quit waits for nothing. */
   save(): void
 }
 
@@ -35,7 +35,7 @@ function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage)
 
   function save() {
     clearTimeout(timer)
-    // The set is still partial, and would cut the file short.
+    // The cookies are still partly restored, and saving them would lose the others.
     if (!restored) return
     try {
       writeFileAtomically(file, secrets.encryptString(JSON.stringify([...kept.values()])))
@@ -73,10 +73,10 @@ function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage)
   return { ready, save }
 }
 
-/** One for each session and the whole run: the keepers of two tasks would overwrite each other's logins. */
+/** One per session for the whole run: the keepers of two tasks would overwrite each other's logins. */
 const keepers = new WeakMap<Session, CookieKeeper>()
 
-/** Carries a profile's cookies without an expiry over a restart, which the platform would drop with their logins. */
+/** Saves a profile's cookies without an expiry across a restart; the platform would drop them with their logins. */
 export function keepSessionCookies(session: Session, secrets: SecretStorage): CookieKeeper {
   const keeper = keepers.get(session) ?? createKeeper(session, secrets)
   keepers.set(session, keeper)

@@ -12,7 +12,7 @@ const items = [
 const form = { url: `${LOGIN}?next=/disp/admin/`, text: '', items }
 const admin = { url: 'https://owner.mall.test/disp/admin/main?token=1', text: '', items: [] }
 
-/** Each read shows the next page, and the last one from then on. */
+/** Each read returns the next page, and after the last one always that one. */
 function start(
   pages: (typeof form & Pick<BrowserTabInfo, 'dialog'>)[],
   press: BrowserOutcome = { status: 'succeeded' },

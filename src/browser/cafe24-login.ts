@@ -53,7 +53,7 @@ function refusalOf({ ok, status }: Response, { error, message }: Record<string, 
   return String(message || `카페24 계정을 불러오지 못했어요(HTTP ${status}).`)
 }
 
-/** Reads the shop server's answer; throws a coded error unless it holds the account. */
+/** Reads the shop server's response; throws an error with a code unless it contains the account. */
 export async function readCafe24Credentials(response: Response): Promise<Cafe24Credentials> {
   const body = fieldsOf(await response.json().catch(() => null))
   const { cafe24Id, cafe24Pw } = body
@@ -65,7 +65,7 @@ export async function readCafe24Credentials(response: Response): Promise<Cafe24C
 const isAdmin = ({ url }: Page) => URL.canParse(url) && /\/disp\/admin|\/admin\/php\//.test(new URL(url).pathname)
 const needsUser = ({ text }: Page) => /비밀번호를 변경|보안 인증|인증번호/.test(text)
 
-/** The login may move between the hosts of its own domain, and nowhere else. */
+/** The login may redirect between the hosts of its own domain only. */
 function isOnSiteOf(loginUrl: string, address: string) {
   if (!URL.canParse(address)) return false
   const [login, { protocol, hostname }] = [new URL(loginUrl), new URL(address)]
@@ -94,10 +94,10 @@ export function createCafe24Login({
   polls?: number
   wait?(milliseconds: number, signal?: AbortSignal): Promise<unknown>
 }): Cafe24Login {
-  /** Used again, so that logins don't pile up tabs. */
+  /** Reused, so that logins don't accumulate tabs. */
   let tabId = ''
   let running = false
-  /** The field that holds the password, until the login has gone through. */
+  /** The field that contains the password, until the login has succeeded. */
   let filledRef: string | null = null
 
   const loginTab = () => host.list().find((tab) => tab.tabId === tabId)
@@ -112,14 +112,14 @@ export function createCafe24Login({
 
   /** A script of the agent could read a password that is left on the page. So this also follows a stop. */
   async function clearPassword() {
-    // After an interrupted command the host refuses others until that has settled.
+    // After an interrupted command the host refuses others until that one has settled.
     if (filledRef) await host.drain()
     if (!filledRef) return
-    // The page's own word on what went wrong is for the user to read, and holds up every action until then.
+    // The page's own error dialog is for the user to read, and blocks every action until then.
     if (loginTab()?.dialog) return void setTimeout(() => running || clearPassword(), DIALOG_POLL_MS).unref()
     const args = { tabId, commandId: randomUUID(), action: 'fill', ref: filledRef, text: '' }
     filledRef = null
-    // Fails where the field has gone with its page.
+    // Fails when the field was removed with its page.
     await host.execute('browser_act', args, { user: true })
   }
 

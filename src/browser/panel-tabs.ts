@@ -12,22 +12,22 @@ export interface Toolbar {
 }
 
 export interface PanelTabsOptions extends TabViewsOptions {
-  /** The shop's page, which shares the web area with the tabs. */
+  /** The web app's view, which shares the area with the tabs. */
   webView: Pick<ShellArea, 'setBounds' | 'setVisible'>
   toolbar: Toolbar
-  /** The profile of tabs that are opened before anybody knows who is signed in. */
+  /** The profile of tabs that are opened before the signed-in member is known. */
   initialScope?: string | null
   hostOptions?: Pick<BrowserHostOptions, 'searchOrigin' | 'now'>
 }
 
-/** Decides what fills a task's web area: the shop's page or a work tab, as the user or the agent's turn has chosen. */
+/** Decides what fills a task's web area: the web app or a work tab, as the user or the agent's turn has chosen. */
 export function createPanelTabs(options: PanelTabsOptions, onChange: () => void) {
   const { window, webView, toolbar } = options
   let opened = false
   let activeTabId = PRODUCT_TAB
   /** The work tab that `show` brings back. */
   let lastTabId = PRODUCT_TAB
-  /** One that speaks of a tab shows only while that tab is in front. */
+  /** A notice about a tab is shown only while that tab is in front. */
   let notice: { text: string; tabId?: unknown } = { text: '' }
   let bounds: Rectangle | null = null
   let visible = false
@@ -165,7 +165,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     await closed
   }
 
-  /** A tab goes with its page. That of another profile goes when the profile is back. */
+  /** Closes the tabs of pages that have closed themselves. Those of another profile follow when it is shown again. */
   function closeDeadTabs() {
     if (disposed) return
     for (const { tabId } of host.list()) {
@@ -173,7 +173,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     }
   }
 
-  /** Tells later whether the panel is still that of the same member and shop. */
+  /** Returns a function that returns true while the panel still belongs to the same member and shop. */
   function watchScope() {
     const revision = scopeRevision
     return () => !disposed && revision === scopeRevision
@@ -183,7 +183,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     if (visible) toolbar.focusAddress()
   }
 
-  /** Gives the keyboard to the work tab on screen; false when the shop's page is there. */
+  /** Focuses the work tab on screen; returns false when the web app is there. */
   function focusTab() {
     const tab = activeTab()
     const page = activePage()
@@ -199,10 +199,10 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     const { driver, ready } = views.create(partitionOf(host.binding().profileKey))
     const tabId = host.adoptTab(driver)
     bringToFront(tabId)
-    // Now: the user types without waiting for a page.
+    // At once, since the user types without waiting for a page.
     focusAddress()
     const page = driver.webContents
-    // An address that was entered meanwhile goes first.
+    // An address that was entered meanwhile has priority.
     const isUsed = () => host.getTab(tabId)?.busy !== 0 || ![BLANK, ''].includes(page.getURL())
     const failed = await ready
       .then(() => (isUsed() ? undefined : page.loadURL(BLANK)))
@@ -234,7 +234,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     return tab ? { tabId: tab.tabId, title: tab.title, url: tab.url, scopeRevision } : null
   }
 
-  /** What the panel offers unchanged. */
+  /** The members that the panel exposes unchanged. */
   const forPanel = {
     host: { ...host, execute },
     layout(area: Rectangle) {
@@ -268,7 +268,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   return {
     ...forPanel,
     forPanel,
-    /** Takes the first profile. Not part of the construction: the host reports a change at once. */
+    /** Sets the first profile. Not part of the construction, since the host reports a change at once. */
     start: () => host.setScope(scopeKey),
     state: () => ({
       opened,

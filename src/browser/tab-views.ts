@@ -51,7 +51,7 @@ export function createTabViews(
     const webPreferences = { ...TAB_PREFERENCES, session: opener.webContents.session }
     const popup = add(new shell.WebContentsView(webContents ? { webContents } : { webPreferences }))
     listeners.onPopup(popup, opener)
-    // The tab shows what became of a load that fails.
+    // A failed load is visible in the tab.
     if (!webContents) popup.webContents.loadURL(url).catch(() => {})
     return popup.webContents
   }
@@ -60,7 +60,7 @@ export function createTabViews(
     const page = view.webContents
     view.setVisible(false)
     view.setBounds(bounds)
-    // Pages that set no background count on white.
+    // Pages without a background expect white.
     view.setBackgroundColor('#ffffff')
     views.set(page, view)
     keeperOf(page.session)
@@ -96,13 +96,13 @@ export function createTabViews(
   }
 
   return {
-    /** The first page must wait for `ready`: then the profile's kept logins are back. */
+    /** The first page must wait for `ready`: then the profile's saved logins are restored. */
     create(partition: string) {
       const driver = add(new shell.WebContentsView({ webPreferences: { ...TAB_PREFERENCES, partition } }))
       return { driver, ready: keeperOf(driver.webContents.session).ready }
     },
 
-    /** Gives every view the area, and shows at most one. */
+    /** Sets the bounds of every view, and shows at most one. */
     place(area: Rectangle | null, shown: ShellWebContents | null) {
       bounds = area ?? bounds
       for (const [page, view] of views) {
@@ -112,7 +112,7 @@ export function createTabViews(
       }
     },
 
-    /** Puts the logins on the disk; the session cookies are there before it returns. */
+    /** Writes the logins to the disk; the session cookies synchronously. */
     async saveCookies() {
       for (const keeper of keepers.values()) keeper.save()
       const warn = (error: unknown) => console.warn('[browser] 쿠키를 저장하지 못했어요:', messageOf(error))

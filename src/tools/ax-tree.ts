@@ -1,4 +1,4 @@
-/** A node as `Accessibility.getFullAXTree` gives it. The work browser adds the tag of its frame. */
+/** A node as `Accessibility.getFullAXTree` returns it. The work browser adds the position of its frame. */
 export interface AxNode {
   nodeId: string
   parentId?: string
@@ -29,7 +29,7 @@ export interface CompactOptions {
   interactiveOnly?: boolean
   maxDepth?: number
   rootNodeId?: string
-  /** Looks for a letter or digit in a text's whole name, not only in the part that is shown. */
+  /** Searches a text's whole name for a letter or digit, not only the part that is listed. */
   wholeText?: boolean
 }
 

@@ -7,7 +7,7 @@ const UNAVAILABLE =
 
 /**
  * Takes a picture of a view. A hidden view may have no painted frame yet, and each attempt makes it paint one, so a
- * failure is retried. An attempt that hangs is given up at the deadline. Rejects with the code `capture_unavailable`.
+ * failure is retried. An attempt that hangs is abandoned at the deadline. Rejects with the code `capture_unavailable`.
  */
 export async function capturePage(page: Pick<ShellWebContents, 'capturePage'>, timeoutMs = 10_000) {
   const deadline = Date.now() + timeoutMs
@@ -27,6 +27,6 @@ export async function capturePage(page: Pick<ShellWebContents, 'capturePage'>, t
   }
 }
 
-/** Scales a picture down to the width that agents are given. */
+/** Scales a picture down to the width that agents receive. */
 export const fitToWidth = (image: ShellImage, width = 1280) =>
   image.getSize().width > width ? image.resize({ width }) : image

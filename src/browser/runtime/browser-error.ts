@@ -11,7 +11,7 @@ export interface BrowserError extends Error {
 
 export const browserError = (code: string, message: string): BrowserError => Object.assign(new Error(message), { code })
 
-/** Only snake-case codes count: the system and the shell put codes of their own on errors ("ENOENT", "ERR_ABORTED"). */
+/** Only snake-case codes count: the system and the shell set codes of their own on errors ("ENOENT", "ERR_ABORTED"). */
 export const isBrowserError = (error: unknown): error is BrowserError =>
   error instanceof Error && 'code' in error && typeof error.code === 'string' && /^[a-z][a-z0-9_]*$/.test(error.code)
 

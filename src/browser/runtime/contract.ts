@@ -1,4 +1,4 @@
-/** The work browser's tools: the one source of what the agent is told and of how its arguments are validated. */
+/** The work browser's tools: the only source of their descriptions and of the validation of their arguments. */
 
 export const ACTIONS = [
   'click',

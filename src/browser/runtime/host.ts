@@ -30,7 +30,7 @@ export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
 }
 
 export interface Actor {
-  /** The person at the screen: accepted outside a turn, and never recorded in the ledger. */
+  /** The call comes from the user: accepted outside a turn, and never recorded in the ledger. */
   user?: boolean
   signal?: AbortSignal
 }
@@ -43,8 +43,8 @@ const fingerprintOf = ({ tool, args }: ToolCall) =>
   sha256(JSON.stringify([tool, Object.entries(args).sort(([one], [other]) => (one < other ? -1 : 1))]))
 
 /**
- * The one door of every browser command: validates it, runs the commands of a scope one after another within a time
- * limit, never runs a change of the agent twice, and says in each outcome whether the page may have changed.
+ * The only entry point for browser commands: validates each, runs the commands of a scope one after another within a
+ * time limit, never runs a change of the agent twice, and reports in each outcome whether the page may have changed.
  */
 export function createBrowserHost({
   createTab,
@@ -68,7 +68,7 @@ export function createBrowserHost({
   let generation = 0
   let active = true
   let disposed = false
-  /** Reads are still accepted there after the turn: its review looks at the pages. */
+  /** Reads are still accepted there after the turn, for its review. */
   let turnScope = LOCAL_SCOPE
   let turnStartedAt = Number.POSITIVE_INFINITY
   const sweepTimer = setInterval(sweep, sweepMs).unref()
@@ -115,7 +115,7 @@ export function createBrowserHost({
 
   async function close(tab: Tab, run: CommandRun, context: CommandContext) {
     const visible = keepTab(tab.id) && { visible: true }
-    // A success, so that the agent moves on instead of trying again.
+    // A success, so that the agent continues instead of retrying.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
     context.changed()
     await tabs.remove(tab)
@@ -215,7 +215,7 @@ export function createBrowserHost({
 
   return {
     execute,
-    /** The tabs of other scopes stay, out of everybody's reach. */
+    /** The tabs of other scopes stay open, but can't be accessed. */
     setScope(next: string | null) {
       if ((next || LOCAL_SCOPE) === scope) return
       cancelAll()
@@ -228,11 +228,11 @@ export function createBrowserHost({
       turnScope = scope
       onChange()
     },
-    /** Ends the agent's turn and aborts its commands. The user's commands go on; tabs and logins stay. */
+    /** Ends the agent's turn and aborts its commands. The user's commands continue; tabs and logins stay. */
     cancel,
     list,
     getTab,
-    /** At once, whoever owns the tab and whatever runs on it. */
+    /** Closes the tab at once, whatever its owner and its running commands. */
     async closeUserTab(id: string) {
       const tab = getTab(id)
       if (!tab) return
@@ -248,7 +248,7 @@ export function createBrowserHost({
       await queue.drain()
     },
     binding: () => ({ profileKey: profileKeyOf(scope), generation, active: active && !disposed }),
-    /** Registers a tab that was made elsewhere as the user's, and returns its id. */
+    /** Registers an existing page as a tab of the user, and returns its id. */
     adoptTab(driver: TabDriver) {
       const { id } = tabs.add({ id: newTabId(), driver, scope, generation, owner: 'user', busy: 0 })
       onChange()

@@ -12,7 +12,7 @@ function waitCondition(condition: unknown): object {
   return typeof condition === 'object' && condition !== null ? condition : { code: String(condition) }
 }
 
-/** The `browser` object of a cell. Arguments go on as they come: the host validates them. */
+/** The `browser` object of a cell. Arguments are forwarded unchanged: the host validates them. */
 export function createBrowserApi(request: Request) {
   function getTab(tabId: unknown) {
     const act = (action: string, args: object = {}) => request('browser_act', { ...args, tabId, action })

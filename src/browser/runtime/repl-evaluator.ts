@@ -20,7 +20,7 @@ function asExpression(source: string) {
   }
 }
 
-/** The engine lets a name be declared again only as what it was. Another kind of declaration becomes an assignment. */
+/** The engine redeclares a name only with the same kind of declaration. Another kind becomes an assignment. */
 function withoutRedeclaration(source: string, error: unknown) {
   const { name: kind, message } = fieldsOf(error)
   const name = /^Identifier '(.+)' has already been declared$/.exec(String(message))?.[1]
@@ -32,8 +32,8 @@ function withoutRedeclaration(source: string, error: unknown) {
   return type.test(source) ? source.replace(type, (_, indent) => `${indent}${name} = class ${name}`) : null
 }
 
-/** Gives a context what a script expects at the runtime's prompt: its globals, `require` and the built-in modules. */
-function furnish(context: Record<string, unknown>) {
+/** Adds what a script expects at Node's own prompt: its globals, `require` and the built-in modules. */
+function addPromptGlobals(context: Record<string, unknown>) {
   const require = createRequire(import.meta.url)
   const present = new Set<string>(runInContext('Object.getOwnPropertyNames(globalThis)', context))
   const offer = (name: string, load: () => unknown) => {
@@ -50,7 +50,7 @@ function furnish(context: Record<string, unknown>) {
 
 /**
  * Evaluates sources in one context of their own, with top-level `await` and bindings that last. It uses the inspector's
- * console mode: the stock REPL hands errors to a private domain instead of its callback.
+ * console mode: Node's own REPL passes errors to a private domain instead of its callback.
  */
 export async function createEvaluator(globals: Record<string, unknown>) {
   const session = new Session()
@@ -71,9 +71,9 @@ export async function createEvaluator(globals: Record<string, unknown>) {
   )
   await post('Runtime.disable', {})
   Object.assign(context, globals)
-  furnish(context)
+  addPromptGlobals(context)
 
-  // The inspector answers with descriptions. The values themselves are handed over through this function.
+  // The inspector returns descriptions only. The values themselves are passed through this function.
   let received: unknown
   context[RECEIVER] = (value: unknown) => {
     received = value

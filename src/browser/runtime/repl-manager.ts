@@ -22,7 +22,7 @@ interface CellArguments {
 
 interface RunningCell {
   receive(message: Record<string, unknown>): void
-  /** Kills the worker; resolves once the cell is answered. */
+  /** Kills the worker; resolves once the cell has its outcome. */
   abort(code: string, message?: string): Promise<void>
 }
 
@@ -42,7 +42,7 @@ function isCell(args: unknown): args is CellArguments {
 
 const canceled = (message: string) => failure('execution_canceled', message, 'canceled')
 
-/** The worker runs the agent's code: nothing in its messages is taken on trust. */
+/** The worker runs the agent's code, so everything in its messages is validated. */
 function outcomeOfResult({ status, code, message, value, output }: Record<string, unknown>, replId: string) {
   return {
     status: status === 'succeeded' || status === 'unknown' ? status : 'failed',
@@ -69,16 +69,16 @@ export function createBrowserRepl(
   },
   effects: ProcessEffects = { platform: process.platform, kill: (pid, signal) => process.kill(pid, signal) },
 ) {
-  /** By `replId`, until their process has gone. */
+  /** By `replId`, until their process has exited. */
   const workers = new Map<string, Worker>()
   const defaults = new Map<string, Worker>()
   const ledger = createLedger({
     conflict: '같은 셀 ID에 다른 코드가 들어왔어요.',
     limit: '앱 실행의 평가 기록이 가득 찼어요.',
   })
-  /** Raised by every cancel: a cell that was accepted before never runs after it. */
+  /** Incremented by every cancel: a cell that was accepted before never runs after it. */
   let epoch = 0
-  /** The stops of the latest cancel or reset: a new variable space never runs beside a dying one. */
+  /** Resolves once the latest cancel or reset has stopped its workers: a new worker never runs beside an old one. */
   let retirement: Promise<unknown> = Promise.resolve()
   let cleanupFailed = false
   let disposed = false
@@ -225,7 +225,7 @@ export function createBrowserRepl(
 
   return {
     run,
-    /** Idle workers live on with their variables. */
+    /** Idle workers keep running, with their variables. */
     cancel: () => retire((process) => !process.isPrepared()),
     reset,
     async dispose() {

@@ -3,7 +3,7 @@ import { childProcesses } from '../../base/child-processes.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { jsonBytes, MAX_FRAME, type ToWorker } from './repl-protocol.js'
 
-/** Nothing else of the app's environment reaches a script: it may hold keys. */
+/** Nothing else of the app's environment is passed to a script: it may contain keys. */
 const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'TZ', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'WINDIR']
 
 export interface StartFailure {
@@ -83,7 +83,7 @@ export function startReplProcess(
   async function killAndWait() {
     closed = true
     try {
-      // What a worker that has ended by itself left in its group is killed by the launcher.
+      // If the worker has exited by itself, the launcher kills what is left in its group.
       if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
         kill(platform === 'win32' ? child.pid : -child.pid, 'SIGKILL')
       }
@@ -106,7 +106,7 @@ export function startReplProcess(
 
   return {
     replId: `repl_${randomUUID()}`,
-    /** Resolves null once the worker takes cells. */
+    /** Resolves null once the worker accepts cells. */
     ready,
     isPrepared: () => prepared,
     isClosed: () => closed,

@@ -1,4 +1,4 @@
-/** The messages between the script supervisor and its worker. Each travels with `v: 1`. */
+/** The messages between the script supervisor and its worker. Each is sent with `v: 1`. */
 import type { BrowserOutcome } from '../../shared/browser.js'
 
 /** The largest message in either direction, in bytes of JSON text. */

@@ -1,4 +1,4 @@
-/** The program of a script worker: evaluates one cell at a time, and ties its timers, requests and output to it. */
+/** The program of a script worker: evaluates one cell at a time, and assigns timers, requests and output to it. */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { format, inspect } from 'node:util'
 import type { BrowserOutcome } from '../../shared/browser.js'
@@ -23,7 +23,7 @@ interface Cell {
   failed: { error: unknown } | null
 }
 
-/** Every callback that descends from a cell finds it here. */
+/** Available to every callback that a cell has started. */
 const owner = new AsyncLocalStorage<Cell>()
 const waiting = new Map<number, { evalId: string; settle(outcome: BrowserOutcome): void }>()
 let current: Cell | null = null
@@ -114,7 +114,7 @@ function clearTimer(timer: NodeJS.Timeout) {
 }
 
 function resultOf(cell: Cell, completion: Completion): FromWorker {
-  // A change that may have happened outranks everything else that went wrong.
+  // A change that may have happened has priority over every other failure.
   let failed = 'error' in completion && !isUnknown(cell.failed?.error) ? completion : cell.failed
   let value = render('value' in completion ? completion.value : undefined)
   if (cell.textBytes + Buffer.byteLength(value) > MAX_TEXT) {
@@ -183,7 +183,7 @@ process.on('message', (message: ToWorker) => {
 })
 process.on('disconnect', () => process.exit(0))
 process.on('unhandledRejection', () => {})
-// What a callback of the script throws fails its cell; the variables stay.
+// An error thrown by a script's callback fails its cell; the variables stay.
 process.on('uncaughtException', (error) => {
   const cell = owner.getStore()
   if (cell) void finish(cell, { error })

@@ -3,7 +3,7 @@ import { browserError } from './browser-error.js'
 
 const NOT_A_WEB_ADDRESS = 'HTTP(S) 주소를 입력해 주세요.'
 
-/** The gate of every address that a tab loads: http or https, without login data. Returns it normalised. */
+/** Validates every address that a tab loads: http or https, without login data. Returns it normalised. */
 export function browserUrl(value: string): string {
   if (!URL.canParse(value)) throw browserError('invalid_url', NOT_A_WEB_ADDRESS)
   const url = new URL(value)

@@ -1,13 +1,13 @@
-/** What the command host and the panel know of one tab. `driver/create-browser-driver.ts` provides it on a real page. */
+/** One tab as the command host and the panel use it. `driver/create-browser-driver.ts` implements it. */
 import type { BrowserTabInfo } from '../../shared/browser.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 
-/** Comes with every driver call of one command. */
+/** Passed to every driver call of one command. */
 export interface CommandContext {
   signal: AbortSignal
   /** Throws `execution_canceled` when the command may no longer run. */
   check(): void
-  /** Checks, then marks the command as started. Called right before the first thing that can change the page. */
+  /** Checks, then marks the command as started. Called right before the first step that can change the page. */
   changed(): void
 }
 
@@ -67,7 +67,7 @@ export type ActArguments =
       frame?: string
     }
 
-/** The element that a click made of page events went to. */
+/** The element that received a click made of page events. */
 export interface ClickTarget {
   ok: true
   tag: string
@@ -75,7 +75,7 @@ export interface ClickTarget {
   href: string
 }
 
-/** One entry of the trace that tells how a click got through, or why it did not. */
+/** One entry of the trace that shows how a click succeeded, or why it failed. */
 export interface RecoveryStep {
   step: string
   ok: boolean
@@ -114,21 +114,21 @@ export interface TabDriver {
   act(args: ActArguments, context: CommandContext): Promise<ActResult>
   /** A PNG in Base64. */
   screenshot(context: CommandContext): Promise<string>
-  /** Stops loading and makes everything that is pending on the tab settle at once. */
+  /** Stops loading and rejects all pending work of the tab at once. */
   cancel(): void
   close(): void | Promise<void>
 }
 
 export interface DriverOptions {
-  /** What the tab shows may have changed. */
+  /** The tab's address, title or dialog may have changed. */
   onChange?: () => void
   /** How long an upload waits for the file chooser of the button it clicked. */
   chooserTimeoutMs?: number
-  /** A click in a hidden page is made of page events instead of mouse input. */
+  /** Clicks in a hidden page are dispatched as page events instead of mouse input. */
   domInputFallback?: boolean
-  /** When no chooser opens, an upload looks for the page's only file input. */
+  /** When no chooser opens, an upload uses the page's only file input. */
   fileChooserFallback?: boolean
-  /** How long an action waits for its element to become usable, and how often it looks. */
+  /** How long an action waits for its element to become usable, and the interval of its checks. */
   actionWaitMs?: number
   actionPollMs?: number
 }

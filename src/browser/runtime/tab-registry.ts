@@ -5,7 +5,7 @@ import { browserError } from './browser-error.js'
 import { sha256 } from './commands.js'
 import type { CommandContext, TabDriver, TabInfo } from './tab-driver.js'
 
-/** All that is kept of a sleeping tab. */
+/** The saved state of a sleeping tab. */
 interface Sleeper {
   url: string
   title: string
@@ -24,7 +24,7 @@ export interface Tab {
   sleeper: Sleeper | null
   /** An uncertain command on this tab has not settled. */
   blocked: boolean
-  /** How many commands hold the tab. */
+  /** The number of commands that are running on the tab. */
   busy: number
   usedAt: number
   waking: Promise<void> | null
@@ -92,7 +92,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
           () => true,
           () => false,
         ))
-      // Loading the saved address is no change of the command's.
+      // Loading the saved address doesn't count as a change by the command.
       if (!restored) await driver.navigate(url, { ...context, changed: context.check })
       tab.sleeper = null
     } catch (error) {
@@ -114,7 +114,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
       return tab
     },
 
-    /** Closes the scope's least recently used agent tabs beyond the cap. The cap yields to tabs that are in use. */
+    /** Closes the scope's least recently used agent tabs beyond the cap. Tabs in use may exceed the cap. */
     async evict(scope: string, cap: number) {
       const own = [...tabs.values()].filter((tab) => tab.scope === scope && tab.owner === 'agent')
       const excess = own
@@ -124,7 +124,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
       await Promise.all(excess.map(remove))
     },
 
-    /** Gives up the tab's page and keeps its address, title and history. */
+    /** Closes the tab's page and keeps its address, title and history. */
     async sleep(tab: Tab) {
       const { driver } = tab
       if (!driver || !isRegistered(tab) || tab.busy > 0 || tab.blocked || tab.waking || !canSleep(tab.id)) return
@@ -137,7 +137,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
       await closeDriver(driver)
     },
 
-    /** Everybody who needs the tab awake shares one wake. After a failure the tab sleeps as before. */
+    /** Concurrent callers share one wake. After a failure the tab is asleep as before. */
     async wake(tab: Tab, context = idleContext) {
       if (tab.sleeper) {
         tab.waking ??= reopen(tab, tab.sleeper, context).finally(() => {

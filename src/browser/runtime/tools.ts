@@ -22,7 +22,7 @@ export function withStatus(result: ToolResult, status: string): ToolResult {
     : Object.defineProperty({ ...result, isError: true }, 'failed', { value: true })
 }
 
-/** The contract's tools, carried out by the command host and the script supervisor. */
+/** The contract's tools, executed by the command host and the script supervisor. */
 export function buildBrowserTools(
   host: Pick<BrowserHost, 'execute'>,
   { repl }: { repl?: Pick<BrowserRepl, 'run'> } = {},

@@ -1,5 +1,5 @@
 // JavaScript for Automation, run by osascript. Reads one request as JSON from standard input, performs it through
-// System Events and returns the answer as JSON. Every read is an Apple Event, so it reads as little as it can.
+// System Events and returns the result as JSON. Every read is an Apple Event, so it reads as little as it can.
 ObjC.import('Foundation')
 
 const VALUE_ROLES = ['AXTextField', 'AXTextArea', 'AXSearchField', 'AXComboBox', 'AXSecureTextField']
@@ -33,7 +33,7 @@ function tolerant(read, fallback = null) {
   }
 }
 
-/** An element that refuses to answer must not look like an empty one. */
+/** An element that can't be read must not look like an empty one. */
 function required(read) {
   let value
   try {
@@ -46,7 +46,7 @@ function required(read) {
 
 const attribute = (target, name, fallback) => tolerant(() => target.attributes.byName(name).value(), fallback)
 
-/** By position: a reference by name would lead to the first of two windows or buttons with the same name. */
+/** By position: a reference by name would resolve to the first of two windows or buttons with the same name. */
 const membersOf = (collection) => required(() => collection()).map((_, index) => collection[index])
 
 const toBounds = (position, size) =>
@@ -94,12 +94,12 @@ function frontWithPid(events, pid) {
   return front && front.unixId() === pid ? front : fail('전면 앱이 바뀌었어요.')
 }
 
-/** In the same run as the input, so that a user who has just switched apps is still caught. */
+/** Called in the same run as the input, to detect that the user has just switched apps. */
 function expectFront(events, { expectPid = null }) {
   if (expectPid !== null) frontWithPid(events, expectPid)
 }
 
-/** Finds an element of a snapshot again, and refuses when anything on the way to it has changed. */
+/** Finds an element of a snapshot again, and throws when it or any element on its path has changed. */
 function element(events, { pid, windowIndex, windowIdentity, path, identity }) {
   const windows = membersOf(frontWithPid(events, pid).windows)
   const matching = windows.map((window) => hasIdentity(window, windowIdentity))
@@ -214,7 +214,7 @@ const READS = {
   },
 }
 
-/** Each refuses before it changes anything, and answers true otherwise. */
+/** Each throws before it changes anything, and otherwise results in true. */
 const ACTIONS = {
   focus(events, { pid }) {
     const app = events.applicationProcesses.whose({ unixId: pid })()[0] ?? fail('앱이 없어요.')

@@ -15,7 +15,7 @@ const define = <Name extends string>(
   annotations: { readOnlyHint: readOnly },
 })
 
-/** What the agent is told. The server enforces none of it: each handler validates its own arguments. */
+/** Sent to the agent. The server enforces none of it: each handler validates its own arguments. */
 export const COMPUTER_TOOL_SCHEMAS = [
   define('computer_apps', '이 컴퓨터에서 지금 보이는 앱 목록을 돌려줍니다(이름·전면 여부·창 제목).', {
     readOnly: true,

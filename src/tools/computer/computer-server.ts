@@ -6,7 +6,7 @@ const START_LIMIT_MS = 5_000
 
 type Closable = Pick<ScreenMcpServer, 'listen' | 'close' | 'rotateSecret' | 'cancelPending'>
 
-/** Holds a task's one computer server: starts it on demand, and never hands out one that was given up meanwhile. */
+/** Owns a task's only computer server: starts it on demand, and never returns one that was closed meanwhile. */
 export function createComputerServerHolder<Server extends Closable>(makeServer: () => Server, isWanted: () => boolean) {
   let held: { server: Server; ready: Promise<Server | null>; listening: Promise<unknown>; cancel(): void } | null = null
 
@@ -14,7 +14,7 @@ export function createComputerServerHolder<Server extends Closable>(makeServer: 
     if (!held) return
     const { server, listening, cancel } = held
     held = null
-    // First: it locks the agent out at once, whereas the close has to wait for the listen.
+    // First, because it locks the agent out at once, whereas closing has to wait for the start.
     server.rotateSecret()
     cancel()
     listening
@@ -44,7 +44,7 @@ export function createComputerServerHolder<Server extends Closable>(makeServer: 
   }
 
   return {
-    /** Null when the server is not wanted, or no longer. After a failure the next call makes a new one. */
+    /** Null when the server is not, or no longer, wanted. After a failure the next call starts a new one. */
     ensureComputerMcp(): Promise<Server | null> {
       if (!isWanted()) return Promise.resolve(null)
       held ??= start()

@@ -10,7 +10,7 @@ type Options = Partial<Parameters<typeof buildComputerTools>[0]>
 
 function open() {
   const mac = startScriptedMac()
-  /** One task's tools. A call gives the text of its result, or of its input error. */
+  /** One task's tools. A call returns the text of its result, or of its input error. */
   function connect(options: Options = {}) {
     const driver = createMacComputerDriver({ shell: mac.shell, workspaceDir: mac.folder })
     const tools = buildComputerTools({ driver, platform: 'darwin', sleep: async () => {}, ...options })
@@ -122,7 +122,7 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await call('click', { ref: 'c1' })).toContain('실패: 클릭이 적용됐는지 확인할 수 없어요.')
     expect(await call('type', { ref: 'c2', text: '' })).toContain('실패: 값이 적용됐는지 확인할 수 없어요.')
     expect(await call('scroll', { direction: 'left' })).toContain('실패: 스크롤이 적용됐는지 확인할 수 없어요.')
-    // Told that it didn't run, an agent would send the message or pay once more.
+    // If the result said that it didn't run, an agent would send the message or pay again.
     expect(await call('press', { key: 'Enter' })).toContain('실패: 키 입력이 적용됐는지 확인할 수 없어요.')
     expect(await call('click', { ref: 'c1', double: true })).toContain('실패: 클릭이 적용됐는지 확인할 수 없어요.')
     await call('screenshot')

@@ -28,12 +28,12 @@ const MAX_READ_RESULT_BYTES = 8 * 1024 * 1024
 const PASSIVE_ROLES = new Set(['AXStaticText', 'AXCell', 'AXRow', 'AXGroup', 'AXWebArea'])
 
 type Serialize = (body: () => Promise<ToolResult>) => Promise<ToolResult>
-/** `check` throws once the call is to stop; it stands right before each action. */
+/** `check` throws once the call has been cancelled. It is called right before each action. */
 type Steps = (values: Record<string, unknown>, check: () => void) => Promise<ToolResult>
 
 interface Options {
   driver: ComputerDriver
-  /** Another app has come to the front since the tools last looked. */
+  /** Another app has become frontmost since the last check. */
   onFocusChange?(front: FrontApp): void
   isEnabled?(): boolean
   serialize?: Serialize
@@ -234,7 +234,7 @@ export function buildComputerTools({
         )
       }
       const point = [Math.round(origin.x + x * pointsPerPixel), Math.round(origin.y + y * pointsPerPixel)] as const
-      // Only for its name: a canvas has no element, and is clicked all the same.
+      // Only for its name: a canvas has no element, and is clicked anyway.
       const target = await driver.itemAt(...point).catch(() => null)
       check()
       await driver.clickAt(...point, { double: Boolean(double), expectPid: front.pid })

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { fieldsOf } from '../../shared/read-value.js'
 
-/** The app-wide switch of the computer tools. Nothing is cached, so a change counts from the next tool call on. */
+/** The app-wide switch of the computer tools. Nothing is cached, so a change applies from the next tool call on. */
 export function makeComputerUseState(userDataDir: string) {
   const path = join(userDataDir, 'computer-use.json')
 

@@ -23,7 +23,7 @@ import { defaultRun, type RunOsascript, runScript } from './run-script.js'
 
 const FOCUS_WAIT_MS = 2_000
 const FOCUS_POLL_MS = 100
-// A walk within these limits ends before osascript's time is up.
+// A traversal within these limits ends before osascript's time limit.
 const MAX_DEPTH = 12
 const DEFAULT_BUDGET = 1_500
 const MAX_BUDGET = 3_000
@@ -65,11 +65,11 @@ type SnapshotAnswer = Omit<ComputerSnapshot, 'items' | 'count'> & { rows: unknow
 
 interface RefEntry {
   item: ComputerItem
-  /** How the script finds the element again, and knows that it is still the same. */
+  /** Lets the script find the element again and verify that it is the same one. */
   identification: object
 }
 
-/** The input is refused when another app is in front by then. */
+/** The input is refused when another app is frontmost by then. */
 interface Expectation {
   expectPid?: number | null
 }
@@ -92,7 +92,7 @@ function checkPoint(x: number, y: number) {
   if (!Number.isFinite(x) || !Number.isFinite(y)) throw new Error('화면 좌표가 올바르지 않아요.')
 }
 
-/** Reads and operates other macOS apps. No action is ever repeated, or replaced by one that could hit something else. */
+/** Reads and operates other macOS apps. No action is ever repeated, or replaced by one with another target. */
 export function createMacComputerDriver({
   shell,
   workspaceDir = process.cwd(),
@@ -107,11 +107,11 @@ export function createMacComputerDriver({
   const frontmostApp = () => run<FrontApp>('front')
 
   /** After any failure but the given refusals the action may have happened, and the message says so. */
-  async function runConfirmed(op: string, values: object, unconfirmed: string, passedOn = BEFORE_ACTION) {
+  async function runConfirmed(op: string, values: object, unconfirmed: string, rethrown = BEFORE_ACTION) {
     try {
       if ((await run(op, values)) === true) return
     } catch (error) {
-      if (isRefusal(error, ...passedOn)) throw error
+      if (isRefusal(error, ...rethrown)) throw error
     }
     throw new Error(unconfirmed)
   }

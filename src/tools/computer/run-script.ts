@@ -12,7 +12,7 @@ import {
   WINDOW_INDEX_ERROR,
 } from './computer-errors.js'
 
-/** The one program text that osascript ever gets. Requests travel on standard input, never on the command line. */
+/** The only program that osascript ever runs. Requests are passed on standard input, never on the command line. */
 export const JXA = readFileSync(new URL('./accessibility-script.js', import.meta.url), 'utf8')
 
 export type RunOsascript = (program: string, input: string) => Promise<string>
@@ -20,7 +20,7 @@ export type RunOsascript = (program: string, input: string) => Promise<string>
 /** -1743 is "not authorized" in any language of the system. */
 const NO_PERMISSION = /-1719|-25211|-1743|not authorized|assistive access/i
 const UNREADABLE = ['접근성 정보를 읽지 못했어요', '접근성 정보가 불완전해요']
-/** A sentence stands before those that it contains. */
+/** A sentence precedes those that it contains, since the first match counts. */
 const STALE_SNAPSHOT: [sentence: string, reason?: RefusalReason][] = [
   ['전면 앱이 바뀌었어요.', 'frontApp'],
   ['창이 바뀌었어요.', 'window'],
@@ -50,7 +50,7 @@ export async function defaultRun(
   throw new Error(stdout.length >= stderr.length ? RESPONSE_SIZE_ERROR : '컴퓨터 동작 오류 응답이 너무 커요.')
 }
 
-/** The system's own words may quote what is on the screen, so only fixed sentences leave here. */
+/** The system's own messages may quote screen content, so only fixed sentences are passed on. */
 function toFixedError(error: unknown) {
   const message = messageOf(error)
   if (message === RESPONSE_SIZE_ERROR) return new Error(message)

@@ -4,7 +4,7 @@ import { ABORTED, BUSY, createFormBridge, END_SUMMARY, NO_BRIDGE } from './form-
 
 const write = (fieldId: string) => ({ kind: 'set_field', fieldId, value: 1 }) as const
 
-/** A page whose form answers as `onAction` says, and otherwise with success. */
+/** A page whose form returns the result of `onAction`, or success by default. */
 function open(onAction: (fieldId: string) => unknown = () => {}, timeoutMs?: number) {
   const seen: string[] = []
   const state = { phase: 'driving', abortRequested: false }

@@ -30,7 +30,7 @@ interface FormState {
   abortRequested?: boolean
 }
 
-/** Tells one form object in one document from every other. */
+/** Identifies one form object in one document. */
 interface FormPageContext {
   screenId: string
   bridgeId: number
@@ -59,7 +59,7 @@ export interface FormBatchResult {
   current?: unknown
 }
 
-// Functions in the page. Each gets the page's form object, and one argument that travels as JSON.
+// Functions in the page. Each receives the page's form object, and one argument that is passed as JSON.
 const CONTEXT_FN = `(form, token) => {
   const ids = (window.__WF_AGENT_FORM_BRIDGES__ ??= new WeakMap())
   if (!ids.has(form)) ids.set(form, (window.__WF_AGENT_FORM_BRIDGE_SEQ__ = (window.__WF_AGENT_FORM_BRIDGE_SEQ__ ?? 0) + 1))
@@ -84,8 +84,8 @@ const END_FN = `(form, summary) => {
 }`
 
 /**
- * Drives the form object that a campaign screen offers, and holds what the page cannot know: time limits, and the
- * user's stop for the rest of the turn. `evaluate` must reject when the document goes away.
+ * Operates the form object that a campaign screen offers. It adds what the page cannot know: time limits, and that the
+ * user's stop applies to the rest of the turn. `evaluate` must reject when the document is replaced.
  */
 export function createFormBridge(
   page: { evaluate<Value>(expression: string): Promise<Value> },
@@ -94,9 +94,9 @@ export function createFormBridge(
   let lastAction = 0
   let hasWritten = false
   let isAborted = false
-  /** An action runs in the page, perhaps long after its caller has given up. */
+  /** An action is running in the page, perhaps long after its caller's time limit. */
   let isPageBusy = false
-  /** The action whose caller still waits. */
+  /** The action whose caller is still waiting. */
   let awaited: Promise<unknown> | null = null
 
   /** Null on a screen without a form object. */
@@ -112,7 +112,7 @@ export function createFormBridge(
 
   async function run(action: FormAction, batch?: Batch): Promise<FormActionResult> {
     if (hasWritten) {
-      // The user may have stopped just after the last write, whose answer could not say so.
+      // The user may have stopped just after the last write, too late for its result to report it.
       const state = await limited(start<FormState>(STATE_FN)).catch(() => null)
       isAborted = state?.abortRequested === true && state.phase !== 'driving'
       if (isAborted) return { ok: false, error: ABORTED }
@@ -123,7 +123,7 @@ export function createFormBridge(
     const call = start<FormActionResult>(EXECUTE_FN, { action: { ...action, actionId: `a${++lastAction}` }, batch })
     const result = await limited(call.finally(() => (isPageBusy = false)))
     if (result?.ok === false && String(result.error).includes('사용자가 중단')) isAborted = true
-    // A form that went away under a batch is no reason to go on with the screen tools.
+    // When the form disappears during a batch, the agent must not continue with the screen tools.
     return result ?? { ok: false, error: batch ? BATCH_UNBOUND : NO_BRIDGE }
   }
 
@@ -177,7 +177,7 @@ export function createFormBridge(
     setFields,
     /** Closes the page's driving panel if this turn has written. Never fails. */
     async endTurn() {
-      // An action that is on its way must not reach the form after that.
+      // A pending action must not reach the form after it has ended.
       await awaited?.catch(() => {})
       isAborted = false
       if (!hasWritten) return

@@ -48,12 +48,12 @@ function load(view: ShellWebContents, url: string) {
     view.on('did-finish-load', onLoad)
     view.on('did-fail-load', onFailure)
     view.on('will-prevent-unload', onStay)
-    // A redirect rejects this while the page goes on loading: the events decide.
+    // A redirect rejects this although the page continues to load: only the events are reliable.
     view.loadURL(url).catch(() => {})
   })
 }
 
-/** Operates the shop's page for the agent. Every input passes the guard first and answers with a new snapshot. */
+/** Operates the web app for the agent. Every input is checked by the guard first, and returns a new snapshot. */
 export function createScreenActions(
   options: ScreenViewOptions & { wrenfieldOrigin: string; onGate(hit: ScreenGateHit): void },
 ) {
@@ -84,7 +84,7 @@ export function createScreenActions(
     return (await guard.click(centre, { target: node, count: double ? 2 : 1 })) ?? { name }
   }
 
-  /** Fills fields of the latest snapshot, and stops at the first problem. What was done stays done. */
+  /** Fills fields of the latest snapshot, and stops at the first problem. Completed steps are not undone. */
   async function batch(operations: BatchOperation[]): Promise<ScreenBatchResult> {
     const expected = snapshotBinding()
     const deadline = Date.now() + BATCH_TIMEOUT_MS
@@ -159,7 +159,7 @@ export function createScreenActions(
       return finish((await guard.click({ x: x * shot.cssPerPixel, y: y * shot.cssPerPixel })) ?? {})
     },
 
-    /** Brings an element into view, or turns the wheel at the viewport's centre. */
+    /** Scrolls an element into view, or scrolls with the mouse wheel at the viewport's centre. */
     async scroll(to: { ref: string } | { deltaY: number }) {
       if ('ref' in to) {
         await onTarget(to.ref, ({ node }) => page.send('DOM.scrollIntoViewIfNeeded', { backendNodeId: node }))

@@ -14,7 +14,7 @@ async function open(limits = {}) {
   })
   const capture = createScreenCapture(dbg, { wrenfieldOrigin: ORIGIN, now: () => clock.time, ...limits })
   await capture.attach()
-  /** Sends a request and returns what answers it. */
+  /** Sends a request and returns the function that responds to it. */
   function request(path: string, { mimeType = 'application/json', status = 200 } = {}) {
     const [requestId, url, type] = [crypto.randomUUID(), new URL(path, ORIGIN).href, 'Fetch']
     dbg.emit('message', {}, 'Network.requestWillBeSent', { requestId, type, request: { url, method: 'GET' } })

@@ -60,7 +60,7 @@ function indexLine({ id, method, path, bytes, keys, truncated }: CapturedRespons
   return `${position + 1}. [${id}] ${parts.join(' — ')}${truncated ? ' (잘림)' : ''}`
 }
 
-/** Keeps the masked JSON answers that the shop's page gets from its own API, and knows when the page is at rest. */
+/** Stores the masked JSON responses that the web app gets from its own API, and detects when the page is idle. */
 export function createScreenCapture(
   dbg: Pick<ShellDebugger, 'attach' | 'isAttached' | 'sendCommand' | 'on'>,
   {
@@ -79,7 +79,7 @@ export function createScreenCapture(
   let disposed = false
   let screenPath = '/'
   let contextKey = '/'
-  /** Changes with the screen and at every clear, so that late answers of what was left are dropped. */
+  /** Incremented by every change of screen and every clear, so that late responses are dropped. */
   let generation = 0
   let lastId = 0
   let lastOrder = 0
@@ -187,13 +187,13 @@ export function createScreenCapture(
     async attach() {
       if (attached) return
       if (!dbg.isAttached()) dbg.attach('1.3')
-      // Large buffers, so that the page still holds a body when it is asked for.
+      // Large buffers, so that a body is still available when it is read.
       await dbg.sendCommand('Network.enable', { maxResourceBufferSize: 10 * MIB, maxTotalBufferSize: 50 * MIB })
       attached = true
     },
     handleMessage,
     clear,
-    /** The view is about to close, and takes the debugger along. */
+    /** The view is about to close, which detaches the debugger. */
     dispose() {
       disposed = true
     },
@@ -214,7 +214,7 @@ export function createScreenCapture(
         return (lastIndex.length > 0 ? lastIndex : buildIndex(path))[reference - 1] ?? null
       }
       const all = reference ? newestFirst() : []
-      // As it is shown: hits and misses in the real address would spell out its secrets.
+      // Searches the masked address: hits and misses in the real one would reveal its secrets.
       const hasPart = (entry: CapturedResponse) => (origin + shownPath(entry.path)).includes(reference)
       return all.find(({ id }) => id === reference) ?? all.find(hasPart) ?? null
     },
@@ -223,7 +223,7 @@ export function createScreenCapture(
     promptData(): ScreenPromptData[] {
       if (!attached || inFlight.size > 0 || reading.size > 0) return []
       const candidates = newestFirst().filter((entry) => entry.generation === generation && entry.method === 'GET')
-      // One API with several queries: which filter the screen shows now cannot be told.
+      // One API with several queries: which filter the screen shows now cannot be determined.
       if (new Set(candidates.map(({ path }) => path.split('?')[0])).size < candidates.length) return []
       const items: ScreenPromptData[] = []
       let room = PROMPT_DATA.bytes
@@ -238,7 +238,7 @@ export function createScreenCapture(
       return items
     },
 
-    /** Waits for the page's own requests to rest. Those older than the limit are streams, and are not waited for. */
+    /** Waits until the page's own requests have ended. Those older than the limit are streams, and are ignored. */
     async settle({ idleMs = 500, timeoutMs = 8000 } = {}) {
       const start = now()
       for (;;) {

@@ -1,4 +1,4 @@
-/** An element as the gate sees it. A chain is the target and then its ancestors. */
+/** An element as the gate receives it. A chain is the target, followed by its ancestors. */
 export interface ScreenChainNode {
   role?: string
   name?: string
@@ -16,7 +16,7 @@ type Chain = readonly ScreenChainNode[]
 export const EXTERNAL_LINK_REFUSAL = '외부 링크는 열지 않아요. 사용자에게 링크를 알려 주세요.'
 export const FILE_INPUT_REFUSAL = '파일 선택 창은 열지 않아요.'
 
-/** Links are not among them: following one executes nothing, whatever a campaign is called. */
+/** Links are excluded: following one executes nothing, whatever the name of a campaign is. */
 const NAME_GATED_ROLES = ['button', 'menuitem']
 const GATED_LABEL_RE =
   /발송|전송|보내기|등록|발급|라이브|켜기|확정|승인|결제|삭제|해지|제출|발행|탈퇴|(?<![a-z])on(?![a-z])|\b(?:send|submit|publish|delete|pay|launch|activate)\b/i
@@ -29,7 +29,7 @@ export const withoutInvisible = (name: string) => name.replace(INVISIBLE_RE, '')
 export const isGatedName = (name: string) =>
   [name, withoutInvisible(name)].some((spelling) => GATED_LABEL_RE.test(spelling.normalize('NFKC')))
 
-/** The first control of a chain that only a person may operate. The page's own mark counts first, then the name. */
+/** The first control of a chain that only the user may operate. The page's own attribute precedes the name. */
 export function findGate(chain: Chain): ScreenGateHit | null {
   for (const { role = '', name = '', attributes } of chain) {
     const mark = attributes?.['data-agent-gate']

@@ -21,9 +21,9 @@ const FRAME_REFUSAL = '안을 확인할 수 없는 프레임은 조작하지 않
 /** Why an action was not carried out. */
 export type Stop = { refused: string } | { gated: ScreenGateHit }
 
-/** Checks what an input would reach before it is sent. Each check returns null when the input may go ahead. */
+/** Checks what an input would reach before it is sent. Each check returns null when the input may be sent. */
 export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
-  /** By its markup, and then as a snapshot names it: a tooltip or an icon makes the two differ. */
+  /** Described by its markup, and again as a snapshot names it: with a tooltip or an icon the two names differ. */
   async function chainOf(backendNodeId: number): Promise<ScreenChainNode[]> {
     const [written, { nodes }] = await Promise.all([
       page.callOnNode<ScreenChainNode[]>(backendNodeId, CHAIN_FN),
@@ -55,7 +55,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     return checkGate(node, chains)
   }
 
-  /** The element on top gets the click, and may be another one than the checked target. */
+  /** The topmost element receives the click, and may not be the checked target. */
   async function checkPoint({ x, y }: Point, target?: number): Promise<Stop | null> {
     const node = await page.findNode(elementAtScript(x, y)).catch(() => null)
     if (node === null) return { refused: NOTHING_THERE }
@@ -86,7 +86,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
       return revealed
     },
 
-    /** Presses a key unless it would work a control that is the user's. Leaving one is always allowed. */
+    /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */
     async press(key: KeyName): Promise<Stop | null> {
       const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
       if (!stop) await page.keyPress(key)

@@ -8,7 +8,7 @@ import type { ScreenTarget } from './screen-view.js'
 const VALUE_INPUT_TYPES = ['date', 'datetime-local', 'time', 'month', 'week', 'range', 'color']
 const PASSWORD_REFUSAL = { refused: '비밀번호는 입력하지 않아요. 사용자가 직접 입력하게 안내하세요.' }
 
-/** What the field holds afterwards, where that is known. */
+/** The field's value afterwards, where it is known. */
 export interface Filled {
   name: string
   value?: string
@@ -26,7 +26,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
   }
 
   async function typeByKeyboard(text: string, clear: boolean, beforeMutation?: BeforeMutation) {
-    // The text goes where the focus is, and the click may have put that into another field than the target.
+    // The text goes to the focused field, and the click may have focused another one than the target.
     const focused = await page.findNode(TYPED_INTO_SCRIPT)
     if (typeof focused !== 'number') return { refused: '값을 넣지 못했어요.' }
     const chains = await guard.describe(focused)

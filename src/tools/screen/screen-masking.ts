@@ -6,7 +6,7 @@ const SECRET_KEY_RE = new RegExp(`${SECRET_WORDS}|(?<![a-z])(?:pw|sig|pin)$`, 'i
 /** Escapes count too: they can hide a key's name, and a phone number or an address from `redactPii`. */
 const NEEDS_PARSING_RE = new RegExp(`${SECRET_WORDS}|pw|sig|pin|\\\\u`, 'i')
 const SECRET_QUERY_RE = /token|key|secret|password|code|state|sig|otp|session/i
-/** In an address the gaps of a number, the at sign and what stands before them are percent-encoded. */
+/** In an address the gaps of a number, the at sign and the characters before them are percent-encoded. */
 const GAP = String.raw`(?:[-.\s+]|%2[0d])?`
 const MOBILE_RE = new RegExp(
   String.raw`(?:(?<!\d)|(?<=%[\da-f]{2}))(01[016-9]|\+?82${GAP}1[016-9])${GAP}\d{3,4}${GAP}(\d{4})(?!\d)`,
@@ -44,7 +44,7 @@ function maskJson(text: string): string | undefined {
 /** Masks the values of secret-named keys and parameters. Call it before `redactPii`, which can break the JSON. */
 export function maskSecretBody(text: string) {
   if (!NEEDS_PARSING_RE.test(text)) return text
-  // A stream has one JSON value to the line.
+  // A stream has one JSON value per line.
   return maskJson(text) ?? text.replace(/.+/g, (line) => maskJson(line) ?? maskParameters(line))
 }
 
@@ -54,7 +54,7 @@ export function stripSecretQuery(pathAndQuery: string) {
   return kept.length > 0 ? `${path}?${kept.join('&')}` : path
 }
 
-/** A captured path as the agent sees it. A search for a customer has the number or address in its query. */
+/** A captured path as it is shown to the agent. A search for a customer has the number or address in its query. */
 export const shownPath = (pathAndQuery: string) => redactPii(maskParameters(stripSecretQuery(pathAndQuery)))
 
 /** Keys and paths come from the page: a line break in one must not start a line of its own in the index. */

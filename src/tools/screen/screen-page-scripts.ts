@@ -1,4 +1,4 @@
-// Source texts that run in the shop's page. A function gets its element as `this` and its arguments over the protocol.
+// Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
 export const CALLOUT_ID = 'wfd-agent-callout'
 
@@ -10,8 +10,8 @@ const LINE_OF = `const parentOf = (node) =>
 export type Use = 'point' | 'enter' | 'edit'
 
 /**
- * The elements that a use of this one can set off: itself and the control that a label stands for; with Enter also its
- * form's submit button and a menu's active item. Editing keys work fields only, and arrows choose a neighbouring radio.
+ * The elements that using this one can trigger: itself and, for a label, its control; with Enter also its form's submit
+ * button and a menu's active item. Editing keys affect fields only, and arrow keys select a neighbouring radio button.
  */
 export const REACHED_FN = `function (use) {
   ${LINE_OF}
@@ -63,7 +63,7 @@ export const CHAIN_FN = `function () {
   return lineOf(this).map(describe)
 }`
 
-/** Goes down through open shadow roots and same-origin frames. Yields "frame" for one that cannot be looked into. */
+/** Descends into open shadow roots and same-origin frames. Yields "frame" for a frame that is inaccessible. */
 const innermost = (find: string, enterFrame = '') => `{
   let element = ${find.replace('ROOT', 'document')}
   while (element) {
@@ -90,10 +90,10 @@ export const elementAtScript = (x: number, y: number) =>
 
 export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
-/** Where inserted text would go. A click on something that covers a field leaves the focus to the page: nowhere. */
+/** The element that receives inserted text. None after a click on something that covers a field: the page has focus. */
 export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.('body:read-only') ? null : focused))(${FOCUSED_SCRIPT})`
 
-/** Resolves once the tasks that an input has queued have run. Unlike a timer, it is not throttled in a hidden page. */
+/** Resolves once the tasks that an input has queued have run. Unlike a timer, it isn't throttled in a hidden page. */
 export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
   const { port1, port2 } = new MessageChannel()
   port1.onmessage = () => resolve()

@@ -16,10 +16,10 @@ function resultOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateRespons
   throw new Error(exception?.description?.split('\n')[0]?.replace(/^Error: /, '') ?? String(exception?.value ?? text))
 }
 
-/** The DevTools commands with which the screen tools reach the shop's page. The screen capture attaches the debugger. */
+/** The DevTools commands that the screen tools send to the web app. The screen capture attaches the debugger. */
 export function createScreenPage(view: ShellWebContents) {
   const dbg = view.debugger
-  /** A crashed page answers nothing: the commands that wait for it are failed here. */
+  /** A crashed page never responds: its pending commands are rejected here. */
   const waiting = new Set<() => void>()
   let hasDomains = false
   let hasCrashed = false
@@ -55,13 +55,13 @@ export function createScreenPage(view: ShellWebContents) {
     })
   }
 
-  /** Runs an expression in the page's own world, as a user gesture, and awaits its value. Fails when the document goes. */
+  /** Evaluates an expression in the page's own world, as a user gesture. Fails when the document is replaced. */
   async function evaluate<Value = unknown>(expression: string): Promise<Value> {
     const params = { expression, returnByValue: true, awaitPromise: true, userGesture: true }
     return resultOf(await send('Runtime.evaluate', params)).value
   }
 
-  /** Otherwise the page could never free the elements that were looked at. */
+  /** Otherwise the page could never free the elements that were inspected. */
   const release = (objectId: string) => void send('Runtime.releaseObject', { objectId }).catch(() => {})
 
   async function callFunction(backendNodeId: number, call: Protocol.Runtime.CallFunctionOnRequest, values: unknown[]) {
@@ -82,7 +82,7 @@ export function createScreenPage(view: ShellWebContents) {
       hasDomains = true
     },
 
-    /** The page keeps a tree as large as itself while the domain is on. Overlay stays on, and with it a highlight. */
+    /** While the domain is enabled, the page keeps a second tree of elements. Overlay stays enabled for highlights. */
     async releaseAccessibility() {
       if (!hasDomains) return
       hasDomains = false
@@ -121,10 +121,10 @@ export function createScreenPage(view: ShellWebContents) {
       return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
     },
 
-    /** Resolves once the page has seen the pointer there. */
+    /** Resolves once the page has received the move. */
     async mouseMove({ x, y }: Point) {
       const moved = send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }).then(() => true)
-      // A move waits for the next frame, which a hidden page doesn't draw. A key that does nothing pushes it through.
+      // A move waits for the next frame, which a hidden page doesn't draw. A key without any effect flushes it.
       while (!(await Promise.race([moved, pause(MOVE_WAIT_MS, false)]))) {
         await send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Shift', code: 'ShiftLeft' })
       }

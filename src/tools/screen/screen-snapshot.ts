@@ -34,7 +34,7 @@ export function formatSnapshot(snapshot: {
   return lines.join('\n')
 }
 
-/** Holds the references of the latest snapshot. Numbers are never reused, so an old one cannot hit another element. */
+/** Stores the references of the latest snapshot. Numbers are never reused for another element. */
 export function createRefStore() {
   let lastNumber = 0
   let current = new Map<string, AxItem>()

@@ -19,13 +19,13 @@ export const SCREEN_MCP_INSTRUCTIONS = [
   '같은 화면의 type·select 여러 개는 screen_batch로, 같은 폼의 필드 여러 개는 form_set_fields로 한 번에 하세요.',
 ].join('\n')
 
-/** The tools that read and operate one view of the shop's web app. They follow the view for as long as it lives. */
+/** The tools that read and operate one view of the web app. They follow the view's navigation until it closes. */
 export function createScreenTools(
   view: ShellWebContents,
   options: { wrenfieldOrigin: string; workspaceDir: string; onGate(hit: ScreenGateHit): void },
 ) {
   const { wrenfieldOrigin } = options
-  /** Empty on any other site: a login provider's addresses are nobody's business. */
+  /** Empty on any other site: a login provider's addresses are private. */
   const ownUrl = () => (isAllowedWebUrl(view.getURL(), wrenfieldOrigin) ? view.getURL() : '')
   const getScreenPath = () => (ownUrl() ? new URL(ownUrl()).pathname : '/')
 
@@ -58,7 +58,7 @@ export function createScreenTools(
       ...buildFormTools(formBridge, capture),
     ],
     capture,
-    /** Highlights stay: they show the user which button is hers to press. */
+    /** Highlights stay: they show the user which button to press. */
     async endTurn() {
       await formBridge.endTurn()
       actions.clearScreenshot()

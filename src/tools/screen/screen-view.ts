@@ -11,7 +11,7 @@ import { calloutScript, NEXT_TASK_SCRIPT } from './screen-page-scripts.js'
 import { createRefStore, formatSnapshot } from './screen-snapshot.js'
 
 const TEAL = { r: 14, g: 124, b: 107 }
-/** The protocol's words for an element that has left the page. */
+/** The protocol's messages for an element that was removed from the page. */
 const NODE_GONE_RE = /no node|find node|does not belong|detached|compute box model|layout object/i
 
 /** The document that a snapshot was read from. */
@@ -34,7 +34,7 @@ export interface ScreenViewOptions {
   workspaceDir: string
 }
 
-/** Reads and shows the shop's page: snapshots with their references, highlights and screenshots. */
+/** Reads and highlights the web app: snapshots with their references, callouts and screenshots. */
 export function createScreenView({ view, page, capture, getScreenPath, workspaceDir }: ScreenViewOptions) {
   const refs = createRefStore()
   const filePath = join(workspaceDir, 'screenshots', 'latest.png')
@@ -64,7 +64,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return settled ? text : `${text}\n(아직 불러오는 중인 요청이 있어요)`
   }
 
-  /** Runs a step on the element of a reference. One that is outdated, or whose element has gone, fails as stale. */
+  /** Runs a step on the element of a reference. An outdated one, or one whose element was removed, fails as stale. */
   async function withRef<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
     const stale = new Error(`ref가 오래됐어요(${ref}). screen_snapshot을 다시 부르세요.`)
     const item = latest?.documentNumber === page.documentNumber() ? refs.resolve(ref) : null
@@ -83,11 +83,11 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     snapshotBinding: (): SnapshotBinding | null => latest,
     lastShot: () => lastShot,
 
-    /** What an action answers with: the page once its requests have come to rest. */
+    /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
       // The requests that the action has started must be known before they can be waited for.
       await page.evaluate(NEXT_TASK_SCRIPT).catch(() => {})
-      // Once more when it fails: the action may have replaced the document under the first attempt.
+      // Retried once: the action may have replaced the document during the first attempt.
       return settledSnapshot().catch(settledSnapshot)
     },
 
@@ -114,7 +114,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       return { pngBase64: png.toString('base64'), filePath, width, height, cssPerPixel }
     },
 
-    /** A later turn must not take an old picture for the current screen. */
+    /** A later turn must not mistake an old picture for the current screen. */
     clearScreenshot() {
       lastShot = null
       try {

@@ -27,7 +27,7 @@ export interface McpServerOptions {
   version?: string
   name?: string
   toolTimeoutMs?: number
-  /** Gets one JSON line for each call. */
+  /** Receives one JSON line for each call. */
   logFile?: string | null
 }
 
@@ -54,8 +54,8 @@ function sendJson(response: ServerResponse, status: number, body: object) {
 const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message)}\n\n`
 
 /**
- * Keeps the agent waiting for a call that takes more than a minute: Claude Code gives up without headers, OpenCode
- * without progress. Returns the way to stop.
+ * Prevents the agent's time limit for a call that takes more than a minute: Claude Code needs headers, OpenCode needs
+ * progress events. Returns a function that stops the events.
  */
 function openStream(response: ServerResponse, params: unknown) {
   response.writeHead(200, SSE_HEADERS).flushHeaders()
@@ -184,7 +184,7 @@ export function createScreenMcpServer({
   async function shutDown() {
     queue.cancelPending()
     const stopped = new Promise((resolve) => server.close(resolve))
-    // Cancelled calls get a moment to answer. One that ignores its signal must not hold up the task's end or the quit.
+    // Cancelled calls have a moment to respond. One that ignores its signal must not delay the task's end or the quit.
     await Promise.race([Promise.all(openResponses), new Promise((resolve) => setTimeout(resolve, 500).unref())])
     server.closeAllConnections()
     await Promise.all([stopped, queue.flushLog()])
@@ -196,7 +196,7 @@ export function createScreenMcpServer({
       return { url, secret }
     },
     close: () => (closing ??= shutDown()),
-    /** Carries the current secret: read it again after each rotation. The server must be listening. */
+    /** Contains the current secret: read it again after each rotation. The server must be listening. */
     mcpServerEntry(): Extract<McpServerEntry, { url: string }> {
       if (!url) throw new Error(`${name} is not listening yet`)
       return { name, type: 'http', url, headers: [{ name: 'Authorization', value: `Bearer ${secret}` }] }

@@ -27,8 +27,8 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
   }
 
   /**
-   * The caller is answered within the limit. The queue moves on only once the handler has really ended, or after twice
-   * the limit: the next tool must not act on the same page underneath a stalled one.
+   * The caller receives a result within the limit. The queue continues only once the handler has settled, or after
+   * twice the limit: the next tool must not act on the same page while a stalled one still does.
    */
   function runWithTimeout(tool: ToolDefinition, values: Record<string, unknown>, request?: AbortSignal) {
     const controller = new AbortController()
@@ -75,7 +75,7 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
         throw error
       }
     },
-    /** Queued calls will not run; running ones get their signal. */
+    /** Queued calls will not run; running ones are aborted. */
     cancelPending() {
       generation += 1
       for (const controller of running) controller.abort()

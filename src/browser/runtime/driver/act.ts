@@ -45,7 +45,7 @@ async function pressOn(action: ActionContext, ref: string, key: string) {
     return reportReaction(command, error, 'press', { inputMode: 'keyboard' })
   }
   const result = await report(command)
-  const isSame = command.page.generation === generation && result.url === url && !command.page.isLeaving()
+  const isSame = command.page.generation === generation && result.url === url && !command.page.isNavigatingAway()
   return isSame ? result : { ...result, documentChanged: true as const }
 }
 
@@ -100,13 +100,13 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
 export async function act(action: ActionContext, args: ActArguments) {
   const { command } = action
   command.check()
-  command.page.forgetStarted()
+  command.page.resetStarted()
   try {
     return await perform(action, args)
   } catch (error) {
     if (!command.isDispatched) throw error
     if (hasCode(error, 'dialog_open') && args.action !== 'upload' && args.action !== 'click') return report(command)
-    // What was sent may have had its effect before the page stopped answering.
+    // What was sent may have taken effect before the page stopped responding.
     const code = ['tab_closed', 'tab_crashed'].find((code) => hasCode(error, code))
     throw code ? uncertain(code) : error
   }

@@ -13,15 +13,15 @@ import { CHECKED, type CheckState, FOCUSED, KEYBOARDABLE } from './page-function
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { isReaction, report, reportReaction } from './results.js'
 
-interface Rung {
+interface RecoveryAttempt {
   step: string
   inputMode: ActResult['inputMode']
-  /** Gets the element ready. Whatever the page does meanwhile, it has not been clicked. */
+  /** Prepares the element. Whatever the page does meanwhile, the element has not been clicked. */
   prepare?(): Promise<unknown>
   deliver(): Promise<Omit<RecoveryStep, 'step' | 'ok'> | undefined>
 }
 
-function ladder(action: ActionContext, ref: string, element: PageElement): Rung[] {
+function recoveryAttempts(action: ActionContext, ref: string, element: PageElement): RecoveryAttempt[] {
   const { command } = action
   return [
     { step: 'dom', inputMode: 'dom', deliver: async () => ({ target: await domClick(command, element) }) },
@@ -70,16 +70,16 @@ function ladder(action: ActionContext, ref: string, element: PageElement): Rung[
   ]
 }
 
-/** Finishes a click whose element is covered, hidden or mere text. The result, or the error, tells every step tried. */
+/** Retries a click whose element is covered, hidden or mere text. The result, or the error, lists every attempt. */
 export async function recoverClick(action: ActionContext, ref: string, element: PageElement, native: BrowserError) {
   const { command } = action
   const trace: RecoveryStep[] = [{ step: 'native', ok: false, code: native.code }]
   const readChecked = () => command.call<CheckState>(element, CHECKED).catch(() => undefined)
   const before = await readChecked()
 
-  for (const { step, inputMode, prepare, deliver } of ladder(action, ref, element)) {
+  for (const { step, inputMode, prepare, deliver } of recoveryAttempts(action, ref, element)) {
     let isPrepared = false
-    let delivered: Awaited<ReturnType<Rung['deliver']>>
+    let delivered: Awaited<ReturnType<RecoveryAttempt['deliver']>>
     try {
       await prepare?.()
       isPrepared = true
@@ -87,7 +87,7 @@ export async function recoverClick(action: ActionContext, ref: string, element: 
     } catch (error) {
       if (isPrepared && isReaction(command, error)) return reportReaction(command, error, step, { inputMode }, trace)
       if (endsCommand(error) || hasCode(error, 'document_changed')) throw error
-      // The protocol failed in mid-delivery: another step could click a second time.
+      // The protocol failed during the click: another attempt could click a second time.
       if (isPrepared && command.isDispatched && !isBrowserError(error)) throw error
       const code = errorCode(error)
       trace.push({ step, ok: false, ...(code && { code }) })

@@ -16,7 +16,7 @@ import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-funct
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
-/** Some sites flip a checkbox only after their server has answered. */
+/** Some sites change a checkbox only after their server has responded. */
 const CHECK_READS = 6
 const CHECK_PAUSE_MS = 50
 

@@ -23,12 +23,12 @@ function resultOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateRespons
   throw refusal('evaluation_error', messageFor('evaluation_error') + (detail && ` (${detail})`))
 }
 
-/** A navigation that the last input of a click or key press sets off is its ordinary outcome. */
+/** A navigation caused by the last input of a click or key press is an ordinary outcome. */
 const isLastInput = (params: unknown) => ['mouseReleased', 'keyUp'].includes(String(fieldsOf(params).type))
 
 /**
- * One command's access to the page. It checks before and after every protocol call that the command may go on; when
- * `guarded`, also that the document is still the one it began with. `dispose` releases the page objects it got.
+ * One command's access to the page. Before and after every protocol call it checks that the command may continue; when
+ * `guarded`, also that the document has not been replaced. `dispose` releases the page objects that it received.
  */
 export function createPageCommand(page: PageSession, context: CommandContext, { guarded = false } = {}) {
   const generation = page.generation
@@ -55,7 +55,7 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     await page.connect()
     check()
     const result = await page.send(method, params, sessionId).catch((error: unknown) => {
-      // A command that lost its document fails in the protocol's words; the check names the reason.
+      // A command whose document was replaced fails with a protocol message; the check throws the real reason.
       check()
       throw error
     })
@@ -90,7 +90,7 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     evaluate,
     hold,
 
-    /** Comes right before the first thing that can change the page. */
+    /** Called right before the first step that can change the page. */
     changed() {
       context.changed()
       isDispatched = true
@@ -128,7 +128,8 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
       }),
 
     dispose() {
-      for (const { objectId, sessionId } of held.splice(0)) page.tell('Runtime.releaseObject', { objectId }, sessionId)
+      for (const { objectId, sessionId } of held.splice(0))
+        page.sendWithoutResult('Runtime.releaseObject', { objectId }, sessionId)
     },
   }
 }

@@ -26,10 +26,10 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     work: (command: PageCommand) => Promise<Result>,
     guarded = false,
   ) {
-    // A cancelled command's detachment counts as a change of the document, and must not fall into this one.
+    // The debugger's detachment after a cancelled command counts as a new document, and must not affect this command.
     await page.settled()
     const command = createPageCommand(page, context, { guarded })
-    // A page that never answers would keep the command, and every one behind it, waiting for good.
+    // A page that never responds would block the command, and every one queued behind it, forever.
     context.signal.addEventListener('abort', page.release)
     return work(command).finally(() => {
       context.signal.removeEventListener('abort', page.release)

@@ -9,7 +9,7 @@ import { type Observe, roleOf } from './snapshot.js'
 
 export type PageElement = Remote & { item: BrowserRef }
 
-/** What the steps of one action work with. */
+/** What the steps of one action share. */
 export interface ActionContext {
   command: PageCommand
   options: Required<DriverOptions>
@@ -30,7 +30,7 @@ async function liveElement(command: PageCommand, ref: string): Promise<PageEleme
   return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
 }
 
-/** Pages replace elements all the time: the only one of the same role and name, at the same address, stands in. */
+/** Pages often replace elements: falls back to the only one with the same role and name at the same address. */
 async function recoverElement({ command, observe }: ActionContext, ref: string) {
   const identity = command.page.refs.identityOf(ref)
   if (!identity || identity.isIframe || identity.url !== command.page.info().url) throw refusal('stale_ref')
@@ -52,11 +52,11 @@ export const resolveElement = (action: ActionContext, ref: string) =>
 
 export const actionState = (command: PageCommand, element: Remote) => command.call<ActionState>(element, ACTION_STATE)
 
-/** An element without a layout box cannot be scrolled to; the wait that follows names what is wrong with it. */
+/** An element without a layout box cannot be scrolled to; the wait that follows reports the reason. */
 export const scrollIntoView = (command: PageCommand, { objectId, sessionId }: Remote) =>
   command.send('DOM.scrollIntoViewIfNeeded', { objectId }, sessionId).catch(unlessEnded)
 
-/** The state of an element that is ready for the action; otherwise throws what stands in the way. */
+/** The state of an element that is ready for the action; otherwise throws the reason. */
 export async function requireActionable(command: PageCommand, element: Remote, { editable = false, hit = false } = {}) {
   const state = await actionState(command, element)
   if (state.disabled) throw refusal('element_disabled')
@@ -84,7 +84,7 @@ export async function waitForActionable(
   }
 }
 
-/** Carries a point of the element's frame out through every iframe into the main viewport. */
+/** Converts a point of the element's frame, through every surrounding iframe, to the main viewport. */
 export async function topPoint(command: PageCommand, { item }: PageElement, { x, y }: Point) {
   let point = { x, y }
   for (const { backendNodeId, sessionId } of item.frame.owners) {

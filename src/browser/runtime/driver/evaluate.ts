@@ -55,7 +55,7 @@ async function holds(command: PageCommand, expression: string, target: FrameTarg
 
 const clamp = (value: number, most: number) => Math.min(Math.max(value, 10), most)
 
-/** Takes an unguarded command: the wait goes on across changes of the page. */
+/** Requires an unguarded command: the wait continues when the document is replaced. */
 export async function waitFor(
   command: PageCommand,
   { selector, text, code, frame, timeoutMs, intervalMs }: Extract<ActArguments, { action: 'waitFor' }>,

@@ -62,7 +62,7 @@ export async function frameTarget(command: PageCommand, text?: string): Promise<
   return target
 }
 
-/** The first shown match in a frame, else its first match. An invalid selector finds nothing. */
+/** The first visible match in a frame, else its first match. An invalid selector finds nothing. */
 export async function backendNodeForSelector(command: PageCommand, frame: FrameEntry, selector: string) {
   try {
     const world = await isolatedWorld(command, frame, 'wrenfield-selector')

@@ -13,14 +13,14 @@ export interface Point {
 export const isVisible = async (command: PageCommand, sessionId = MAIN_SESSION) =>
   (await command.read<{ visible: boolean } | undefined>(ACTIVITY, { sessionId }))?.visible ?? true
 
-/** A hidden page draws no frames, and mouse input waits for one. It is woken for the length of the work. */
-export async function whileDrawn<Result>(command: PageCommand, work: () => Promise<Result>) {
+/** A hidden page renders no frames, and mouse input waits for one. So it renders while `work` runs. */
+export async function whileRendering<Result>(command: PageCommand, work: () => Promise<Result>) {
   if (await isVisible(command)) return work()
   try {
     await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     return await work()
   } finally {
-    command.page.tell('Emulation.setFocusEmulationEnabled', { enabled: false }, MAIN_SESSION)
+    command.page.sendWithoutResult('Emulation.setFocusEmulationEnabled', { enabled: false }, MAIN_SESSION)
   }
 }
 
@@ -36,7 +36,7 @@ export async function mouseClick(command: PageCommand, { x, y }: Point) {
 export async function clickPoint(command: PageCommand, { x, y }: Point) {
   const [width, height] = await command.read<[number, number]>('[innerWidth, innerHeight]')
   if (!(x >= 0 && x <= width && y >= 0 && y <= height)) throw refusal('invalid_arguments')
-  await whileDrawn(command, async () => {
+  await whileRendering(command, async () => {
     command.changed()
     await command.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
     await mouseClick(command, { x, y })
@@ -44,7 +44,7 @@ export async function clickPoint(command: PageCommand, { x, y }: Point) {
   return { x, y }
 }
 
-/** Clicks the element, or its nearest clickable ancestor, with events made in the page. */
+/** Clicks the element, or its nearest clickable ancestor, with events dispatched in the page. */
 export async function domClick(command: PageCommand, element: Remote): Promise<ClickTarget> {
   const ancestor = command.hold(await command.callOn(element, CLICKABLE_ANCESTOR, [], {}), element.sessionId)
   command.changed()

@@ -4,7 +4,7 @@ import { endsCommand, hasCode, refusal } from './refusals.js'
 
 const ABORTED_LOAD = -3
 
-/** A page that opens a dialog while it loads has arrived, though it cannot finish until the dialog is answered. */
+/** A page that opens a dialog while it loads counts as loaded: it cannot finish until the dialog is answered. */
 async function untilLoaded(command: PageCommand, load: () => Promise<void>) {
   command.check()
   await command.page.interruptible(load()).catch((error: unknown) => {

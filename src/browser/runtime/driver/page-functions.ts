@@ -1,9 +1,9 @@
 /**
- * What the driver runs inside pages, with an element as `this`. They are texts, so that no build step can change them.
- * A result with `error` is a refusal. The marker comments tell them apart in protocol traces.
+ * Functions that run inside pages, with an element as `this`. They are texts, so that no build step can change them.
+ * A result with `error` is a refusal. The marker comments identify them in protocol traces.
  */
 
-/** The parent as the page is drawn: through slots and out of shadow roots. */
+/** The parent in the rendered tree: through slots and out of shadow roots. */
 const PARENT = 'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
 
 const ELEMENT_AT = `const elementAt = (doc, x, y) => {
@@ -68,7 +68,7 @@ export const ACTION_STATE = `function () {
   return this.type === 'file' ? { file: true, multiple: this.multiple, ...state } : { actionable: true, ...state }
 }`
 
-/** The interface's own setter goes around the one that a framework has put on the element. */
+/** The interface's own setter bypasses the one that a framework has defined on the element. */
 export const FILL = `function (text) {
   if (this.readOnly || this.disabled) return { error: 'element_unavailable' }
   const field = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
@@ -96,7 +96,7 @@ export const SELECT = `function (value) {
   return { value }
 }`
 
-/** Slotted text reports its host as the hit, not the element of the shadow tree that shows it. */
+/** For slotted text the hit is its host, not the element of the shadow tree that displays it. */
 export const HIT = `function (x, y) {
   ${PARENT}
   ${ELEMENT_AT}
@@ -178,7 +178,7 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
   return taken.sort((one, other) => (one.compareDocumentPosition(other) & 4 ? -1 : 1))[nth] ?? null
 }`
 
-/** The first match that is shown, else the first. */
+/** The first visible match, else the first. */
 export const FIND_BY_SELECTOR = `function (selector, most) {
   ${SHOWN}
   const found = [...document.querySelectorAll(selector)].slice(0, most)
@@ -227,7 +227,7 @@ export const READ_UPLOAD = `function (token) {
   return { seen, files: this.files?.length ?? 0 }
 }`
 
-/** On an iframe: carries a point of its viewport out into the document around it. */
+/** On an iframe: converts a point of its viewport to the document that contains it. */
 export const OWNER = `function (x, y) {
   ${ELEMENT_AT}
   if (!this.isConnected) return { error: 'stale_ref' }

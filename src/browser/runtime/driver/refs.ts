@@ -10,7 +10,7 @@ export interface BrowserRef {
   frame: FrameEntry
 }
 
-/** What is remembered to find a ref's element again after the page has replaced it. */
+/** Stored to find a ref's element again after the page has replaced it. */
 interface RefIdentity {
   role: string
   name: string
@@ -21,7 +21,7 @@ interface RefIdentity {
 const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
   JSON.stringify([frame.frameId, frame.sessionId, backendNodeId, role, name])
 
-/** The refs of a tab's last snapshot. A ref's text is never given to another element. */
+/** The refs of a tab's last snapshot. A ref is never reused for another element. */
 export function createRefTable() {
   let current = new Map<string, BrowserRef>()
   const identities = new Map<string, RefIdentity>()

@@ -40,7 +40,7 @@ export const uncertain = (code: string, message?: string): BrowserError =>
 
 export const hasCode = (error: unknown, ...codes: string[]) => codes.includes(errorCode(error) ?? '')
 
-/** The command as a whole cannot go on, whichever step noticed it. */
+/** The whole command cannot continue, whichever step threw the error. */
 export const endsCommand = (error: unknown) =>
   hasCode(error, 'execution_canceled', 'dialog_open', 'tab_closed', 'tab_crashed', 'debugger_unavailable')
 

@@ -11,7 +11,7 @@ export async function report(command: PageCommand, fields: ActResult = {}): Prom
   return { ...command.page.info(), ...fields, ...command.page.started() }
 }
 
-/** The page reacted to an input before the action could finish: it left, closed itself, or opened a dialog. */
+/** The page reacted to an input before the action could finish: it navigated, closed itself, or opened a dialog. */
 export const isReaction = (command: PageCommand, error: unknown) =>
   command.isDispatched && hasCode(error, 'document_changed', 'tab_closed', 'dialog_open')
 

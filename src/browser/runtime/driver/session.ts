@@ -10,12 +10,12 @@ import { refusal } from './refusals.js'
 
 const DOMAINS = ['Page', 'DOM', 'Accessibility', 'Runtime']
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
-/** A page that takes this long to answer after its command was given up is held by an endless script. */
+/** A page that doesn't respond for this long after its command was aborted is blocked by an endless script. */
 const STUCK_MS = 1_000
 
 type Events = ProtocolMapping.Events
 
-/** A tab's DevTools sessions (its own and those of cross-site iframes) and everything that their events tell. */
+/** A tab's DevTools sessions (its own and those of cross-site iframes) and the state that their events report. */
 export function createPageSession(webContents: ShellWebContents, onChange: () => void) {
   const devTools = webContents.debugger
   const events = new EventEmitter()
@@ -29,7 +29,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   let generation = 0
   let isSetUp = false
   let hasCrashed = false
-  let isLeaving = false
+  let isNavigatingAway = false
   let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
   let started: Pick<ActResult, 'popup' | 'download'> = {}
@@ -84,14 +84,14 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
   }
 
-  /** Fails everything that is pending, and returns the sessions that owe an answer. */
-  function giveUp() {
+  /** Rejects all pending work, and returns the sessions that have not responded. */
+  function rejectPending() {
     const sessions = new Set([...pending].flatMap(({ sessionId }) => sessionId ?? []))
     interrupt(refusal('execution_canceled'))
     return [...sessions]
   }
 
-  /** Asks first: a page that is merely waiting would lose its next script instead. */
+  /** Checks for a response first: on a page that is merely waiting, this would terminate the next script instead. */
   async function endStuckScript(sessionId: string) {
     const isAnswered = (method: string, params: object) =>
       withTimeout(
@@ -119,7 +119,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   on('Page.frameNavigated', ({ frame: { id, parentId } }, sessionId) => {
     if (!sessionId && !parentId) {
       mainFrameId = id
-      // Refs that were read while the next document was still on its way belong to the old one.
+      // Refs that were read while the next document was still loading belong to the old one.
       if (refs.size > 0) invalidate()
       return
     }
@@ -132,15 +132,15 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   on('Runtime.executionContextDestroyed', (event, sessionId) => forgetContexts(sessionId, event.executionContextId))
   on('Runtime.executionContextsCleared', (_, sessionId) => forgetContexts(sessionId))
   on('Page.javascriptDialogOpening', ({ type, message = '', defaultPrompt }) => {
-    // The shell answers this one itself, at once.
+    // The shell answers this dialog itself, at once.
     if (type === 'beforeunload') return
     setDialog({ type, message, ...(defaultPrompt && { defaultPrompt }) })
-    // The page answers no command until the dialog has been answered.
+    // The page responds to no command until the dialog has been answered.
     interrupt(refusal('dialog_open'))
   })
   on('Page.javascriptDialogClosed', () => setDialog())
   on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
-    if (frameId === mainFrameId && disposition === 'currentTab') isLeaving = true
+    if (frameId === mainFrameId && disposition === 'currentTab') isNavigatingAway = true
   })
   on('Page.windowOpen', ({ url = '', windowName = '' }) => {
     started.popup = { url, windowName }
@@ -189,7 +189,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     contextOf: (frameId: string) => contexts.get(frameId),
     on,
     interruptible,
-    /** Grows whenever the main document is replaced or the debugger is lost. */
+    /** Incremented whenever the main document is replaced or the debugger is detached. */
     get generation() {
       return generation
     },
@@ -198,18 +198,18 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
     },
 
-    /** The window and the download that were started since `forgetStarted`. */
+    /** The window and the download that were started since `resetStarted`. */
     started: () => started,
-    forgetStarted() {
+    resetStarted() {
       started = {}
-      isLeaving = false
+      isNavigatingAway = false
     },
-    /** The page has asked for another document since `forgetStarted`. The browser's own notice of it comes later. */
-    isLeaving: () => isLeaving,
+    /** The page has requested a navigation since `resetStarted`. The browser's own event for it comes later. */
+    isNavigatingAway: () => isNavigatingAway,
 
     settled: () => recovering,
 
-    /** Attaches and sets up at first use, so that a tab which only its user looks at carries no debugger. */
+    /** Attaches at first use, so that a tab which only the user operates has no debugger. */
     async connect() {
       if (hasCrashed) throw refusal('tab_crashed')
       if (dialog) throw refusal('dialog_open')
@@ -231,8 +231,8 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return interruptible(post(method, params, sessionId), sessionId)
     },
 
-    /** For clean-up: not awaited, and of no use once the session is gone. */
-    tell(method: string, params: object, sessionId: string) {
+    /** For clean-up: sends without waiting for a result, and does nothing once the session is detached. */
+    sendWithoutResult(method: string, params: object, sessionId: string) {
       if (!isSetUp || (sessionId && !children.has(sessionId))) return
       post(method, params, sessionId).catch(() => {})
     },
@@ -247,19 +247,19 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       }
     },
 
-    /** For a command that is aborted before it has changed anything. A load goes on, and the refs stay. */
+    /** For a command that is aborted before it has changed anything. A load continues, and the refs stay valid. */
     release() {
-      const sessions = giveUp()
-      // While the next document is on its way, a healthy page doesn't answer either.
+      const sessions = rejectPending()
+      // While the next document is loading, a healthy page doesn't respond either.
       if (sessions.length === 0 || webContents.isDestroyed() || webContents.isLoadingMainFrame()) return
       recovering = Promise.all(sessions.map(endStuckScript))
     },
 
     cancel() {
-      const sessions = giveUp()
+      const sessions = rejectPending()
       if (webContents.isDestroyed()) return
       webContents.stop()
-      // A new attachment would not be told of the open dialog, and nothing could answer it.
+      // A new attachment would receive no event for the open dialog, and nothing could answer it.
       if (dialog) return
       if (sessions.length === 0) return detach()
       recovering = Promise.all(sessions.map(endStuckScript)).then(() => dialog || detach())

@@ -33,7 +33,7 @@ async function readFrame(
   return nodes
 }
 
-/** Every frame's nodes stand right after its iframe element. */
+/** Every frame's nodes follow directly after its iframe element. */
 async function readPage(command: PageCommand, frames: FrameEntry[]) {
   let nodes = await readFrame(command, frames[0]!, 0)
   for (const [position, frame] of frames.entries()) {

@@ -12,7 +12,7 @@ import {
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
-import { mouseClick, whileDrawn } from './input.js'
+import { mouseClick, whileRendering } from './input.js'
 import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
@@ -46,7 +46,7 @@ async function setFiles(command: PageCommand, input: Remote, files: string[]) {
     const { seen, files: held } = await command.call<{ seen: number | null; files: number }>(input, READ_UPLOAD, token)
     if (seen === files.length || held === files.length) return
   } catch (error) {
-    // The dialog may well be the page's refusal of the file.
+    // The dialog may be the page's refusal of the file.
     if (hasCode(error, 'dialog_open')) throw uncertain('dialog_open')
     unlessEnded(error)
   }
@@ -59,7 +59,7 @@ async function fileInputs(command: PageCommand, sessionId: string) {
   const inputs: Chooser[] = []
   for (const nodeId of (await command.send('DOM.querySelectorAll', query, sessionId)).nodeIds) {
     const { backendNodeId, attributes = [] } = (await command.send('DOM.describeNode', { nodeId }, sessionId)).node
-    // Names and values take turns.
+    // Names and values alternate.
     const multiple = attributes.some((name, at) => at % 2 === 0 && name === 'multiple')
     inputs.push({ backendNodeId, multiple, sessionId, isFallback: true })
   }
@@ -89,7 +89,7 @@ async function openChooser(action: ActionContext, element: PageElement) {
   })
   try {
     await command.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId)
-    await whileDrawn(command, async () => {
+    await whileRendering(command, async () => {
       await scrollIntoView(command, element)
       const centre = await waitForActionable(action, element, { hit: true })
       await mouseClick(command, await topPoint(command, element, centre))
@@ -104,7 +104,7 @@ async function openChooser(action: ActionContext, element: PageElement) {
     throw command.isDispatched && hasCode(error, 'dialog_open') ? uncertain('dialog_open') : error
   } finally {
     stopListening()
-    page.tell('Page.setInterceptFileChooserDialog', { enabled: false }, sessionId)
+    page.sendWithoutResult('Page.setInterceptFileChooserDialog', { enabled: false }, sessionId)
   }
 }
 
