@@ -1,4 +1,4 @@
-// Compares the real imports with the import table, and finds import cycles through runtime and main.
+// Compares the real imports with the import table, and finds import cycles: between files, and between folders.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { ELECTRON_IMPORTERS, IMPORT_TABLE } from './import-table.mjs'
@@ -59,8 +59,38 @@ function cycleProblems(imports) {
   return problems
 }
 
+const isWithin = (folder, other) => `${folder}${sep}`.startsWith(`${other}${sep}`)
+
+/** Folders that need each other while the app runs. A folder and those inside it count as one house. */
+function folderCycleProblems(imports) {
+  const uses = new Map()
+  for (const [file, entries] of imports) {
+    const from = dirname(file)
+    for (const { isType, file: target } of entries) {
+      const to = target && dirname(target)
+      if (!to || isType || isWithin(from, to) || isWithin(to, from)) continue
+      if (!uses.has(from)) uses.set(from, new Map())
+      uses.get(from).set(to, `${file} → ${target}`)
+    }
+  }
+  const problems = []
+  const done = new Set()
+  function visit(folder, way) {
+    if (way.includes(folder)) {
+      const cycle = [...way.slice(way.indexOf(folder)), folder]
+      const because = cycle.slice(1).map((to, index) => `  ${uses.get(cycle[index]).get(to)}`)
+      problems.push(`folder cycle: ${cycle.join(' → ')}\n${because.join('\n')}`)
+    } else if (!done.has(folder)) {
+      for (const to of uses.get(folder)?.keys() ?? []) visit(to, [...way, folder])
+      done.add(folder)
+    }
+  }
+  for (const folder of uses.keys()) visit(folder, [])
+  return problems
+}
+
 export function checkImports(root) {
   const imports = readImports(root)
-  const problems = [...tableProblems(imports), ...cycleProblems(imports)]
+  const problems = [...tableProblems(imports), ...cycleProblems(imports), ...folderCycleProblems(imports)]
   return { name: 'imports', ok: problems.length === 0, output: problems.join('\n') }
 }
