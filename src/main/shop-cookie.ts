@@ -7,7 +7,7 @@ export async function shopCookie(
   { shell, config }: Pick<Services, 'shell' | 'config'>,
   tasks: Pick<TaskRegistry, 'activeRuntime' | 'runtimes'>,
 ): Promise<string> {
-  const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.productPage)?.productPage
+  const page = [tasks.activeRuntime, ...tasks.runtimes].find((runtime) => runtime?.webAppPage)?.webAppPage
   const { cookies } = page && !page.isDestroyed() ? page.session : shell.session.defaultSession
   return readCookieHeader(cookies, config.wrenfieldUrl)
 }

@@ -73,7 +73,7 @@ export interface TaskRuntime {
   pinned: boolean
   title: string | null
   /** The web app; its session's cookies speak for the user towards the shop. */
-  readonly productPage: ShellWebContents | null
+  readonly webAppPage: ShellWebContents | null
   state(): TaskRuntimeState
   busy(): boolean
   /** The project that it works in; `state` names the one under which it is listed. */
@@ -96,7 +96,7 @@ export interface TaskRuntime {
   refreshSettings(): void
   reloadWeb(): void
   /** Shows the page of the web app that a work-inbox notice points at. */
-  openShopPage(url: string): void
+  openWebAppPage(url: string): void
   disconnectWrenfield(): Promise<void>
   /** To the task's chat page. */
   sendToChat: SendEvent

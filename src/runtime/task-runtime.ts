@@ -168,7 +168,7 @@ export function createTaskRuntime(
     deleted: false,
     pinned: record?.pinned ?? false,
     title: null,
-    get productPage() {
+    get webAppPage() {
       return product && !product.page.isDestroyed() ? product.page : null
     },
     state: () => ({
@@ -231,9 +231,9 @@ export function createTaskRuntime(
     reloadWeb() {
       if (!closed) product?.reloadWeb()
     },
-    openShopPage(url) {
-      if (!runtime.productPage) return
-      agent?.features.browser.showShop()
+    openWebAppPage(url) {
+      if (!runtime.webAppPage) return
+      agent?.features.browser.showWebApp()
       product?.openFromInbox(url)
     },
     async disconnectWrenfield() {

@@ -71,8 +71,8 @@ export function createSetupWindow(
   }
 
   async function openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result> {
-    if (!shown || !task.productPage || login) return { ok: true }
-    const view = new shell.WebContentsView({ webPreferences: { session: task.productPage.session } })
+    if (!shown || !task.webAppPage || login) return { ok: true }
+    const view = new shell.WebContentsView({ webPreferences: { session: task.webAppPage.session } })
     const page = view.webContents
     login = { view, page, task }
     view.setBackgroundColor(themeColors(getTheme().wrenfieldResolved).background)

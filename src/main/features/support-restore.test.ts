@@ -22,7 +22,7 @@ it('asks again until there is an answer, with the login of the task on screen', 
   scheduleSupportRestore(app, tasks as unknown as TaskRegistry, {
     async restore({ getCookie }) {
       asked.push(`${(Date.now() - started) / 1000} ${await getCookie()}`)
-      tasks.activeRuntime = { productPage: page }
+      tasks.activeRuntime = { webAppPage: page }
       return answers.shift()!
     },
   })

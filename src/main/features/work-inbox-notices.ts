@@ -21,7 +21,7 @@ export function startWorkInboxNotices(
   const onScreen = new Set<ShellNotification>()
 
   async function fetchSignals() {
-    if (!uiState.workInboxNotify() || !tasks.activeRuntime?.productPage) return { status: 503 }
+    if (!uiState.workInboxNotify() || !tasks.activeRuntime?.webAppPage) return { status: 503 }
     const cookie = await shopCookie(services, tasks)
     const response = await fetch(new URL('/api/work-inbox/signals?status=open&limit=20', config.wrenfieldUrl), {
       headers: { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) },
@@ -42,7 +42,7 @@ export function startWorkInboxNotices(
       if (window.isMinimized()) window.restore()
       window.show()
       window.focus()
-      tasks.activeRuntime?.openShopPage(pageOf(item, config.wrenfieldUrl))
+      tasks.activeRuntime?.openWebAppPage(pageOf(item, config.wrenfieldUrl))
     })
     notice.show()
     return true

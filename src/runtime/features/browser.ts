@@ -128,7 +128,7 @@ export function addBrowser(
     hide: () => panel.setVisible(false),
     activate: () => taskWindow.send('agent.onBrowserState', panel.state()),
     updateTheme: toolbar.updateTheme,
-    showShop: () => void panel.selectTab(PRODUCT_TAB),
+    showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     runShortcut,
     openAgentConsole,
     setIdentity(key) {

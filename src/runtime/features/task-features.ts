@@ -85,7 +85,7 @@ export interface BrowserFeature {
   activate(): void
   updateTheme(theme: ThemeState): void
   /** Brings the shop's page in front of the tabs. */
-  showShop(): void
+  showWebApp(): void
   runShortcut(shortcut: BrowserShortcut): Promise<void>
   /** True when the address is the agent console's, which then opens in a tab. */
   openAgentConsole(url: string): boolean

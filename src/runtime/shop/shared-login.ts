@@ -17,7 +17,7 @@ export function connectSharedLogin(
 
   const openSiblings = () =>
     tasks.present().flatMap((runtime) => {
-      const other = runtime.productPage
+      const other = runtime.webAppPage
       return runtime === owner || runtime.closed || !other || other.isDestroyed() ? [] : other.session.cookies
     })
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
