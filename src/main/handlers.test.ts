@@ -23,7 +23,7 @@ test('every request and notice of the bridge has a handler', async () => {
   const registered = spies.flatMap(({ mock }) => mock.calls.map(([name]): string => name))
   const declared = Object.entries(BRIDGE).flatMap(([object, table]) =>
     Object.entries<Operation>(table)
-      .filter(([, operation]) => ['request', 'notice'].includes(operation.kind) && !('firstName' in operation))
+      .filter(([, operation]) => ['request', 'notice'].includes(operation.kind) && !('aliasOf' in operation))
       .map(([name]) => `${object}.${name}`),
   )
   expect(declared.filter((name) => !registered.includes(name))).toEqual([])

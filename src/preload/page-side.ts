@@ -70,7 +70,7 @@ export function createPageSide(ipc: PageIpc, locals: Record<string, (value: unkn
     return Object.fromEntries(
       Object.entries(table).map(([name, declared]) => [
         name,
-        operation(declared, 'firstName' in declared ? String(declared.firstName) : `${object}.${name}`),
+        operation(declared, 'aliasOf' in declared ? String(declared.aliasOf) : `${object}.${name}`),
       ]),
     ) as PageSide<Table>
   }

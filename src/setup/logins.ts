@@ -10,7 +10,7 @@ import { type LoginEvent, type LoginHandle, logout, startLogin } from './vendor-
 
 type LoginVendor = 'claude' | 'codex'
 /** A Codex profile with exclusive access for a login or logout. `release` makes it available to sessions again. */
-type HeldProfile = Result<{ release(outcome: 'logged_in' | 'logged_out' | 'unchanged'): void }>
+type LockedProfile = Result<{ release(outcome: 'logged_in' | 'logged_out' | 'unchanged'): void }>
 
 export const UNKNOWN_VENDOR = '알 수 없는 벤더'
 const NO_BINARY = '실행 파일을 찾을 수 없어요'
@@ -31,7 +31,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
   }
 
   /** Closes the sessions on the active profile and detaches the personal login, so that the tool can't reach it. */
-  async function holdCodexProfile(): Promise<HeldProfile> {
+  async function lockCodexProfile(): Promise<LockedProfile> {
     const [appHome, id] = [codex.home(), codex.activeId() ?? '']
     const free = () => {
       auth.codexAuthBusy = null
@@ -64,7 +64,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
   /** Claims the single slot before its first await, and releases it on every path. */
   async function begin(vendor: LoginVendor, method: string, onEvent: (event: LoginEvent) => void) {
     const own: NonNullable<typeof attempt> = { cancelled: false }
-    let profile: HeldProfile | null = null
+    let profile: LockedProfile | null = null
     function finish(isLoggedIn: boolean) {
       attempt = null
       auth.isLoginRunning = false
@@ -79,7 +79,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
       if (own.cancelled) return CANCELLED
       if (vendor === 'codex') {
         if (accounts.isCodexUsageInFlight(codex.home())) return refuse('사용량 조회가 끝난 뒤 다시 로그인해 주세요.')
-        profile = await holdCodexProfile()
+        profile = await lockCodexProfile()
         if (!profile.ok) return profile
       }
       const checkStatus = async () => (await checkLoginStatus(vendor, tool)).loggedIn
@@ -99,7 +99,7 @@ export function createLogins(accounts: Accounts, { findBinary = findVendorBinary
     if (attempt || auth.codexAuthBusy || accounts.isCodexUsageInFlight(codex.home())) {
       return refuse('이 계정을 사용하는 작업이나 사용량 조회가 끝난 뒤 로그아웃해 주세요.')
     }
-    const profile = await holdCodexProfile()
+    const profile = await lockCodexProfile()
     if (!profile.ok) return profile
     const result = await logout('codex', tool)
     profile.release(result.ok ? 'logged_out' : 'unchanged')

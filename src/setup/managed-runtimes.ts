@@ -49,7 +49,7 @@ export function createManagedRuntimes(
   const dirOf = (vendor: ManagedVendor) => join(app.userDataDir, `${vendor}-runtime`)
   for (const vendor of MANAGED_VENDORS) environment[runtimes[vendor].dirEnv] = dirOf(vendor)
 
-  function setAside(vendor: ManagedVendor, version: string | null) {
+  function quarantineVersion(vendor: ManagedVendor, version: string | null) {
     try {
       const inUse = app.versionsInUse(vendor).some((used) => used === version)
       return quarantineRuntime(dirOf(vendor), version, { inUse })
@@ -63,7 +63,7 @@ export function createManagedRuntimes(
     const dir = dirOf(vendor)
     // A version that was quarantined while a session ran on it can be removed by now.
     const markers = existsSync(dir) ? readdirSync(dir).filter((name) => name.startsWith(SKIP)) : []
-    for (const marker of markers) setAside(vendor, marker.slice(SKIP.length))
+    for (const marker of markers) quarantineVersion(vendor, marker.slice(SKIP.length))
     const binary = await findBinary(vendor, { env: environment })
     const currentVersion = binary.ok ? binary.version : null
     const keep = () => app.versionsInUse(vendor)
@@ -74,7 +74,8 @@ export function createManagedRuntimes(
   /** Returns true when the executable was a downloaded one and won't be chosen again. `why` is logged. */
   function quarantine(vendor: unknown, binary: VendorBinary | null, why: string) {
     const managed = MANAGED_VENDORS.find((known) => known === vendor)
-    if (!managed || !binary?.ok || binary.source !== 'managed' || !setAside(managed, binary.version)) return false
+    if (!managed || !binary?.ok || binary.source !== 'managed' || !quarantineVersion(managed, binary.version))
+      return false
     console.warn(`[${managed}-runtime] ${binary.version} ${why}`)
     return true
   }

@@ -11,7 +11,7 @@ function answerAll({ bridge }: ReturnType<typeof createPageLine>) {
   const reached: string[] = []
   for (const [object, table] of Object.entries(BRIDGE)) {
     for (const [short, operation] of Object.entries<Operation>(table)) {
-      if ('firstName' in operation) continue
+      if ('aliasOf' in operation) continue
       const name = `${object}.${short}`
       const note = () => reached.push(name)
       if (operation.kind === 'request') bridge.handle(name as RequestName, note as never)

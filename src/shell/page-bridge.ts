@@ -30,7 +30,7 @@ type AnyRequest = RequestOperation<never[], unknown>
 const operations = new Map<string, Operation>(
   Object.entries(BRIDGE).flatMap(([object, table]) =>
     Object.entries<Operation>(table)
-      .filter(([, operation]) => !('firstName' in operation))
+      .filter(([, operation]) => !('aliasOf' in operation))
       .map(([name, operation]): [string, Operation] => [`${object}.${name}`, operation]),
   ),
 )

@@ -42,7 +42,7 @@ const conversation = Array.from({ length: ITEMS }, (_, index) =>
 )
 
 interface PageScope {
-  sendNews(news: unknown[]): void
+  sendEvent(event: unknown[]): void
   requestAnimationFrame(callback: (time: number) => void): void
   document: { fonts: { ready: Promise<unknown> } }
 }
@@ -60,12 +60,12 @@ async function measure(items: object[]) {
   const pieces = Array.from({ length: FRAMES }, (_, index) => answer.slice(index * PIECE, (index + 1) * PIECE))
   const taken = await page.evaluate(
     async ([items, pieces]) => {
-      const { sendNews, requestAnimationFrame, document } = globalThis as unknown as PageScope
+      const { sendEvent, requestAnimationFrame, document } = globalThis as unknown as PageScope
       const frame = () => new Promise<number>((done) => requestAnimationFrame(done))
       await document.fonts.ready
       await frame()
       const before = performance.now()
-      sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
+      sendEvent(['agent.onRestoreConversation', { id: 'c1', items }])
       await frame()
       // Comes after the frame is laid out and painted.
       await new Promise((done) => setTimeout(done))
@@ -75,7 +75,7 @@ async function measure(items: object[]) {
         let end = start
         for (const text of texts) {
           const content = { type: 'text', text }
-          sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
+          sendEvent(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
           end = await frame()
         }
         return (texts.length / (end - start)) * 1_000

@@ -55,7 +55,7 @@ function installBridge({ theme, disk }: { theme: string; disk: Record<string, st
     )
   for (const object of ['appearance', 'usagePopover', 'agent', 'hub', 'voice', 'setup', 'browser'])
     scope[object] = bridge(object)
-  scope.sendNews = ([name, payload]: [string, unknown]) => {
+  scope.sendEvent = ([name, payload]: [string, unknown]) => {
     for (const listener of listeners.get(name) ?? []) listener(payload)
   }
 }
@@ -109,7 +109,7 @@ export async function createPageBench() {
         },
         send(event, payload) {
           const whole = event === 'agent.onState' ? stateWith(fieldsOf(payload)) : payload
-          return page.evaluate(`sendNews(${JSON.stringify([event, whole])})`)
+          return page.evaluate(`sendEvent(${JSON.stringify([event, whole])})`)
         },
       }
     },

@@ -63,8 +63,8 @@ const ANSWERS = [EVERYTHING, `${EVERYTHING}\n[one]: https://a.example/b\n[two]: 
 test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async (answer) => {
   const { page } = await openChat()
   const [whole, ...streamed] = await page.evaluate(async (text) => {
-    const { sendNews } = globalThis as unknown as { sendNews(news: unknown[]): void }
-    const restore = (items: object[]) => sendNews(['agent.onRestoreConversation', { id: 'c1', items }])
+    const { sendEvent } = globalThis as unknown as { sendEvent(event: unknown[]): void }
+    const restore = (items: object[]) => sendEvent(['agent.onRestoreConversation', { id: 'c1', items }])
     const look = () =>
       [...document.querySelectorAll('.part')]
         .map((part) => part.innerHTML)
@@ -77,9 +77,9 @@ test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async
       restore([{ id: 'i1', kind: 'tools', calls: [{ id: 'a', title: 'ls', status: 'completed' }] }])
       for (let at = 0; at < text.length; at += size) {
         const content = { type: 'text', text: text.slice(at, at + size) }
-        sendNews(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
+        sendEvent(['agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } }])
         // The event of a finished call draws everything at once.
-        sendNews([
+        sendEvent([
           'agent.onUpdate',
           { update: { sessionUpdate: 'tool_call_update', toolCallId: 'a', status: 'completed' } },
         ])
@@ -210,7 +210,7 @@ test('the end is followed only while the reader is there, and a selection stays'
     await frame()
     last.style.height = ''
     last.offsetHeight
-    sendNews(${JSON.stringify(['agent.onUpdate', say(`\n\n${PARAGRAPH.repeat(5)}줄었다 늘어난 끝`)])})
+    sendEvent(${JSON.stringify(['agent.onUpdate', say(`\n\n${PARAGRAPH.repeat(5)}줄었다 늘어난 끝`)])})
   })()`)
   await drawn(page, '줄었다 늘어난 끝')
   await atEnd()
@@ -238,10 +238,10 @@ test.each([
   ])
   const inFrames = (list: unknown[]) =>
     page.evaluate(async (all) => {
-      const { sendNews } = globalThis as unknown as { sendNews(news: unknown): void }
+      const { sendEvent } = globalThis as unknown as { sendEvent(event: unknown): void }
       const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
       for (const event of all) {
-        sendNews(event)
+        sendEvent(event)
         await frame()
       }
       await frame()

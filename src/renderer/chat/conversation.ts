@@ -83,7 +83,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     scheduler.reset()
     transcript = createTranscript(seed)
     transcript.conversationId = id
-    if (Array.isArray(seed) && seed.length === transcript.items.length) saver.holds(transcript)
+    if (Array.isArray(seed) && seed.length === transcript.items.length) saver.markSaved(transcript)
     // An agent that was interrupted never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     showEmpty()
@@ -109,8 +109,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     // The text to be replaced must be drawn first, so that the new one replaces it on screen.
     if (update.sessionUpdate === 'agent_message_replace') scheduler.flushNow()
     const item = transcript.apply(envelope)
-    const said = transcript.takeNotice()
-    if (said) notice(said)
+    const agentNotice = transcript.takeNotice()
+    if (agentNotice) notice(agentNotice)
     if (!item) return
     // Earlier changes are drawn first, so that the first words of a new answer appear without delay.
     if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()

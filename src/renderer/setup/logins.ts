@@ -125,7 +125,7 @@ export function createLogins(onEnded: () => void) {
       })
     },
     /** Stops reporting to a host that now shows something else. The user may still finish the login in the browser. */
-    forget(host: LoginHost | null) {
+    detach(host: LoginHost | null) {
       if (running && running.host === host) running.host = null
     },
   }

@@ -83,8 +83,8 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
       const row = drawing.keep(`${place} ${task.id}`, words, () => drawTask(words))
       if (!expanded) return [row]
       const subagents = task.subagents.map((entry, index) => {
-        const said = subagentRow(entry)
-        return drawing.keep(`${place} ${task.id} subagent ${entry.id ?? index}`, said, () => drawSubagent(said))
+        const entryRow = subagentRow(entry)
+        return drawing.keep(`${place} ${task.id} subagent ${entry.id ?? index}`, entryRow, () => drawSubagent(entryRow))
       })
       const below = still(`${place} ${task.id} below`, 'below')
       arrange(below, [...subagents, ...branches(place, children, activeId)])

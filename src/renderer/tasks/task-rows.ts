@@ -65,7 +65,7 @@ export function drawTask(row: TaskRow): HTMLElement {
   // The details contain the same in words.
   mark.ariaHidden = 'true'
   open.append(mark, body(title, row.agent, row.details, row.time))
-  if (row.hasNews) open.append(bellMark('확인하지 않은 결과가 있어요'))
+  if (row.hasUnseenResult) open.append(bellMark('확인하지 않은 결과가 있어요'))
   element.append(open)
 
   if (row.expanded !== null) {

@@ -15,7 +15,7 @@ export interface TaskRow {
   label: string
   active: boolean
   pinned: boolean
-  hasNews: boolean
+  hasUnseenResult: boolean
   canDrag: boolean
   canReorder: boolean
   /** Whether its children are shown; null when it has none. */
@@ -71,7 +71,7 @@ export function taskRow(
     ]),
     active: task.active || task.id === at.activeId,
     pinned: task.pinned,
-    hasNews: task.unseen && task.status !== 'waiting',
+    hasUnseenResult: task.unseen && task.status !== 'waiting',
     canDrag: canDragTask(task),
     canReorder,
     expanded: at.expanded,

@@ -24,7 +24,7 @@ let errorTimer: ReturnType<typeof setTimeout> | undefined
 /** A second click renames the task of the first one, though the first has opened it and redrawn its row. */
 let lastTitleClick: { id: string; time: number } | null = null
 /** The list is not redrawn while the user edits a title, drags, or holds the mouse button down. */
-const holds = new Set<'title' | 'drag' | 'press'>()
+const interactions = new Set<'title' | 'drag' | 'press'>()
 
 placeIcons()
 const list = byId('list')
@@ -55,7 +55,7 @@ const menuActions = {
 }
 
 function draw() {
-  if (!view || holds.size) return
+  if (!view || interactions.size) return
   const { total, groups, runningCount, attentionCount } = view
   byId('summary').textContent = `${total}개 작업 · ${groups.length}개 프로젝트`
   byId('activity').hidden = !runningCount && !attentionCount
@@ -68,8 +68,8 @@ function draw() {
   newTask.draw()
 }
 
-function release(hold: 'title' | 'drag' | 'press') {
-  holds.delete(hold)
+function endInteraction(interaction: 'title' | 'drag' | 'press') {
+  interactions.delete(interaction)
   draw()
 }
 
@@ -121,10 +121,10 @@ const orderPins = (ids: string[]) => request(agent.reorderPinnedTasks(ids), '고
 async function rename(id: string) {
   const row = tasks.rowOf(id)
   const task = taskById(view, id)
-  if (!row || !task || holds.has('title')) return
-  holds.add('title')
+  if (!row || !task || interactions.has('title')) return
+  interactions.add('title')
   const name = await editTitle(row, task.title)
-  release('title')
+  endInteraction('title')
   if (name === null) return
   // The new name is already shown; if the request is refused, the old one returns.
   const renamed = await request(agent.renameTask(id, name), '이름을 바꾸지 못했어요.')
@@ -161,7 +161,7 @@ function focusNeighbour(row: Element, down: boolean) {
 }
 
 list.addEventListener('click', (event) => {
-  holds.delete('press')
+  interactions.delete('press')
   const first = lastTitleClick
   lastTitleClick = null
   // Opening a task moves the rows, so the second click may hit anything.
@@ -204,19 +204,22 @@ list.addEventListener('keydown', (event) => {
   event.preventDefault()
 })
 
-window.addEventListener('pointerdown', () => holds.add('press'))
-window.addEventListener('pointermove', ({ buttons }) => !buttons && holds.has('press') && release('press'))
+window.addEventListener('pointerdown', () => interactions.add('press'))
+window.addEventListener(
+  'pointermove',
+  ({ buttons }) => !buttons && interactions.has('press') && endInteraction('press'),
+)
 for (const type of ['pointerup', 'pointercancel', 'blur']) {
   // Runs after the click that this release completes.
-  window.addEventListener(type, () => holds.has('press') && setTimeout(() => release('press')))
+  window.addEventListener(type, () => interactions.has('press') && setTimeout(() => endInteraction('press')))
 }
 
 bindTaskDragging(list, () => view, {
   started() {
-    holds.add('drag')
+    interactions.add('drag')
     taskMenu.close()
   },
-  ended: () => release('drag'),
+  ended: () => endInteraction('drag'),
   moveTask: (id, folderId) => request(agent.moveTask(id, folderId), '옮기지 못했어요.'),
   orderPins,
   orderFolders: (ids) => request(agent.setFolderOrder(ids), '순서를 바꾸지 못했어요.'),

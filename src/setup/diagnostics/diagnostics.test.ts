@@ -19,7 +19,7 @@ function setUp() {
   const userDataDir = mkdtempSync(join(tmpdir(), 'diagnostics-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   const path = (...names: string[]) => join(userDataDir, 'diagnostics', ...names)
-  const world = {
+  const environment = {
     time: 0,
     cookie: 'session=1',
     config: {} as object | null,
@@ -30,15 +30,17 @@ function setUp() {
     createDiagnostics({
       userDataDir,
       autoUpload: false,
-      now: () => world.time,
+      now: () => environment.time,
       logger: { warn() {} },
-      getCookie: async () => world.cookie,
+      getCookie: async () => environment.cookie,
       getTranscript: (id) => [{ kind: 'user', text: `said in ${id}` }],
       async fetchImpl(_url, { body, headers } = {}) {
         if (!body)
-          return world.config ? Response.json({ diagnostics: world.config }) : new Response(null, { status: 503 })
+          return environment.config
+            ? Response.json({ diagnostics: environment.config })
+            : new Response(null, { status: 503 })
         const batch = unpack(body as Buffer)
-        const status = world.status(batch, (headers as { cookie?: string }).cookie)
+        const status = environment.status(batch, (headers as { cookie?: string }).cookie)
         if (status === 200) sent.push(batch)
         return new Response(null, { status })
       },
@@ -47,7 +49,7 @@ function setUp() {
     readdirSync(path('queue'))
       .filter((name) => name.endsWith('.gz'))
       .map((name) => unpack(readFileSync(path('queue', name))))
-  return { diagnostics: open(), open, path, world, sent, queued }
+  return { diagnostics: open(), open, path, environment, sent, queued }
 }
 
 test('each event is in the batch of its turn, and a task closes only its own turn', async () => {
@@ -131,7 +133,7 @@ test('the open turn of another running copy is left alone', async () => {
   await diagnostics.stop()
 })
 
-test.each<[string, Partial<ReturnType<typeof setUp>['world']>, string[], number]>([
+test.each<[string, Partial<ReturnType<typeof setUp>['environment']>, string[], number]>([
   ['everything, the urgent first', {}, ['session', 'error'], 0],
   ['nothing while the server has switched it off', { config: { enabled: false } }, [], 2],
   ['only the urgent before a login', { cookie: '' }, ['session'], 1],
@@ -139,8 +141,8 @@ test.each<[string, Partial<ReturnType<typeof setUp>['world']>, string[], number]
   ['the next after a refused one', { status: ({ anonymous }) => (anonymous ? 413 : 200) }, ['error'], 0],
   ['nothing after a failure of the server', { status: ({ anonymous }) => (anonymous ? 500 : 200) }, [], 2],
 ])('uploads %s', async (_name, change, reasons, left) => {
-  const { diagnostics, world, sent, queued } = setUp()
-  Object.assign(world, change)
+  const { diagnostics, environment, sent, queued } = setUp()
+  Object.assign(environment, change)
   diagnostics.beginTurn({})
   await diagnostics.endTurn({ reason: 'error' })
   diagnostics.recordUrgent('process.gone')
@@ -149,10 +151,10 @@ test.each<[string, Partial<ReturnType<typeof setUp>['world']>, string[], number]
 })
 
 test("a damaged batch stops no other, and the server's last word on transcripts holds while it is away", async () => {
-  const { diagnostics, world, sent, path } = setUp()
-  world.config = { includeTranscript: false }
+  const { diagnostics, environment, sent, path } = setUp()
+  environment.config = { includeTranscript: false }
   await diagnostics.config()
-  Object.assign(world, { config: null, time: 2 * 3_600_000 })
+  Object.assign(environment, { config: null, time: 2 * 3_600_000 })
   writeFileSync(path('queue', '0.json.gz'), 'rubbish')
   diagnostics.beginTurn({ conversationId: 'a' })
   await diagnostics.endTurn({ reason: 'error' })

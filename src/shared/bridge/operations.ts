@@ -85,9 +85,9 @@ export const event = <Payload>(): EventOperation<Payload> => ({ kind: 'event' })
 export const query = <Answer>(): QueryOperation<Answer> => ({ kind: 'query' })
 export const local = <Values extends unknown[], Answer>(): LocalOperation<Values, Answer> => ({ kind: 'local' })
 
-/** An operation that two objects offer; the main process handles it under its first name only. */
-export type SecondName = { readonly firstName: string }
-export const same = <Declared extends Operation>(firstName: string, operation: Declared): Declared & SecondName => ({
+/** An operation that two objects offer. The main process handles it under the name in `aliasOf`. */
+export type Alias = { readonly aliasOf: string }
+export const alias = <Declared extends Operation>(aliasOf: string, operation: Declared): Declared & Alias => ({
   ...operation,
-  firstName,
+  aliasOf,
 })

@@ -6,7 +6,7 @@ import type { ConfigOption, VendorId } from '../sessions.js'
 import type { ThemePreference, ThemeTarget } from '../theme.js'
 import { type AccountAnswer, agentChat } from './agent-chat.js'
 import { agentFrame } from './agent-frame.js'
-import { event, request, same, taskRequest } from './operations.js'
+import { alias, event, request, taskRequest } from './operations.js'
 
 export type SetupMode = 'onboarding' | 'settings'
 export type SetupSection = 'voice' | 'wrenfield-tools'
@@ -34,18 +34,18 @@ export const setup = {
   quorlixConsent: change<[accepted: boolean]>(),
   computerUse: change<[enabled: boolean]>(),
   autoReview: change<[enabled: boolean]>(),
-  getState: same('agent.getState', agentFrame.getState),
+  getState: alias('agent.getState', agentFrame.getState),
 
   checkAgent: taskRequest<[vendor: string], AgentDiagnosis>(),
   testHandshake: taskRequest<[vendor: string], HandshakeResult>(),
   listModels: taskRequest<[vendor: string], Result<{ current: string | null; options: ConfigOption['options'] }>>(),
   login: taskRequest<[vendor: string, method?: string, loginId?: string], Result & { code?: string }>(),
-  submitLoginCode: same('agent.submitLoginCode', agentChat.submitLoginCode),
-  cancelLogin: same('agent.cancelLogin', agentChat.cancelLogin),
+  submitLoginCode: alias('agent.submitLoginCode', agentChat.submitLoginCode),
+  cancelLogin: alias('agent.cancelLogin', agentChat.cancelLogin),
   logout: taskRequest<[vendor: string], Result>(),
-  selectVendor: same('agent.setVendor', agentChat.setVendor),
-  setModel: same('agent.setModel', agentChat.setModel),
-  setOption: same('agent.setOption', agentChat.setOption),
+  selectVendor: alias('agent.setVendor', agentChat.setVendor),
+  setModel: alias('agent.setModel', agentChat.setModel),
+  setOption: alias('agent.setOption', agentChat.setOption),
   selfHealPrompt: taskRequest<
     [payload: { vendor: string; diagnosis?: AgentDiagnosis; handshake?: HandshakeResult | null }],
     string
@@ -56,8 +56,8 @@ export const setup = {
   wrenfieldTools: read<[], { tools: McpToolInfo[] }>(),
   wrenfieldOpenLogin: taskRequest<[], Result>(),
   wrenfieldCloseLogin: taskRequest<[], Result>(),
-  wrenfieldConnect: same('agent.connect', agentChat.connect),
-  wrenfieldDisconnect: same('agent.disconnect', agentChat.disconnect),
+  wrenfieldConnect: alias('agent.connect', agentChat.connect),
+  wrenfieldDisconnect: alias('agent.disconnect', agentChat.disconnect),
 
   opencodeSave: change<[payload: KeyAction], { opencode: OpencodeState; warning?: string }>(),
   openrouterSave: change<[payload: KeyAction], { openrouter: OpenRouterAccountsState }>(),
@@ -67,7 +67,7 @@ export const setup = {
     { claudeApiKey: ClaudeApiKeyState }
   >(),
   accountAdd: changeAccounts<[vendor: string, label: string]>(),
-  accountActivate: same('agent.accountActivate', agentChat.accountActivate),
+  accountActivate: alias('agent.accountActivate', agentChat.accountActivate),
   accountRemove: changeAccounts<[vendor: string, id: string]>(),
   refreshAccountUsage: read<[vendor: string]>(),
 
@@ -76,18 +76,18 @@ export const setup = {
   close: taskRequest<[], Result>(),
   /** Resolves to an empty text, or the system's error text. */
   openUserData: taskRequest<[], string>(),
-  openExternal: same('agent.openExternal', agentFrame.openExternal),
-  checkUpdate: same('agent.checkUpdate', agentChat.checkUpdate),
-  installUpdate: same('agent.installUpdate', agentFrame.installUpdate),
+  openExternal: alias('agent.openExternal', agentFrame.openExternal),
+  checkUpdate: alias('agent.checkUpdate', agentChat.checkUpdate),
+  installUpdate: alias('agent.installUpdate', agentFrame.installUpdate),
   figmaStatus: request<[], FigmaState | null>({ from: setupWindow, refusal: null }),
   figmaLogin: request<[loginId: string], Result>({
     from: setupWindow,
     refusal: { ok: false, error: '설정 창에서 눌러 주세요.' },
   }),
 
-  onState: same('agent.onState', agentFrame.onState),
+  onState: alias('agent.onState', agentFrame.onState),
   onMode: event<SetupMode>(),
   onSection: event<SetupSection>(),
-  onLoginProgress: same('agent.onLoginProgress', agentChat.onLoginProgress),
+  onLoginProgress: alias('agent.onLoginProgress', agentChat.onLoginProgress),
   onFigmaLoginProgress: event<FigmaLoginProgress>(),
 }

@@ -5,12 +5,12 @@ import { appearance } from './appearance.js'
 import { browser } from './browser.js'
 import { hub } from './hub.js'
 import type {
+  Alias,
   EventOperation,
   NoticeOperation,
   Operation,
   QueryOperation,
   RequestOperation,
-  SecondName,
 } from './operations.js'
 import { wrenfieldDesktop } from './product-page.js'
 import { setup } from './setup.js'
@@ -31,7 +31,7 @@ type Declared<Name extends FullName> = Name extends `${infer Table extends keyof
   ? Bridge[Table][Short & keyof Bridge[Table]]
   : never
 type NamesOf<Kind extends Operation['kind']> = {
-  [Name in FullName]: Declared<Name> extends SecondName ? never : Declared<Name> extends { kind: Kind } ? Name : never
+  [Name in FullName]: Declared<Name> extends Alias ? never : Declared<Name> extends { kind: Kind } ? Name : never
 }[FullName]
 
 export type RequestName = NamesOf<'request'>

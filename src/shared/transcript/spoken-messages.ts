@@ -8,6 +8,8 @@ export interface SpokenMessage {
 /** The messages of the user and the agent in a stored conversation, without tools, thoughts and plans. */
 export const messagesOf = (items: unknown): SpokenMessage[] =>
   (Array.isArray(items) ? items.map(fieldsOf) : []).flatMap(({ kind, text, markdown }): SpokenMessage[] => {
-    const said = kind === 'user' ? text : kind === 'agent' ? markdown : null
-    return typeof said === 'string' && said.trim() ? [{ role: kind === 'user' ? 'user' : 'assistant', text: said }] : []
+    const content = kind === 'user' ? text : kind === 'agent' ? markdown : null
+    return typeof content === 'string' && content.trim()
+      ? [{ role: kind === 'user' ? 'user' : 'assistant', text: content }]
+      : []
   })

@@ -15,9 +15,9 @@ const FORMS = {
 type Kind = keyof typeof FORMS
 type Outcome = { ok: true; text: string; url?: string } | { ok: false; error?: string }
 
-interface Surroundings {
+interface ActionFormOptions {
   isIsolated(): boolean
-  say(text: string, warn?: boolean, url?: string): void
+  showMessage(text: string, warn?: boolean, url?: string): void
   /** The repository has changed. */
   onDone(): void
 }
@@ -28,7 +28,7 @@ function field([name, placeholder]: [string, string]) {
 }
 
 /** The buttons for commit, branch and pull request, and the one form that they share. */
-export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, onDone }: Surroundings) {
+export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMessage, onDone }: ActionFormOptions) {
   const row = el('div', 'actions')
   const form = el('form')
   form.hidden = true
@@ -38,7 +38,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, on
   function action(own: Kind) {
     const button = el('button', 'button', FORMS[own].action)
     button.addEventListener('click', () => {
-      if (own === 'branch' && isIsolated()) say('별도 작업 공간에서는 현재 작업 브랜치를 유지해 주세요.', true)
+      if (own === 'branch' && isIsolated()) showMessage('별도 작업 공간에서는 현재 작업 브랜치를 유지해 주세요.', true)
       else adeOpenForm(own)
     })
     row.append(button)
@@ -90,16 +90,16 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, say, on
     event.preventDefault()
     const values = new FormData(form)
     setBusy(true)
-    say(kind === 'pr' ? '브랜치를 올리고 PR 을 만드는 중…' : '실행 중…')
+    showMessage(kind === 'pr' ? '브랜치를 올리고 PR 을 만드는 중…' : '실행 중…')
     const outcome = await send((name) => String(values.get(name) ?? ''))
     setBusy(false)
     if (!outcome.ok) {
       // The submit button lost the focus when it was disabled.
       if (document.activeElement === document.body) form.querySelector('input')?.focus()
-      return say(outcome.error || NO_ANSWER, true)
+      return showMessage(outcome.error || NO_ANSWER, true)
     }
     close()
-    say(outcome.text, false, outcome.url)
+    showMessage(outcome.text, false, outcome.url)
     onDone()
   }
 

@@ -23,7 +23,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
   const files = createFileList(select)
   const actions = createActionForm(agent, {
     isIsolated: () => getState()?.project.isolated === true,
-    say: adeSay,
+    showMessage: adeSay,
     onDone: refresh,
   })
 

@@ -28,7 +28,7 @@ export function createComposer(
   const sendButton = byId('sendBtn', HTMLButtonElement)
   const filePath = (file: File) => agent.filePath(file)
   let ready = false
-  let away = false
+  let isBlurred = false
   let cardDraft: CardDraft | null = null
   let placeholder: string | null = null
   /** The message box holds dictated text. */
@@ -72,7 +72,7 @@ export function createComposer(
   function takeFocus() {
     const { activeElement } = document
     const isFree = activeElement === document.body || activeElement?.closest('form, header, .ask-done')
-    if (ready && !away && isFree) input.focus()
+    if (ready && !isBlurred && isFree) input.focus()
   }
 
   function drawPlaceholder() {
@@ -131,7 +131,7 @@ export function createComposer(
   })
   for (const type of ['blur', 'focus']) {
     window.addEventListener(type, () => {
-      away = type === 'blur'
+      isBlurred = type === 'blur'
       takeFocus()
     })
   }

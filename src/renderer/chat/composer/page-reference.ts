@@ -11,7 +11,7 @@ export function createPageReference(
   agent: Pick<typeof window.agent, 'browserContext' | 'onBrowserContext' | 'selectBrowser'>,
 ) {
   let context: BrowserContext | null = null
-  let hasNews = false
+  let eventReceived = false
 
   function renderBrowserContext(next: BrowserContext | null) {
     context = next
@@ -40,13 +40,13 @@ export function createPageReference(
 
   chip.addEventListener('click', () => context && selectBrowserReference(context))
   agent.onBrowserContext((next) => {
-    hasNews = true
+    eventReceived = true
     renderBrowserContext(next)
   })
   agent.browserContext().then(
     (current) => {
       // The answer to the initial request may be older than an event that has arrived since.
-      if (!hasNews && current?.tabId) renderBrowserContext(current)
+      if (!eventReceived && current?.tabId) renderBrowserContext(current)
     },
     () => {},
   )

@@ -63,7 +63,7 @@ function openPage() {
     turnStops: () => endTurn({ stopReason: 'cancelled' }),
     steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),
-    taskSays: (isReady: boolean, isRunning: boolean) => queue.follow({ isReady, isRunning }),
+    setTaskState: (isReady: boolean, isRunning: boolean) => queue.follow({ isReady, isRunning }),
     reload() {
       transcript.addUser('가', null)
       transcript.addUser('파일도', '대기', WITH_FILE.shown)
@@ -167,7 +167,7 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
-      (p) => p.taskSays(false, true),
+      (p) => p.setTaskState(false, true),
       (p) => p.turnEnds({ error: '끊겼어요.', closed: true }),
     ],
     items: ['가', '나 [취소]'],
@@ -175,7 +175,12 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
   },
   {
     name: 'a page that loads again follows the running turn and keeps what can still be sent',
-    steps: [(p) => p.taskSays(true, true), (p) => p.reload(), (p) => p.queue('나'), (p) => p.taskSays(true, false)],
+    steps: [
+      (p) => p.setTaskState(true, true),
+      (p) => p.reload(),
+      (p) => p.queue('나'),
+      (p) => p.setTaskState(true, false),
+    ],
     items: ['가', '그림도 [취소]', '나 [대기]', '파일도'],
     calls: ['send 파일도'],
   },

@@ -3,7 +3,7 @@ import { type AnswerBlock, blockHtml, CARD_TITLES, CODE_ROW } from './answer-blo
 import { chartFigure } from './chart-figure.js'
 import { safeElements } from './safe-html.js'
 
-export interface MarkupParts {
+export interface MarkupOptions {
   /** The card of a picture, video or sound; null when its source may not be shown. */
   mediaCard(source: string | null, alt: string, kind?: 'video' | 'audio'): HTMLElement | null
   /** The card of a video block; null when the block is not valid. */
@@ -11,7 +11,7 @@ export interface MarkupParts {
   chartWidth(): number
 }
 
-function finishCode(pre: HTMLPreElement, { chartWidth, videoCard }: MarkupParts) {
+function finishCode(pre: HTMLPreElement, { chartWidth, videoCard }: MarkupOptions) {
   const code = pre.querySelector('code')
   const language = code?.className.replace('language-', '') ?? ''
   const text = code?.textContent ?? ''
@@ -45,22 +45,22 @@ export function rowsOf(block: ChildNode | undefined): Element | null {
  * their row or paragraph.
  */
 const MARKS = ':is(a, b, code, em, i, s, small, strike, strong, tt, u)'
-const isLeftOver = (node: Node) =>
+const isEmptyMark = (node: Node) =>
   node instanceof Element && node.matches(MARKS) && !node.textContent?.trim() && !node.querySelector('.media')
 
 /** Makes all rows direct children of their list, where the next row is looked up. */
-function freeRows(root: HTMLElement) {
+function unwrapRows(root: HTMLElement) {
   const firstMark = () => root.querySelector(`:is(ul, ol) > ${MARKS}`)
   for (let mark = firstMark(); mark; mark = firstMark()) mark.replaceWith(...mark.childNodes)
 }
 
 /** Turns a block into elements that are safe to show. */
-export function drawBlock(block: AnswerBlock, parts: MarkupParts): ChildNode[] {
+export function drawBlock(block: AnswerBlock, options: MarkupOptions): ChildNode[] {
   const root = safeElements(blockHtml(block))
-  freeRows(root)
+  unwrapRows(root)
   for (const element of root.querySelectorAll('img, video, audio, pre, table, li, a')) {
     if (element instanceof HTMLPreElement) {
-      finishCode(element, parts)
+      finishCode(element, options)
     } else if (element instanceof HTMLTableElement) {
       const wrap = el('div', 'table-wrap')
       element.replaceWith(wrap)
@@ -72,12 +72,12 @@ export function drawBlock(block: AnswerBlock, parts: MarkupParts): ChildNode[] {
       if (/^\s*[☑☐]/.test(element.textContent ?? '')) element.className = 'task'
     } else {
       const kind = element.localName === 'img' ? undefined : (element.localName as 'video' | 'audio')
-      const card = parts.mediaCard(element.getAttribute('data-source'), element.getAttribute('alt') ?? '', kind)
+      const card = options.mediaCard(element.getAttribute('data-source'), element.getAttribute('alt') ?? '', kind)
       if (card) element.replaceWith(card)
       else element.remove()
     }
   }
   return [...root.childNodes].filter(
-    (node) => (node instanceof Element || node.textContent?.trim()) && !isLeftOver(node),
+    (node) => (node instanceof Element || node.textContent?.trim()) && !isEmptyMark(node),
   )
 }

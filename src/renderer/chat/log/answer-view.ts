@@ -1,10 +1,10 @@
 import { el } from '../../shared/elements.js'
 import { patchNodes, reuseCards } from '../patch-nodes.js'
 import { type LinkTargets, readBlocks } from './answer-blocks.js'
-import { drawBlock, type MarkupParts, rowsOf } from './answer-markup.js'
+import { drawBlock, type MarkupOptions, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
 
-export interface AnswerSurroundings extends MarkupParts {
+export interface AnswerViewOptions extends MarkupOptions {
   /** Calls back once the element is near the visible part. */
   whenNear(element: Element, callback: () => void): void
 }
@@ -33,7 +33,7 @@ const FIRST_TEXT = 2_000
 export const CHARACTER_HEIGHT = 0.6
 
 /** Draws one answer and updates it while it grows: each change costs as much as the block it is in. */
-export function createAnswerView(element: HTMLElement, surroundings: AnswerSurroundings) {
+export function createAnswerView(element: HTMLElement, viewOptions: AnswerViewOptions) {
   const parts: Part[] = []
   let shown = ''
   let links = copyOf({})
@@ -57,7 +57,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
       redraw(part)
       return
     }
-    const drawn = blocks.map((block) => drawBlock(block, surroundings))
+    const drawn = blocks.map((block) => drawBlock(block, viewOptions))
     const last = drawn.at(-1) ?? []
     if (part.rows) {
       const rows = rowsOf(drawn[0]?.[0])
@@ -120,7 +120,7 @@ export function createAnswerView(element: HTMLElement, surroundings: AnswerSurro
     part.element.classList.add('waiting')
     part.element.textContent = part.text
     part.element.style.containIntrinsicBlockSize = `auto ${Math.ceil(part.text.length * CHARACTER_HEIGHT)}px`
-    surroundings.whenNear(part.element, () => {
+    viewOptions.whenNear(part.element, () => {
       part.element.classList.remove('waiting')
       redraw(part)
     })

@@ -3,7 +3,7 @@ import type { AskItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isComposing } from '../../shared/keyboard.js'
-import { type AnswerSurroundings, createAnswerView } from './answer-view.js'
+import { type AnswerViewOptions, createAnswerView } from './answer-view.js'
 import { type AskProgress, askNextStep } from './ask-answers.js'
 import type { Draw } from './item-views.js'
 
@@ -109,7 +109,7 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
   return { draw, answer: (text: string) => answer([...picked, text]) }
 }
 
-function planCard(element: HTMLElement, plan: string | undefined, send: Send, surroundings: AnswerSurroundings) {
+function planCard(element: HTMLElement, plan: string | undefined, send: Send, viewOptions: AnswerViewOptions) {
   const revise = (text: string) => {
     if (text.trim()) send({ approved: false, feedback: text.trim() })
   }
@@ -137,7 +137,7 @@ function planCard(element: HTMLElement, plan: string | undefined, send: Send, su
     )
     // A long plan scrolls inside the card; this makes it scrollable by keyboard.
     body.tabIndex = 0
-    if (plan) createAnswerView(body, surroundings).update(plan)
+    if (plan) createAnswerView(body, viewOptions).update(plan)
   }
   return { draw, answer: revise }
 }
@@ -147,11 +147,11 @@ export function createAskView(
   element: HTMLElement,
   item: AskItem,
   send: Send,
-  surroundings: AnswerSurroundings,
+  viewOptions: AnswerViewOptions,
 ): AskView {
   const { request } = item
   const card =
-    request.kind === 'plan' ? planCard(element, request.plan, send, surroundings) : questionCard(element, request, send)
+    request.kind === 'plan' ? planCard(element, request.plan, send, viewOptions) : questionCard(element, request, send)
   element.role = 'group'
   let isOpen = false
 

@@ -4,15 +4,15 @@ import type { AgentItem, AskItem, BrowserReference, TranscriptItem } from '../..
 import { el } from '../../shared/elements.js'
 import { renderReviewButton } from '../review/review-buttons.js'
 import { renderReview } from '../review/review-card.js'
-import { type AnswerSurroundings, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
+import { type AnswerViewOptions, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
 import { createAskView } from './ask-view.js'
 import { followEnd } from './follow-end.js'
 import { type Draw, planView, thoughtView, toolsView, userView } from './item-views.js'
 import { watchNearScreen } from './near-screen.js'
 
 export interface ChatLogOptions {
-  mediaCard: AnswerSurroundings['mediaCard']
-  videoCard: AnswerSurroundings['videoCard']
+  mediaCard: AnswerViewOptions['mediaCard']
+  videoCard: AnswerViewOptions['videoCard']
   openReference(reference: BrowserReference): void
   /** null skips the card. */
   answer(item: AskItem, response: AskResponse | null): void
@@ -55,7 +55,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     chartWidth = measureChartWidth()
   }).observe(log)
 
-  const surroundings: AnswerSurroundings = {
+  const viewOptions: AnswerViewOptions = {
     mediaCard,
     videoCard,
     whenNear,
@@ -70,7 +70,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
         element.className = 'msg agent'
         element.role = 'article'
         element.ariaLabel = '답변'
-        const view = createAnswerView(element, surroundings)
+        const view = createAnswerView(element, viewOptions)
         return {
           draw() {
             view.update(item.markdown, addedText.get(item))
@@ -85,7 +85,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       case 'plan':
         return { draw: planView(element, item) }
       case 'ask':
-        return createAskView(element, item, (response) => answer(item, response), surroundings)
+        return createAskView(element, item, (response) => answer(item, response), viewOptions)
       case 'review':
         return { draw: () => renderReview(element, item) }
       default:
@@ -130,7 +130,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     earlier = earlier.filter((item) => item.id !== id)
     for (const [item, { element }] of views) {
       if (item.id !== id) continue
-      end.forget(element)
+      end.unobserve(element)
       element.remove()
       views.delete(item)
     }
@@ -160,7 +160,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
     /** Shows another list and keeps a reference to it for the order of the items. */
     show(list: readonly TranscriptItem[]) {
       for (const { element } of views.values()) {
-        end.forget(element)
+        end.unobserve(element)
         element.remove()
       }
       top.remove()

@@ -13,76 +13,76 @@ const UP_KEYS = new Set(['ArrowUp', 'PageUp', 'Home', 'Tab'])
 export function followEnd(list: HTMLElement) {
   let following = true
   /** The scroll position after the last automatic scroll. The scroll event that it causes was not the reader's. */
-  let ownPlace = -1
+  let autoScrollTop = -1
   /** The heights of the list and its content at that time. */
-  let ownSize = ''
-  let askedAt = Number.NEGATIVE_INFINITY
+  let autoScrollSize = ''
+  let scrollInputAt = Number.NEGATIVE_INFINITY
   let scrolledAt = Number.NEGATIVE_INFINITY
-  let later: ReturnType<typeof setTimeout> | undefined
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
   let isPressing = false
   let opened = false
 
   const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < AT_END
   const size = () => `${list.clientHeight}/${list.scrollHeight}`
   /** The reader has neither scrolled the list since the last automatic scroll, nor tried to. */
-  const isUntouched = () => ownPlace >= 0 && !isPressing && performance.now() - askedAt >= READER_MS
+  const isUntouched = () => autoScrollTop >= 0 && !isPressing && performance.now() - scrollInputAt >= READER_MS
 
   function setFollowing(next: boolean) {
     following = next
     list.style.overflowAnchor = next ? 'none' : 'auto'
   }
 
-  function keepUp() {
-    clearTimeout(later)
+  function scrollToEnd() {
+    clearTimeout(retryTimer)
     // The welcome screen is read from its top.
     if (!following || isPressing || !list.querySelector(':scope > [data-id]')) return
     // An automatic scroll would interrupt one that has just begun, and nobody could scroll away from a fast answer.
     const pause = scrolledAt + SCROLL_PAUSE_MS - performance.now()
     if (pause > 0) {
-      later = setTimeout(keepUp, pause)
+      retryTimer = setTimeout(scrollToEnd, pause)
       return
     }
     list.scrollTop = list.scrollHeight
-    ownPlace = list.scrollTop
-    ownSize = size()
+    autoScrollTop = list.scrollTop
+    autoScrollSize = size()
   }
 
   // Sizes change with text, pictures, fonts and the panel's width. The observer runs before the next paint.
   const sizes = new ResizeObserver(() => {
     if (opened) setFollowing(isAtEnd())
     opened = false
-    keepUp()
+    scrollToEnd()
   })
   sizes.observe(list)
 
   list.addEventListener('scroll', () => {
-    if (list.scrollTop === ownPlace) return
+    if (list.scrollTop === autoScrollTop) return
     // The browser also scrolls when the content shrinks, and reports it a frame later. If the content has grown again by
     // then, it looks as if the reader had left the end.
-    if (following && isUntouched() && size() !== ownSize) return keepUp()
-    ownPlace = -1
+    if (following && isUntouched() && size() !== autoScrollSize) return scrollToEnd()
+    autoScrollTop = -1
     scrolledAt = performance.now()
     setFollowing(isAtEnd())
   })
-  const noteRequest = (isScrollRequest: boolean) => {
-    if (isScrollRequest) askedAt = performance.now()
+  const noteScrollInput = (isScrollInput: boolean) => {
+    if (isScrollInput) scrollInputAt = performance.now()
   }
-  list.addEventListener('wheel', ({ deltaY }) => noteRequest(deltaY < 0), { passive: true })
-  list.addEventListener('keydown', ({ key }) => noteRequest(UP_KEYS.has(key)))
+  list.addEventListener('wheel', ({ deltaY }) => noteScrollInput(deltaY < 0), { passive: true })
+  list.addEventListener('keydown', ({ key }) => noteScrollInput(UP_KEYS.has(key)))
   list.addEventListener('scrollend', () => {
     scrolledAt = Number.NEGATIVE_INFINITY
-    keepUp()
+    scrollToEnd()
   })
   // Text must not move away under a selection that is being made. A press on the scroll bar emits no `pointerup`.
   list.addEventListener('pointerdown', ({ target, button }) => {
     // Nor does one that opens the context menu.
     isPressing = target !== list && button === 0
-    noteRequest(target === list)
+    noteScrollInput(target === list)
   })
   for (const end of ['pointerup', 'pointercancel', 'blur']) {
     window.addEventListener(end, () => {
       isPressing = false
-      keepUp()
+      scrollToEnd()
     })
   }
   // What the reader opens grows downwards; its head stays where it was clicked.
@@ -92,20 +92,20 @@ export function followEnd(list: HTMLElement) {
 
   return {
     observe: (element: Element) => sizes.observe(element),
-    forget: (element: Element) => sizes.unobserve(element),
+    unobserve: (element: Element) => sizes.unobserve(element),
     /**
      * Call before the content grows. Just after the reader has touched the list, the scroll listener can't tell the
      * browser's own scroll from theirs, so its position is noted here. That forces a layout.
      */
     beforeGrowth() {
       if (!following || isUntouched()) return
-      if (list.scrollHeight - list.scrollTop - list.clientHeight <= 1) ownPlace = list.scrollTop
+      if (list.scrollHeight - list.scrollTop - list.clientHeight <= 1) autoScrollTop = list.scrollTop
     },
     /** Scrolls to the end and follows it from now on. */
     toEnd() {
       setFollowing(true)
-      askedAt = scrolledAt = Number.NEGATIVE_INFINITY
-      keepUp()
+      scrollInputAt = scrolledAt = Number.NEGATIVE_INFINITY
+      scrollToEnd()
     },
   }
 }

@@ -23,20 +23,20 @@ interface Waiting {
 export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>) {
   let waiting: Waiting | null = null
   /** The transcript that the task holds as last saved, so that it accepts partial saves. */
-  let takesParts: Transcript | null = null
+  let savedTranscript: Transcript | null = null
 
   async function flush(): Promise<void> {
     if (!waiting) return
     const { transcript, id, timer } = waiting
-    const from = takesParts === transcript ? waiting.from : 0
+    const from = savedTranscript === transcript ? waiting.from : 0
     clearTimeout(timer)
     waiting = null
     const { length } = transcript.items
     const payload = { id, items: transcript.items.slice(from), ...(from > 0 && { from }) }
     const answer = await agent.saveConversation(payload).catch((error) => console.warn('save', error))
-    takesParts = answer?.saved && answer.count === length ? transcript : null
+    savedTranscript = answer?.saved && answer.count === length ? transcript : null
     // The task no longer holds the transcript that this part belongs to.
-    if (from > 0 && !takesParts) schedule(transcript)
+    if (from > 0 && !savedTranscript) schedule(transcript)
   }
 
   /** `item` is the one that has changed; without it, every item may have. */
@@ -57,8 +57,8 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     schedule,
     flush,
     /** Call when the task has sent exactly these items: from now on only changes are saved. */
-    holds(transcript: Transcript) {
-      takesParts = transcript
+    markSaved(transcript: Transcript) {
+      savedTranscript = transcript
     },
   }
 }

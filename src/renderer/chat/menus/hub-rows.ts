@@ -86,9 +86,9 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
   })
 
   hub.onStatus((status) => {
-    const isNews = status.state !== hubStatus?.state
+    const stateChanged = status.state !== hubStatus?.state
     hubStatus = status
-    if (isNews && !loginButton.disabled) menu.redraw()
+    if (stateChanged && !loginButton.disabled) menu.redraw()
   })
 
   return {

@@ -20,7 +20,7 @@ export function addVoice(page: ChatPage) {
   let recording: Recording | null = null
   let isCancelled = false
   /** The chat was hidden during this dictation. */
-  let wasLeft = false
+  let wasHidden = false
   /** The last dictation's error message; the next dictation removes it. */
   let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
@@ -52,7 +52,7 @@ export function addVoice(page: ChatPage) {
       throw new Error(error.name === 'NotAllowedError' ? NO_PERMISSION : NO_MICROPHONE)
     })
     isCancelled = false
-    if (wasLeft) finishDictation(true)
+    if (wasHidden) finishDictation(true)
     setMic('rec')
     showVoiceBar(
       'rec',
@@ -76,14 +76,14 @@ export function addVoice(page: ChatPage) {
     if (!samples) return
     setMic('busy')
     showVoiceBar('busy', '받아쓰는 중…')
-    const heard = await voice.transcribe(samples)
-    if (!heard.ok) notice(heard.error, true)
-    else if (!heard.value) notice('말소리를 알아듣지 못했어요. 다시 말해 주세요.')
-    else composer.dictate(heard.value, { sends: settings.pauseBeforeSend > 0 && !wasLeft })
+    const recognised = await voice.transcribe(samples)
+    if (!recognised.ok) notice(recognised.error, true)
+    else if (!recognised.value) notice('말소리를 알아듣지 못했어요. 다시 말해 주세요.')
+    else composer.dictate(recognised.value, { sends: settings.pauseBeforeSend > 0 && !wasHidden })
   }
 
   async function startDictation() {
-    wasLeft = false
+    wasHidden = false
     stopReading()
     lastNotice?.remove()
     setMic('busy')
@@ -111,7 +111,7 @@ export function addVoice(page: ChatPage) {
   // The microphone is released while the chat is hidden. What was recorded so far waits in the message box.
   agent.onTaskCardVisibilityChanged((isVisible) => {
     if (isVisible) return
-    wasLeft = true
+    wasHidden = true
     finishDictation(false)
   })
   page.onState(() => setMic(micState))

@@ -58,7 +58,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
   /** Replaces whatever the box shows, and invalidates the run that drew it. */
   function show(...content: HTMLElement[]) {
     run++
-    page.logins.forget(loginHost)
+    page.logins.detach(loginHost)
     redraw(box, ...content)
     showBelow()
     box.scrollIntoView({ block: 'nearest' })
@@ -78,7 +78,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
     const mine = run
     const host: LoginHost = {
       show(area) {
-        if (mine !== run) return page.logins.forget(host)
+        if (mine !== run) return page.logins.detach(host)
         loginHost = host
         showBelow(area)
       },
