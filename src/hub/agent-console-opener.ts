@@ -3,8 +3,8 @@ import type { BrowserOutcome } from '../shared/browser.js'
 import { isAgentConsoleUrl } from '../shared/web-rules.js'
 
 /**
- * Opens the agent console in a work-browser tab, where its login lasts, or else in the system browser. The opener
- * returns at once whether the address is the console's.
+ * Returns a function that opens the agent console in a work-browser tab, where its login is kept, or else in the system
+ * browser. It returns at once whether the address is the console's.
  */
 export function createAgentConsoleOpener({
   execute,
@@ -15,7 +15,7 @@ export function createAgentConsoleOpener({
 }) {
   return (url: string): boolean => {
     if (!isAgentConsoleUrl(url)) return false
-    // After the caller's step: a navigation handler cancels its navigation first.
+    // Deferred, so that the caller's navigation handler cancels its navigation first.
     void Promise.resolve()
       .then(() => execute('browser_open', { url, commandId: randomUUID() }, { user: true }))
       .catch(() => null)

@@ -23,7 +23,7 @@ function readManifest(root: string): Set<string> {
 
 export const appSkillNames = (workspace: string) => readManifest(join(workspace, ROOTS[0]))
 
-/** A file's path within its skill's folder; null for one that would lie anywhere else. */
+/** Returns a file's path within its skill's folder; null when it would be outside. */
 function pathInSkill(path: string): string | null {
   const inside = normalize(path)
   const leaves = isAbsolute(path) || inside.startsWith('..') || inside.split(/[\\/]/).includes('..')
@@ -34,7 +34,7 @@ function pathInSkill(path: string): string | null {
 
 const remove = (path: string) => rmSync(path, { recursive: true, force: true })
 
-/** Builds the folder beside its place, so that no agent reads half a skill. */
+/** Writes to a temporary folder and renames that, so that no agent reads an incomplete skill. */
 function writeSkill(root: string, name: string, files: Files) {
   const temporary = join(root, `.${name}.tmp`)
   remove(temporary)
@@ -52,7 +52,7 @@ function writeSkill(root: string, name: string, files: Files) {
   }
 }
 
-/** Makes the workspace hold exactly these of the app's skills. A name that the user has taken is skipped. */
+/** Replaces the app's skills in the workspace. A name that the user's own skill has is skipped. */
 export function writeSkills(workspace: string, skills: unknown) {
   const wanted = new Map<string, Files>()
   for (const { name, files } of Array.isArray(skills) ? skills.map(fieldsOf) : []) {
@@ -63,7 +63,7 @@ export function writeSkills(workspace: string, skills: unknown) {
     mkdirSync(root, { recursive: true, mode: 0o700 })
     return { root, owned: readManifest(root) }
   })
-  // Skipped in every root: an agent that reads both could prefer the app's skill to the user's.
+  // Skipped in every root: an agent that reads both roots could prefer the app's skill to the user's.
   const skipped = [...wanted.keys()].filter((name) =>
     roots.some(({ root, owned }) => !owned.has(name) && lstatSync(join(root, name), { throwIfNoEntry: false })),
   )
@@ -82,7 +82,7 @@ export function writeSkills(workspace: string, skills: unknown) {
         owned.add(name)
       }
     } finally {
-      // Also after a failure: a skill that is missing here would pass for the user's from then on.
+      // Also after a failure: a skill that is missing here would count as the user's from then on.
       writeFileAtomically(join(root, MANIFEST), `${JSON.stringify([...owned].sort())}\n`)
     }
   }

@@ -1,7 +1,7 @@
 import { fieldsOf } from '../shared/read-value.js'
 import type { SpokenMessage } from '../shared/transcript/spoken-messages.js'
 
-/** The newest messages that fit into the server's limit for a request. */
+/** Returns the newest messages that fit into the hub's limit for a request. */
 export function trimMessages(messages: readonly SpokenMessage[], { count = 400, chars = 200_000 } = {}) {
   const kept: SpokenMessage[] = []
   let total = 0
@@ -16,7 +16,9 @@ export function trimMessages(messages: readonly SpokenMessage[], { count = 400, 
 
 const SKILL_FILE = /skills\/([a-z0-9][a-z0-9-]{0,63})\/SKILL\.md/g
 
-/** The known skills that a conversation used. Claude Code and OpenCode have a tool for it; Codex reads the file. */
+/**
+ * Returns the known skills that a conversation used. Claude Code and OpenCode have a tool for it; Codex reads the file.
+ */
 export function usesOf(items: readonly unknown[], known: ReadonlySet<string>): string[] {
   const candidates = items
     .map(fieldsOf)

@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path'
-import { setImmediate as breathe } from 'node:timers/promises'
+import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
@@ -13,7 +13,7 @@ const SWEEP_MS = 10 * 60_000
 const SYNC_MS = 60 * 60_000
 const SWEPT_CONVERSATIONS = 20
 const LONGEST_REASON = 120
-/** Refusals that say nothing about the request itself. */
+/** HTTP statuses that don't depend on the request's content, so that a retry can succeed. */
 const TEMPORARY_REFUSALS = [401, 408, 429]
 
 export interface SkillServer {
@@ -50,7 +50,7 @@ function isPermanent(error: unknown) {
   return typeof code === 'number' && code >= 400 && code < 500 && !TEMPORARY_REFUSALS.includes(code)
 }
 
-/** Keeps the current shop's skills in the agents' workspace, and hands quiet conversations to the server for review. */
+/** Keeps the current shop's skills in the agents' workspace, and sends idle conversations to the hub for review. */
 export function createSkillSync({
   hub,
   conversations,
@@ -84,7 +84,7 @@ export function createSkillSync({
     }
   }
 
-  /** Null when it failed, or when a newer one or another login has overtaken it. */
+  /** Returns null when it failed, or when a newer sync or another login has superseded it. */
   async function sync(tenantId = getTenantId()) {
     lastTenant = tenantId
     const started = ++generation
@@ -98,7 +98,7 @@ export function createSkillSync({
       return result
     } catch (error) {
       if (started === generation) {
-        // The next look at this shop tries again. Until then no skills are better than another shop's.
+        // The next `tenantChanged` for this shop retries. Until then no skills are better than another shop's.
         lastTenant = null
         if (tenantId && writtenTenant && tenantId !== writtenTenant) clear()
       }
@@ -107,12 +107,15 @@ export function createSkillSync({
     }
   }
 
-  /** What was said before the first sweep, or before its record was damaged, is never sent in bulk. */
+  /**
+   * Marks all conversations as reviewed: those from before the first sweep, or before its record was damaged, are never
+   * sent.
+   */
   async function writeBaseline() {
     const baseline: Record<string, number> = {}
     for (const { id } of conversations.list()) {
       baseline[id] = userTurns(messagesOf(conversations.load(id)?.items))
-      await breathe()
+      await yieldToLoop()
     }
     save(stateFile, baseline)
   }
@@ -123,12 +126,12 @@ export function createSkillSync({
     if (note !== undefined) save(notesFile, others)
   }
 
-  async function reviewQuiet(reviewed: Record<string, unknown>) {
+  async function reviewIdle(reviewed: Record<string, unknown>) {
     const known = appSkillNames(workspace)
     let sent = 0
     for (const { id, projectId, updatedAt } of conversations.list().slice(0, SWEPT_CONVERSATIONS)) {
-      // Conversations are read from the disk at once: the window gets its turn between two of them.
-      await breathe()
+      // Conversations are read synchronously: the window stays responsive between two of them.
+      await yieldToLoop()
       if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < idleMs) continue
       if (read(projectsFile)?.[id]) continue
       const record = conversations.load(id)
@@ -153,13 +156,13 @@ export function createSkillSync({
     return sent
   }
 
-  /** Resolves the number of conversations sent. */
+  /** Resolves with the number of conversations sent. */
   async function sweep(): Promise<number> {
     if (isSweeping) return 0
     isSweeping = true
     try {
       const reviewed = read(stateFile)
-      if (reviewed) return await reviewQuiet(reviewed)
+      if (reviewed) return await reviewIdle(reviewed)
       await writeBaseline()
       return 0
     } finally {
@@ -171,7 +174,9 @@ export function createSkillSync({
     sync,
     sweep,
 
-    /** A review comes much later, when another shop may be on screen. Turns for two shops name none. */
+    /**
+     * Records a turn's shop for the review, which comes much later. A conversation with turns for two shops names none.
+     */
     noteTenant(conversationId: string, tenantId: string) {
       if (!conversationId || !tenantId) return
       const notes = read(notesFile) ?? {}
@@ -184,7 +189,7 @@ export function createSkillSync({
       }
     },
 
-    /** A conversation that has worked in a development project is never sent, wherever it is moved afterwards. */
+    /** Excludes a conversation that has worked in a development project for good, wherever it is moved afterwards. */
     noteProjectTurn(conversationId: string) {
       const noted = read(projectsFile)
       if (!noted?.[conversationId]) save(projectsFile, { ...noted, [conversationId]: true })
@@ -194,7 +199,7 @@ export function createSkillSync({
       if (tenantId !== lastTenant) await sync(tenantId)
     },
 
-    /** No skill of an account outlives its sign-out. */
+    /** Called after a login or a sign-out, which removes the member's skills. */
     async identityChanged(signedOut: boolean) {
       if (!signedOut) return void (await sync())
       generation += 1

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 
-/** Who is logged in at the agent server; stored as the server sent it. */
+/** The member who is logged in to the hub; stored as the hub sent it. */
 export interface TalvernMember {
   role?: string | null
   shops?: { tenantId: string; name?: string }[]
@@ -21,8 +21,8 @@ export interface TalvernTokenStore {
 }
 
 /**
- * Keeps this computer's login at the agent server. All tasks read the same file each time, so that they see each other's
- * new logins. Without encryption nothing reaches the disk.
+ * Stores this computer's login to the hub. All tasks read the same file each time, so that they see each other's new
+ * logins. Without encryption nothing reaches the disk.
  */
 export function createTokenStore(file: string, secretStorage: SecretStorage | null): TalvernTokenStore {
   const storage = secretStorage?.isEncryptionAvailable() ? secretStorage : null
@@ -56,7 +56,7 @@ export function createTokenStore(file: string, secretStorage: SecretStorage | nu
       try {
         chmodSync(folder, 0o700)
       } catch {
-        // Some file systems know no modes.
+        // Some file systems support no modes.
       }
       writeFileAtomically(file, data)
     },

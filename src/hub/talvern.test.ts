@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** One task's client against a server that answers by path; a list is used up, its last answer stays. */
+/** One task's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
 function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = null) {
   const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage)
   if (login) tokenStore.write(login)

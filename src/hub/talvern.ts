@@ -1,12 +1,12 @@
 import { singleFlight } from '../base/single-flight.js'
-import type { CompanionConversation, HubStatus } from '../shared/hub.js'
+import type { HubStatus, VexlyConversation } from '../shared/hub.js'
 import type { TalvernMember, TalvernTokenStore } from './talvern-token-store.js'
 
 export interface TalvernOptions {
   baseUrl: string
   fetch?: typeof globalThis.fetch
   tokenStore: TalvernTokenStore
-  /** The web login of the task, as a `cookie` header. */
+  /** Returns the task's web login as a `cookie` header. */
   getCookie: () => Promise<string>
   /** The task's shop. */
   getTenantId?: () => string | null | undefined
@@ -14,7 +14,7 @@ export interface TalvernOptions {
   onStatus?: (status: HubStatus) => void
 }
 
-/** A message carried to or from the companion chat. */
+/** A message that is copied to or from Vexly, the phone chat. */
 export interface VexlyMessage {
   role: 'user' | 'assistant'
   text: string
@@ -30,7 +30,7 @@ interface LoginReply {
   token?: string
   member?: TalvernMember | null
 }
-/** `code`: an HTTP status, "unreachable", or "offline" where the user has to connect first. */
+/** `code`: an HTTP status, "unreachable", or "offline" when the user has to connect first. */
 type TalvernError = Error & { code?: number | 'unreachable' | 'offline'; body?: Fields }
 
 const REQUEST_MS = 10_000
@@ -51,7 +51,9 @@ function parseReply(text: string): Fields | null {
   }
 }
 
-/** A task's one way to the agent server: the device's login, the shop it works for, skills, knowledge, companion chat. */
+/**
+ * A task's client for the hub: the device's login, the shop it works for, skills, knowledge and Vexly conversations.
+ */
 export function createTalvern({
   baseUrl,
   fetch = globalThis.fetch,
@@ -64,10 +66,10 @@ export function createTalvern({
   const origin = baseUrl.replace(/\/+$/, '')
   let status: HubStatus = { state: 'off', shopMatched: false, role: null }
   let disposed = false
-  /** Whose token was used last. Another task may have stored another person's. */
+  /** The login that was used last. Another task may have stored another member's. */
   let login: { token: string; member: TalvernMember | null } | null = null
   let lastShop: string | null = null
-  /** Raised by a sign-out: what began before it stores and reports nothing, and is not sent again. */
+  /** Incremented by a sign-out: requests from before store and report nothing, and are not retried. */
   let generation = 0
 
   function push(change: Partial<HubStatus>): HubStatus {
@@ -95,7 +97,7 @@ export function createTalvern({
         body: body && JSON.stringify(body),
         signal: AbortSignal.timeout(REQUEST_MS),
       })
-      // An answer that breaks off must not pass for an empty one.
+      // An interrupted response must not be taken for an empty one.
       text = await response.text()
     } catch (error) {
       const isLate = (error as Error).name === 'TimeoutError'
@@ -117,7 +119,7 @@ export function createTalvern({
     return login
   }
 
-  /** Forgets a token that was refused, unless somebody has logged in again meanwhile. */
+  /** Removes a refused token, unless a newer login has replaced it meanwhile. */
   function drop(token: string) {
     if (tokenStore.read()?.token !== token) return
     tokenStore.clear()
@@ -132,7 +134,7 @@ export function createTalvern({
     return login
   }
 
-  /** Tells the server for which shop this device works now. Staff of the maker work for all. */
+  /** Reports the task's shop to the hub. The maker's staff need none: they work for all shops. */
   async function matchShop({ token, member }: NonNullable<typeof login>) {
     if (!member) throw notConnected()
     if (member.role && member.role !== 'customer') return void push({ shopMatched: true, role: member.role })
@@ -155,7 +157,7 @@ export function createTalvern({
     return push({ state: 'password_needed', shopMatched: false, role: null })
   }
 
-  /** "connecting" must not stay: nothing would ever try again. */
+  /** Leaves the state "connecting", from which nothing would ever retry. */
   function giveUp(error: unknown): never {
     if (status.state === 'connecting') push({ state: 'unreachable' })
     throw error
@@ -191,11 +193,11 @@ export function createTalvern({
     return disposed || started !== generation ? { ...status } : push({ state: 'ready', role: roleOf() })
   }
 
-  /** Each login makes the server tell the member of a new device, so callers share one run. */
+  /** The hub notifies the member of a new device after each login, so callers share one run. */
   let sharedRun = singleFlight(run)
   const connect = () => sharedRun(false)
 
-  /** A request that never makes the user log in. A refused token is renewed once. */
+  /** Sends a request without ever asking the user to log in. A refused token is renewed once. */
   async function inBackground<Reply>(
     method: 'GET' | 'POST',
     path: string,
@@ -214,7 +216,7 @@ export function createTalvern({
       if (retried || disposed || started !== generation) throw offline()
       drop(token)
       await connect().catch(() => {})
-      // The stored token may be the next member's by now.
+      // The stored token may belong to the next member by now.
       if (started !== generation) throw offline()
       return inBackground(method, path, call, true)
     }
@@ -223,7 +225,7 @@ export function createTalvern({
   return {
     connect,
 
-    /** The one login with a password that a new device needs. */
+    /** Logs in with a password, which a new device needs once. */
     async login(email: string, password: string): Promise<HubStatus> {
       const started = generation
       push({ state: 'connecting', shopMatched: false, role: roleOf() })
@@ -242,7 +244,7 @@ export function createTalvern({
       return started === generation ? push({ state: 'ready', role: roleOf() }) : { ...status }
     },
 
-    /** After a change of the task's shop. */
+    /** Called after a change of the task's shop. */
     async syncShop(): Promise<HubStatus> {
       const own = readLogin()
       if (!own) throw notConnected()
@@ -264,7 +266,7 @@ export function createTalvern({
 
     async vexlyConversations(tenantId?: string | null) {
       const path = '/app/v1/conversations?scope=mine'
-      const reply = await inBackground<{ conversations?: CompanionConversation[] }>('GET', path, shopHeader(tenantId))
+      const reply = await inBackground<{ conversations?: VexlyConversation[] }>('GET', path, shopHeader(tenantId))
       return reply.conversations ?? []
     },
     async vexlyMessages(id: string, tenantId?: string | null) {
@@ -279,7 +281,7 @@ export function createTalvern({
       return { id }
     },
 
-    /** The user has logged out of the web app. */
+    /** Called when the member has logged out of the web app. */
     async forgetIdentity(): Promise<HubStatus> {
       generation += 1
       sharedRun = singleFlight(run)
@@ -289,7 +291,7 @@ export function createTalvern({
       return push({ state: 'off', shopMatched: false, role: null })
     },
 
-    /** The login stays for the other tasks. */
+    /** Keeps the stored login for the other tasks. */
     dispose() {
       disposed = true
     },

@@ -3,15 +3,17 @@ import type { VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 
-/** Only what was said travels: tool calls, thoughts and attachments belong to the device where they happened. */
+/**
+ * Only the spoken messages are copied: tool calls, thoughts and attachments belong to the device where they happened.
+ */
 export { messagesOf as toVexlyMessages } from '../shared/transcript/spoken-messages.js'
 
 const LONGEST_TITLE = 70
 
-/** A conversation that goes back and forth must not collect labels. */
+/** A conversation that is copied back and forth must not collect labels. */
 export const withoutVexlyLabel = (title: string) => title.replace(/^벡슬리:\s*/, '')
 
-/** A new conversation out of the companion's messages; null when the user said nothing in them. */
+/** Creates a conversation from Vexly's messages; null when none of them is the user's. */
 export function fromVexlyRecord({
   id,
   title = '',

@@ -5,7 +5,7 @@ export interface HubStatus {
   role: string | null
 }
 
-export interface CompanionConversation {
+export interface VexlyConversation {
   id: string
   title: string
   updatedAt: string

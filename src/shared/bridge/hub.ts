@@ -1,4 +1,4 @@
-import type { CompanionConversation, HubStatus } from '../hub.js'
+import type { HubStatus, VexlyConversation } from '../hub.js'
 import type { Result } from '../result.js'
 import { event, request } from './operations.js'
 
@@ -13,7 +13,7 @@ export const hub = {
   status: fromChat<[], HubStatus>(),
   login: fromChat<[email: string, password: string], Result>(),
   toVexly: fromChat<[], Result<{ id: string }>>(),
-  vexlyList: fromChat<[], Result<{ tenantId: string; conversations: CompanionConversation[] }>>(),
+  vexlyList: fromChat<[], Result<{ tenantId: string; conversations: VexlyConversation[] }>>(),
   fromVexly: fromChat<[id: string, title: string, tenantId: string], Result<{ id: string }>>(),
   onStatus: event<HubStatus>(),
 }
