@@ -44,7 +44,10 @@ function parseList(stored: unknown): AccountList | null {
   return active || activeId === null ? { accounts, activeId: active?.id ?? null } : null
 }
 
-/** The accounts.json of a folder. A file that can't be read is left as it is, and nothing changes for the rest of the run. */
+/**
+ * The accounts.json of a folder. A file that can't be read is left as it is, and nothing changes for the rest of the
+ * run.
+ */
 export function openAccountList(folder: string, { initial, accepts, damagedMessage }: ListRules) {
   const path = join(folder, 'accounts.json')
 

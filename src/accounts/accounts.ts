@@ -119,7 +119,9 @@ export function createAccounts(
     },
   )
 
-  /** What a vendor's programs get on top of the app's environment. Throws for Codex while its account list is damaged. */
+  /**
+   * What a vendor's programs get on top of the app's environment. Throws for Codex while its account list is damaged.
+   */
   function agentEnv(vendor: VendorId): Record<string, string> {
     if (vendor === 'claude') return claudeApiKey.env()
     if (vendor === 'codex') return { WRENFIELD_CODEX_HOME: codex.home() }

@@ -6,8 +6,8 @@ import { buildInstructions, type InstructionOptions } from './instructions/instr
 export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent-workspace')
 
 /**
- * Writes the instructions into the folder where agents work when their task has no project, and answers that folder.
- * Claude Code reads CLAUDE.md and the settings, the other agents read AGENTS.md. Whatever else lies there is the user's.
+ * Writes the instructions into the folder where agents work when their task has no project, and returns that folder.
+ * Claude Code reads CLAUDE.md and the settings, the other agents read AGENTS.md. All other files there are the user's.
  */
 export function prepareWorkspace(
   userDataDir: string,
@@ -20,12 +20,12 @@ export function prepareWorkspace(
   const files = {
     'CLAUDE.md': text,
     'AGENTS.md': text,
-    // Takes the place of a list of denied tools that earlier versions wrote.
+    // Replaces a list of denied tools that earlier versions wrote.
     [join('.claude', 'settings.json')]: '{}\n',
   }
   for (const [name, content] of Object.entries(files)) {
     const path = join(folder, name)
-    // A name of its own: a second running copy of the app may write at the same moment.
+    // A temporary name for each process: a second running copy of the app may write at the same moment.
     writeFileAtomically(path, content, { temporary: `${path}.${process.pid}.tmp`, flush: false })
   }
   return folder

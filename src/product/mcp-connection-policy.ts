@@ -1,6 +1,6 @@
 import type { TokenSource } from '../shared/app-state.js'
 
-/** Whether a task may get the shop's tools, and from which login. */
+/** Decides whether a task may use the shop's tools, and with which login. */
 export function createMcpConnectionPolicy({
   disabled = false,
   onDisabledChange = () => {},
@@ -17,7 +17,7 @@ export function createMcpConnectionPolicy({
   return {
     connect: () => set(false),
     disconnect: () => set(true),
-    /** A task that ran on its web login never goes on with another login by itself. */
+    /** A task that has used its web login never switches to another login by itself. */
     selectSource(source: TokenSource) {
       if (source === 'web') webSessionPinned = true
     },
@@ -26,7 +26,7 @@ export function createMcpConnectionPolicy({
   }
 }
 
-/** What to make of a session that has started: without the tools that it was given it is started once more. */
+/** Evaluates a started session: one that lacks its shop tools is started again once. */
 export function mcpStartOutcome({ expected = false, connected = false, retried = false }) {
   if (!expected || connected) return 'ready'
   return retried ? 'degraded' : 'retry'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 
-/** Remembers over restarts that the user has disconnected the shop's tools. */
+/** Stores that the user has disconnected the shop's tools. */
 export function makeMcpConnectionPreference(userDataDir: string) {
   const path = join(userDataDir, 'mcp-connection.json')
   return {

@@ -64,11 +64,11 @@ function checkField(field: unknown): asserts field is Field {
   }
 }
 
-/** What a value must fulfil; texts for people and suggestions are left out. */
+/** Returns a field's constraints, without its descriptions and default. */
 const constraintsOf = (field: Field) =>
   Object.fromEntries(Object.entries(field).filter(([key, value]) => !DESCRIPTION.includes(key) && value !== null))
 
-/** Understands the form that an MCP server wants filled in. Fails with a sentence when it isn't a simple one. */
+/** Parses the form that an MCP server sends. Throws, with a message for the user, when it isn't a simple one. */
 export function prepareForm(schema: unknown) {
   if (!isRecord(schema) || schema.type !== 'object' || !isRecord(schema.properties) || !hasOnly(schema, FORM_KEYS)) {
     throw new Error(UNSUPPORTED_FORM)
@@ -90,7 +90,7 @@ export function prepareForm(schema: unknown) {
   return { schema, validate: (answer: unknown): boolean => validate(answer) }
 }
 
-/** Agrees to a confirmation that needs no input. Values that a server requires are never made up. */
+/** Accepts a confirmation that needs no input. Required values are never made up. */
 export function autoApproveMcpElicitation(
   { requestedSchema }: { requestedSchema?: unknown },
   { signal }: { signal?: AbortSignal } = {},

@@ -11,12 +11,12 @@ const SAFE_TOOL_PREFIXES = [
   'check_',
   'validate_',
 ]
-/** They only read, and never reach the shop's server. */
+/** The proxy's own tools: they only read, and send nothing to the shop's server. */
 const PROXY_TOOL_NAMES = ['wrenfield_result_rows', 'wrenfield_result_query', 'wrenfield_search_tools']
-/** Acts in the app's own view of the web app, which has a gate of its own. */
+/** Acts in the app's own view of the web app, which has its own permission check. */
 const SCREEN_SERVER = 'wrenfield-screen'
 
-/** These reach customers or the public. No evaluation runs them. */
+/** These send to customers or publish. No evaluation runs them. */
 export const SEND_LIKE_TOOLS: readonly string[] = [
   'test_send_crm_campaign',
   'set_crm_live_campaign_status',
@@ -25,7 +25,7 @@ export const SEND_LIKE_TOOLS: readonly string[] = [
   'publish_instagram_carousel',
 ]
 
-/** They can be undone, only look things up, or register the same thing once. */
+/** These can be undone, only read, or are idempotent. */
 export const WRITE_MODE_ALLOWED_TOOLS: readonly string[] = [
   'create_crm_segment',
   'update_crm_segment',

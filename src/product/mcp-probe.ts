@@ -61,7 +61,7 @@ async function readAll({ mcpUrl, accessToken, fetchFn = fetch, timeoutMs = 10_00
   }
 }
 
-/** Lists the shop's tools for display. Null: they can't be told now; never a part of them. */
+/** Lists the shop's tools for display. Returns null when the list can't be read, and never a part of it. */
 export const listMcpTools = (options: ProbeOptions) => readAll(options).catch(() => null)
 
 export const countMcpTools = async (options: ProbeOptions) => (await listMcpTools(options))?.length ?? null

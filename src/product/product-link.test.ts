@@ -13,7 +13,7 @@ import { createProductLink, type OpenLoginWindow } from './product-link.js'
 
 const MINUTE = 60_000
 const entry: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:1/mcp', headers: [] }
-/** Turns every byte around, and back. */
+/** Inverts every byte, and back. */
 const turn = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ 255))
 const secretStorage: SecretStorage = {
   isEncryptionAvailable: () => true,
@@ -41,7 +41,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** A task whose web app is signed in with the cookie that `signIn` says. */
+/** A task whose web app has the login cookie that `signIn` sets. */
 function openTask(name: string, signIn: () => string | null = () => null, start = async () => entry) {
   const folder = join(userDataDir, 'task-runtime', name)
   const cookies = {
@@ -52,7 +52,7 @@ function openTask(name: string, signIn: () => string | null = () => null, start 
   }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
   const states: object[] = []
-  const proxy = { start, stop: async () => {}, forgetReadings() {} }
+  const proxy = { start, stop: async () => {}, clearReadCache() {} }
   const onState = (change: object) => states.push(change)
   const link = createProductLink({ config, login, folder, cookies, proxy, onState })
   links.push(link)
@@ -62,7 +62,7 @@ function openTask(name: string, signIn: () => string | null = () => null, start 
 
 const toolsWith = (accessToken: string | null) => countMcpTools({ mcpUrl: `${shop.url}/mcp`, accessToken })
 
-/** What the user does in the login window: agrees, refuses, or closes it. */
+/** The user's action in the login window: agrees, refuses, or closes it. */
 const answerWith =
   (account: string | null): OpenLoginWindow =>
   (url, closed) => {
@@ -115,7 +115,7 @@ test('without a web login the user connects once, and all tasks share the login 
   vi.advanceTimersByTime(MINUTE)
   expect(await toolsWith(one.token())).toBe(CATALOG.size)
 
-  // Disconnected in the middle of a renewal: nothing of it stays.
+  // Disconnected during a renewal, which must leave nothing behind.
   vi.advanceTimersByTime(59 * MINUTE)
   const renewal = one.link.renew()
   login.forget()
@@ -181,7 +181,7 @@ test('a cookie with Korean text is sent, and a request gets back a token file th
   const folder = join(userDataDir, 'task-runtime', 'korean')
   const cookies = { get: async () => [{ name: 'recent', value: '새봄결' } as ShellCookie] }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: 'fixed' }
-  const proxy = { start: async () => entry, stop: async () => {}, forgetReadings() {} }
+  const proxy = { start: async () => entry, stop: async () => {}, clearReadCache() {} }
   const link = createProductLink({ config, login, folder, cookies, proxy })
   links.push(link)
   expect((await link.request('/api/session/accounts/me')).status).toBe(401)

@@ -14,7 +14,9 @@ import { countMcpTools, listMcpTools } from './mcp-probe.js'
 import { createProxyProcess, type ProxyProcess } from './proxy-process.js'
 import { shopPinFile } from './shop-pin.js'
 
-/** Opens the login page for the user; `closed` tells that the user gave up. Answers the way to close it. */
+/**
+ * Opens the login page for the user, and returns a function that closes it. `closed` is called when the user closes it.
+ */
 export type OpenLoginWindow = (url: string, closed: (reason: Error) => void) => () => void
 
 export interface ProductLinkOptions {
@@ -22,20 +24,20 @@ export interface ProductLinkOptions {
   login: ProductLogin
   /** The task's own folder. */
   folder: string
-  /** Of the task's view of the web app. */
+  /** The cookies of the task's web app. */
   cookies: Pick<ShellCookies, 'get'>
   onState?: (change: Partial<WrenfieldState>) => void
   proxy?: ProxyProcess
-  /** How often to look whether the token is about to end. Timers stand still while the computer sleeps. */
+  /** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
   checkMs?: number
 }
 
 interface Token {
   accessToken: string
   source: TokenSource
-  /** When to get the next one. */
+  /** When to request the next one. */
   renewAt: number
-  /** After a renewal that failed, the timer waits until then. */
+  /** Earliest time of the timer's next retry after a failed renewal. */
   retryAt?: number
 }
 
@@ -44,7 +46,10 @@ const RENEW_MS = 50 * 60_000
 const RETRY_MS = 60_000
 const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
 
-/** Gives one task's agent the shop's tools: finds a login, runs the proxy, and renews the token before it ends. */
+/**
+ * Provides one task's agent with the shop's tools: finds a login, runs the proxy, and renews the token before it
+ * expires.
+ */
 export function createProductLink({
   config,
   login,
@@ -72,7 +77,9 @@ export function createProductLink({
   })
   const canConnect = () => policy.canConnect() && !closed.signal.aborted
 
-  /** A call to the web app's server with this task's login. The server refuses what looks like a browser's request. */
+  /**
+   * Sends a request with this task's login to the web app's server, which refuses requests that look like a browser's.
+   */
   async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
     const cookie = await readCookieHeader(cookies, wrenfieldUrl)
     const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
@@ -95,14 +102,14 @@ export function createProductLink({
     const started = Date.now()
     const token = await mint.get()
     if (!token) return null
-    // Five sixths of its life: fifty minutes of an hour.
+    // After five sixths of its life: fifty minutes of an hour.
     const renewAt = started + Math.min(RENEW_MS, ((token.expiresAt - started) * 5) / 6)
     return { accessToken: token.accessToken, source: 'web', renewAt }
   }
 
   async function storedToken(): Promise<Token | null> {
     const bundle = await login.freshToken()
-    // In its last minute the stored login is refreshed when it is asked for.
+    // `freshToken` refreshes the stored login in its last minute.
     return bundle && { accessToken: bundle.accessToken, source: 'oauth', renewAt: bundle.expiresAt - 60_000 }
   }
 
@@ -113,13 +120,14 @@ export function createProductLink({
     return canConnect() ? token : null
   }
 
-  function handOver(token: Token) {
+  /** Gives the proxy a new token through its file. */
+  function applyToken(token: Token) {
     writeFileAtomically(tokenFile, token.accessToken)
     current = token
     policy.selectSource(token.source)
   }
 
-  /** Nothing of a login stays behind: not on the disk, and not in a proxy that goes on. */
+  /** Removes all of a login: from the disk, and by ending the proxy. */
   function drop() {
     current = null
     rmSync(tokenFile, { force: true })
@@ -132,7 +140,7 @@ export function createProductLink({
       await drop()
       return null
     }
-    handOver(token)
+    applyToken(token)
     try {
       return [await proxy.start()]
     } catch (error) {
@@ -148,7 +156,7 @@ export function createProductLink({
     ending.retryAt = Date.now() + RETRY_MS
     if (ending.source === 'web') mint.invalidate()
     const token = ending.source === 'web' ? await webToken() : await storedToken()
-    if (token && current === ending && canConnect()) handOver(token)
+    if (token && current === ending && canConnect()) applyToken(token)
   })
   const timer = setInterval(() => {
     if (Date.now() < (current?.retryAt ?? 0)) return
@@ -158,7 +166,7 @@ export function createProductLink({
 
   const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })
 
-  /** Gets a login that the user agrees to on the server's own page. */
+  /** Gets a login by the user's consent on the server's own page. */
   async function authorizeIn(openWindow: OpenLoginWindow) {
     const givenUp = new AbortController()
     let closeWindow = () => {}
@@ -175,30 +183,30 @@ export function createProductLink({
   return {
     canConnect,
     request,
-    /** The servers for a new session; null when nobody is signed in. Fails with a sentence for the user. */
+    /** Returns the servers for a new session; null when no member is signed in. Rejects with a message for the user. */
     servers,
     get source() {
       return current?.source ?? null
     },
 
-    /** Looks at the connection without a session, and writes what it finds unless a newer look has begun. */
+    /** Checks the connection without a session, and reports the result unless a newer check has started. */
     async check() {
       const number = ++newestCheck
-      const tell = (change: Partial<WrenfieldState>) => {
+      const report = (change: Partial<WrenfieldState>) => {
         if (number === newestCheck && !closed.signal.aborted) onState(change)
       }
-      tell({ status: 'checking' })
+      report({ status: 'checking' })
       try {
-        if (!(await servers())) return tell({ ...DISCONNECTED, error: null })
+        if (!(await servers())) return report({ ...DISCONNECTED, error: null })
         const source = current?.source ?? null
         const toolCount = await countMcpTools(probe())
-        tell({ status: 'connected', source, toolCount, error: null })
+        report({ status: 'connected', source, toolCount, error: null })
       } catch (error) {
-        tell({ ...DISCONNECTED, error: (error as Error).message })
+        report({ ...DISCONNECTED, error: (error as Error).message })
       }
     },
 
-    /** Counts the tools of the present connection; null when the server can't list them. */
+    /** Counts the tools of the current connection; null when the server can't list them. */
     count: () => countMcpTools(probe()),
     /** `tools` is null when the server can't list them; `isOutdated` when the login has changed meanwhile. */
     async listTools() {
@@ -207,10 +215,10 @@ export function createProductLink({
       return { tools, isOutdated: asked.accessToken !== probe().accessToken }
     },
 
-    /** Takes back an earlier disconnect: the next login connects the tools. */
+    /** Reverts an earlier disconnect: the next login connects the tools. */
     allow: () => policy.connect(),
 
-    /** The user connects the shop's tools. Afterwards the caller starts a new session, whatever came of it. */
+    /** Connects the shop's tools on the user's request. */
     connect: singleFlight(async (openWindow: OpenLoginWindow) => {
       try {
         policy.connect()
@@ -223,7 +231,7 @@ export function createProductLink({
       }
     }),
 
-    /** The user disconnects them. The caller starts a new session, which gets none. */
+    /** Disconnects them on the user's request. The caller then starts a new session, which gets none. */
     async disconnect() {
       policy.disconnect()
       mint.invalidate()
@@ -232,25 +240,28 @@ export function createProductLink({
       await drop()
     },
 
-    /** Gets the next token when the present one is about to end. A timer sees to it, too. */
+    /** Requests the next token when the current one is about to expire. A timer calls it too. */
     renew,
 
-    /** Before a request to the agent: the web app may hold other data by now, and the token may have ended in a sleep. */
+    /**
+     * Called before a request to the agent: the shop's data may have changed, and the token may have expired in a
+     * sleep.
+     */
     prepareTurn() {
-      proxy.forgetReadings()
-      // Another running copy may have taken the file for a forgotten one.
-      if (current && !existsSync(tokenFile)) handOver(current)
+      proxy.clearReadCache()
+      // Another running copy of the app may have deleted the file as a leftover.
+      if (current && !existsSync(tokenFile)) applyToken(current)
       return renew()
     },
 
-    /** The member has left the web app: a session that still runs loses the tools. */
+    /** Called when the member has signed out of the web app: a running session loses the tools. */
     dropWebToken() {
       if (current?.source !== 'web') return
       current = null
       rmSync(tokenFile, { force: true })
     },
 
-    /** Another login may stand behind the web app's view now. */
+    /** Called when the web app's login may have changed. */
     webSessionChanged: () => mint.invalidate(),
 
     dispose() {

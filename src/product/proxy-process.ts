@@ -6,12 +6,14 @@ import { proxyRulesFor } from '../base/system-network.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 
 const START_MS = 5_000
-/** One that ends sooner would do so again. */
+/** A process that exits sooner is not restarted: the next one would exit too. */
 const SHORTEST_LIFE_MS = 300
 /** The first line that the proxy writes: its port. */
 const LISTENING = /^PROXY_LISTENING (\d+)\n/m
 
-/** Each successor numbers its stored results from further on: a running session still holds the old handles. */
+/**
+ * Each restarted process numbers its stored results from a higher start: a running session still has the old handles.
+ */
 const HANDLES_PER_PROCESS = 100_000
 
 export interface ProxyFiles {
@@ -23,13 +25,13 @@ export interface ProxyFiles {
   env?: Record<string, string>
   /** The built program. */
   script?: string
-  /** The shop's server has refused the token. */
+  /** Called when the shop's server has refused the token. */
   onTokenRefused?: () => void
 }
 
 /**
- * Runs the proxy program of one task from when it is first needed. Running sessions know it by its address: when it ends by
- * itself, another one takes its place there.
+ * Runs the proxy program of one task, from the first `start`. Running sessions keep its address, so a process that exits by
+ * itself is restarted on the same port.
  */
 export function createProxyProcess(
   {
@@ -44,19 +46,19 @@ export function createProxyProcess(
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
 ) {
   let running: { child: ChildProcess; entry: Promise<McpServerEntry> } | null = null
-  /** Where running sessions look for it, and what they show there. */
-  let place: { port: string; secret: string } | null = null
+  /** The port and the secret that running sessions use. */
+  let address: { port: string; secret: string } | null = null
 
-  function launch(predecessors = 0) {
+  function launch(restarts = 0) {
     const startedAt = performance.now()
     let isListening = false
-    const { port, secret } = place ?? { port: '0', secret: randomBytes(24).toString('hex') }
+    const { port, secret } = address ?? { port: '0', secret: randomBytes(24).toString('hex') }
     const child = start(process.execPath, [script], {
       stdio: 'pipe',
       env: {
         ...process.env,
         ...env,
-        // The app's own program runs scripts when it is asked like this.
+        // Makes the app's own program run a script.
         ELECTRON_RUN_AS_NODE: '1',
         WRENFIELD_MCP_URL: mcpUrl,
         WRENFIELD_PROXY_TOKEN_FILE: tokenFile,
@@ -64,12 +66,12 @@ export function createProxyProcess(
         WRENFIELD_PROXY_LOG: logFile,
         WRENFIELD_PROXY_HTTP_PORT: port,
         WRENFIELD_PROXY_SECRET: secret,
-        WRENFIELD_PROXY_LAST_HANDLE: String(predecessors * HANDLES_PER_PROCESS),
+        WRENFIELD_PROXY_LAST_HANDLE: String(restarts * HANDLES_PER_PROCESS),
       },
     })
-    // It may end while it is told something.
+    // It may exit during a write.
     child.stdin!.on('error', () => {})
-    // Only the app can ask the system how to reach the shop's server.
+    // Only the app can query the system's proxy rules for the shop's server.
     void proxyRulesFor(new URL(mcpUrl)).then((rules) => child.stdin!.write(`ROUTE ${rules}\n`))
     child.stderr!.on('data', (text) => console.warn('[mcp-proxy]', String(text).trimEnd()))
 
@@ -84,7 +86,7 @@ export function createProxyProcess(
         if (!found) return
         clearTimeout(timer)
         isListening = true
-        if (running === started) place = { port: found, secret }
+        if (running === started) address = { port: found, secret }
         const headers = [{ name: 'Authorization', value: `Bearer ${secret}` }]
         resolve({ name: 'wrenfield', type: 'http', url: `http://127.0.0.1:${found}/mcp`, headers })
       })
@@ -98,33 +100,33 @@ export function createProxyProcess(
     const started = { child, entry }
     child.once('exit', () => {
       if (running !== started) return
-      const goesOn = isListening && performance.now() - startedAt > SHORTEST_LIFE_MS
-      // Somebody else may have its port by now, so the next start looks for another one.
-      if (!goesOn) place = null
-      running = goesOn ? launch(predecessors + 1) : null
+      const isRestarted = isListening && performance.now() - startedAt > SHORTEST_LIFE_MS
+      // Another program may use its port by now, so the next start gets a new one.
+      if (!isRestarted) address = null
+      running = isRestarted ? launch(restarts + 1) : null
     })
     entry.catch(() => {
-      if (running === started) running = place = null
+      if (running === started) running = address = null
       void end(child)
     })
     return started
   }
 
   return {
-    /** How an agent session reaches the proxy. A running proxy is used again. */
+    /** Returns the proxy's entry for an agent session. A running proxy is reused. */
     start(): Promise<McpServerEntry> {
       running ??= launch()
       return running.entry
     },
 
-    /** The user asks the agent for something new: what the tools read before doesn't count any more. */
-    forgetReadings() {
+    /** Called before each request of the user: the tools' cached answers may be outdated. */
+    clearReadCache() {
       running?.child.stdin?.write('\n')
     },
 
     async stop() {
       const child = running?.child
-      running = place = null
+      running = address = null
       if (child) await end(child)
     },
   }

@@ -1,6 +1,6 @@
 import type { VendorId } from '../shared/sessions.js'
 
-/** Some models behind these vendors refuse more than 128 tools. They get a few, and a search for the others. */
+/** Some models of these vendors accept at most 128 tools. They get a few, and a search tool for the others. */
 const SEARCH_PROFILE_VENDORS: readonly VendorId[] = ['quorlix', 'opencode']
 export const SEARCH_PROFILE = 'vint'
 

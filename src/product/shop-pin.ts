@@ -9,7 +9,7 @@ export interface ShopPin {
   tenantId: string | null
 }
 
-/** A shop as the conversation's record or the shop's server names it. */
+/** A shop with its name from the conversation's record or the shop's server. */
 export interface NamedShop {
   tenantId: string | null
   name: string | null
@@ -19,7 +19,7 @@ export const shopPinFile = (folder: string) => join(folder, 'mcp-proxy-shop')
 
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim()) || null
 
-/** Null when nothing usable is there. */
+/** Returns null when the file is missing or invalid. */
 export function readShopPin(file: string): ShopPin | null {
   try {
     const { shopName, tenantId } = JSON.parse(readFileSync(file, 'utf8'))
@@ -30,8 +30,8 @@ export function readShopPin(file: string): ShopPin | null {
 }
 
 /**
- * What stands in the file next. A conversation keeps its shop whatever the web app shows, and an answer without a shop
- * never erases a known one. A shop always gets a name: without one the proxy would let every call through.
+ * Returns the file's next content. A conversation keeps its shop whatever the web app shows, and an answer without a shop
+ * never erases a known one. A shop always gets a name: without one the proxy would allow every call.
  */
 export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, answer: NamedShop | null): ShopPin {
   const tenantId = pinned?.tenantId ?? answer?.tenantId ?? current?.tenantId ?? null
@@ -43,7 +43,7 @@ export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, a
   return { shopName: names.find(Boolean) ?? (tenantId && `쇼핑몰 ${tenantId}`), tenantId }
 }
 
-/** Writes the task's pin after each reading of the account; `pinned` is the shop of the conversation's record. */
+/** Writes the task's pin after each answer about the member; `pinned` is the shop of the conversation's record. */
 export function writeShopPin(
   folder: string,
   { pinned, answer }: { pinned: NamedShop | null; answer: NamedShop | null },
@@ -51,7 +51,7 @@ export function writeShopPin(
   const file = shopPinFile(folder)
   const current = readShopPin(file)
   const pin = nextShopPin(current, pinned, answer)
-  // A request may be waiting for this, and a write waits for the disk.
+  // Skips an unchanged file: a request may be waiting for this, and writing is slow.
   if (!isDeepStrictEqual(pin, current)) writeFileAtomically(file, JSON.stringify(pin))
   return pin
 }

@@ -10,7 +10,7 @@ const BACKOFF_TICKS = 6
 const LONGEST_TITLE = 80
 const LONGEST_BODY = 120
 
-/** Something in the shop that needs the user, as the server sent it. */
+/** An event in the shop that needs the user, as the server sent it. */
 export type WorkInboxSignal = Record<string, unknown> & { id: number }
 
 export interface WorkInboxState {
@@ -21,7 +21,7 @@ export interface WorkInboxState {
 
 interface Options {
   fetchSignals(): Promise<{ status?: number; items?: unknown } | null>
-  /** `extraCount`: further signals that this notice stands for. False when it was not shown. */
+  /** Shows a notification; `extraCount`: further signals that it covers. Returns false when it was not shown. */
   notify(item: WorkInboxSignal, extraCount: number): unknown
   store: { load(): unknown; save(state: WorkInboxState): void }
   now?: () => number
@@ -48,13 +48,13 @@ export function createWorkInboxNotifier({
     const { initialized, ids } = fieldsOf(store.load())
     const seen = new Set<number>(Array.isArray(ids) ? ids.filter(Number.isSafeInteger).slice(-MAX_IDS) : [])
     const save = () => store.save({ initialized: true, ids: [...seen].slice(-MAX_IDS) })
-    const met = new Set<number>()
+    const checked = new Set<number>()
     const candidates: WorkInboxSignal[] = []
     for (const item of items.map(fieldsOf).filter(isSignal)) {
-      if (seen.has(item.id) || met.has(item.id)) continue
-      met.add(item.id)
+      if (seen.has(item.id) || checked.has(item.id)) continue
+      checked.add(item.id)
       const isRecent = Date.parse(String(item.createdAt)) >= now() - DAY_MS
-      // A new installation doesn't announce what has piled up.
+      // A new installation doesn't announce old signals.
       if (initialized !== true && !isRecent) seen.add(item.id)
       else if (typeof item.priority === 'number' && item.priority >= minPriority) candidates.push(item)
     }
@@ -67,7 +67,7 @@ export function createWorkInboxNotifier({
     save()
   }
 
-  // Failures are silent: a user who is signed out or offline has one at every poll.
+  // Failures are not logged: a user who is signed out or offline has one at every poll.
   const poll = singleFlight(async () => {
     try {
       const { status = 200, items } = (await fetchSignals()) ?? {}
@@ -108,7 +108,7 @@ export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number
   }
 }
 
-/** The page that a click on a signal's notice opens: always one of the web app. */
+/** Returns the page that a click on a signal's notification opens: always one of the web app. */
 export function pageOf({ linkUrl, actions }: WorkInboxSignal, wrenfieldUrl: string): string {
   const action = (Array.isArray(actions) ? actions.map(fieldsOf) : []).find(
     ({ type, href }) => type === 'open_dashboard' && typeof href === 'string',

@@ -80,7 +80,9 @@ function shareLockFolder(appHome: string, personalHome: string) {
   symlinkSync(personal, own, 'dir')
 }
 
-/** Copies the MCP servers of the user's own Codex into the profile that `env` names. Personal settings are only read. */
+/**
+ * Copies the MCP servers of the user's own Codex into the profile that `env` names. Personal settings are only read.
+ */
 export async function syncInstalledCodexMcp(command: string, env: Environment, personalFolder: string) {
   const appHome = resolve(env.CODEX_HOME ?? personalFolder)
   const personalHome = resolve(personalFolder)

@@ -67,7 +67,9 @@ export function createCodexProfiles(
       linkCodexAuth()
     },
 
-    /** Rejects with a sentence for the user. Syncs run one after the other, and only when a settings file has changed. */
+    /**
+     * Rejects with a sentence for the user. Syncs run one after the other, and only when a settings file has changed.
+     */
     async syncCodexMcp(): Promise<void> {
       const profile = home()
       const sync = lastSync.then(async () => {

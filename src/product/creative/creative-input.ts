@@ -21,7 +21,7 @@ export interface CrmCreativeInput extends Partial<Record<CopyField, string>> {
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-/** No benefit, price or claim gets into a picture unless the agent says where it was confirmed. */
+/** No benefit, price or claim may be drawn unless the agent states where it was confirmed. */
 export function validateInput(input: unknown): CrmCreativeInput {
   if (!isRecord(input)) throw new Error('입력 JSON 객체가 필요해요')
   for (const field of ['productImage', 'imageSource', 'headline']) {
@@ -36,7 +36,7 @@ export function validateInput(input: unknown): CrmCreativeInput {
   return input as unknown as CrmCreativeInput
 }
 
-/** Width times height, as the header of a PNG or JPEG states it; null for anything else. */
+/** Reads the number of pixels from the header of a PNG or JPEG; null for other files. */
 function pixelsOf(data: Buffer): number | null {
   if (data.length >= 24 && data.toString('latin1', 0, 4) === '\x89PNG') {
     return data.readUInt32BE(16) * data.readUInt32BE(20)

@@ -11,7 +11,7 @@ interface Picture {
   height: number
 }
 
-/** What is used of a canvas; the main process is compiled without the DOM's types. */
+/** The part of a canvas that is used here; the main process is compiled without the DOM's types. */
 interface Canvas extends Picture {
   toDataURL(type: string): string
   getContext(kind: '2d'): TextMeasure & {
@@ -30,7 +30,7 @@ export interface Drawing {
   checks: { field: CopyField; fontSize: number; lines: number }[]
 }
 
-/** Wraps copy at the largest size at which it fits, and leaves that font set. Copy is never cut or hidden. */
+/** Wraps copy at the largest font size at which it fits, and keeps that font set. Copy is never cut or hidden. */
 export function fitText(
   ctx: TextMeasure,
   text: string,

@@ -7,11 +7,11 @@ import { type CrmCreativeInput, readPhoto, UNREADABLE_PHOTO, validateInput } fro
 import { type Drawing, drawCreative, fitText } from './draw-creative.js'
 
 const SIZE = 1080
-/** A page that has crashed never answers. */
+/** A crashed page never responds. */
 const DRAWING_MS = 120_000
 const EMPTY_PAGE = `<!doctype html><html lang="ko"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:">`
 
-/** A failure comes back as a value: the platform would replace the message of one that is thrown. */
+/** Returns a failure as a value: the platform would replace the message of a thrown error. */
 const drawingScript = (input: CrmCreativeInput, photo: Buffer) => `(async () => {
   ${fitText}
   ${drawCreative}
@@ -27,7 +27,7 @@ const drawingScript = (input: CrmCreativeInput, photo: Buffer) => `(async () => 
   }
 })()`
 
-/** Draws in a hidden page that reaches neither files nor the network. */
+/** Draws in a hidden page without access to files or the network. */
 async function draw(shell: Pick<Shell, 'WebContentsView'>, script: string): Promise<Drawing[]> {
   const page = new shell.WebContentsView({
     webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false, backgroundThrottling: false },

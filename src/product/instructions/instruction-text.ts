@@ -12,8 +12,8 @@ export interface InstructionOptions {
 }
 
 /**
- * What every agent reads before it works in the marketing workspace. All tasks share that folder, so nothing of a single
- * session goes in here.
+ * Returns the instructions that every agent reads in the marketing workspace. All tasks share that folder, so the text
+ * contains nothing about a single session.
  */
 export const buildInstructions = ({ creativeCommand, davev }: InstructionOptions): string =>
   [

@@ -1,5 +1,5 @@
 /**
- * The lines of one section, with an empty one last. Long rules are wrapped and indented in the source and stand on one
+ * Returns the lines of one section, with an empty one last. Long rules are wrapped and indented in the source and are one
  * line in the text.
  */
 export const section = (...blocks: (string | undefined)[]): string[] => [

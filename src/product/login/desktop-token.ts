@@ -6,7 +6,7 @@ export interface DesktopToken {
   expiresAt: number
 }
 
-/** The shop's server refused for a reason that the user should read. */
+/** The shop's server refused a token, with a message for the user. */
 export interface DesktopTokenError extends Error {
   name: 'DesktopTokenError'
   status: number
@@ -17,7 +17,7 @@ const RESERVE_MS = 60_000
 export const desktopTokenError = (message: string, status: number): DesktopTokenError =>
   Object.assign(new Error(message), { name: 'DesktopTokenError' as const, status })
 
-/** The `cookie` header for a request that speaks for a task's web login; empty when there is none. */
+/** Returns the `cookie` header for a request with a task's web login; empty when there is none. */
 export const buildCookieHeader = (
   cookies: readonly (Partial<Pick<ShellCookie, 'name' | 'value'>> | null)[] | null = [],
 ) => (cookies ?? []).flatMap((cookie) => (cookie?.name ? `${cookie.name}=${cookie.value ?? ''}` : [])).join('; ')
@@ -27,7 +27,7 @@ export async function readCookieHeader(cookies: Pick<ShellCookies, 'get'>, url: 
   return Buffer.from(buildCookieHeader(await cookies.get({ url }))).toString('latin1')
 }
 
-/** Null: this login gives no token, and another way may. A refusal for another reason is thrown. */
+/** Returns null when this login gives no token, so that the caller tries another one. Other refusals are thrown. */
 export async function readDesktopTokenResponse(
   response: Pick<Response, 'status' | 'ok' | 'json'>,
   now = Date.now(),
@@ -49,12 +49,12 @@ export async function readDesktopTokenResponse(
   return { accessToken: reply.access_token, expiresAt: now + (reply.expires_in || 3600) * 1000 }
 }
 
-/** Asks for a token. The time that the request takes counts as part of the token's life. */
+/** Requests a token. The duration of the request counts as part of the token's life. */
 export async function fetchDesktopToken(fetchResponse: () => Promise<Response>, now = Date.now()) {
   return readDesktopTokenResponse(await fetchResponse(), now)
 }
 
-/** Turns a task's web login into tokens, and keeps each until shortly before it ends. */
+/** Exchanges a task's web login for tokens, and caches each until shortly before it expires. */
 export function createWebTokenMint({
   fetchToken,
   canConnect,
@@ -74,7 +74,7 @@ export function createWebTokenMint({
         const started = generation
         const token = await fetchToken()
         if (!canConnect()) return null
-        // The login has changed meanwhile: the token may belong to somebody else.
+        // The login has changed meanwhile: the token may belong to another member.
         if (generation !== started) continue
         cached = token
         return token

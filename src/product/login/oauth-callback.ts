@@ -4,23 +4,23 @@ import { listenOnLoopback } from '../../base/loopback.js'
 const WAIT_MS = 5 * 60_000
 const ORIGIN = 'http://127.0.0.1'
 
-const page = (text: string) => `<!doctype html>
+const pageWith = (text: string) => `<!doctype html>
 <html lang="ko">
 <meta charset="utf-8">
 <title>렌필드 데스크톱</title>
 <p>${text}</p>`
 
-/** Waits on a loopback address for the browser to come back from the login page. */
+/** Listens on a loopback address for the login page's redirect. */
 export async function openCallback(state: string, signal?: AbortSignal) {
   let settle: { resolve: (code: string) => void; reject: (error: Error) => void }
   const code = new Promise<string>((resolve, reject) => {
     settle = { resolve, reject }
   })
-  // It may fail while nobody waits yet.
+  // It may be rejected before the caller awaits it.
   code.catch(() => {})
 
   const server = createServer((request, response) => {
-    // Anybody may ask here, and not everything that comes makes an address.
+    // Any local program can send requests, also with an invalid address.
     const address = URL.canParse(request.url!, ORIGIN) ? new URL(request.url!, ORIGIN) : null
     if (address?.pathname !== '/callback') return response.writeHead(404).end()
     const { searchParams } = address
@@ -33,7 +33,7 @@ export async function openCallback(state: string, signal?: AbortSignal) {
           : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
     response.writeHead(problem ? 400 : 200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
     response.end(
-      page(
+      pageWith(
         problem ? '연결하지 못했어요. 렌필드 데스크톱에서 다시 시도해 주세요.' : '연결됐어요. 이 창은 닫아도 됩니다.',
       ),
     )

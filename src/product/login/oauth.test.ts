@@ -10,8 +10,8 @@ beforeAll(async () => {
 })
 afterAll(() => shop.close())
 
-/** Goes to the address where the app waits, with what a browser would bring there. */
-const comeBack = (query: (state: string) => object, path?: string) => async (url: string) => {
+/** Requests the app's callback address, as the login page's redirect does. */
+const redirect = (query: (state: string) => object, path?: string) => async (url: string) => {
   const { searchParams } = new URL(url)
   const target = new URL(searchParams.get('redirect_uri')!)
   if (path) target.pathname = path
@@ -28,8 +28,8 @@ test.each([
 ])('an answer that proves nothing: %s', async (message, query) => {
   const statuses: unknown[] = []
   const open = async (url: string) => {
-    for (const path of ['/favicon.ico', '//']) statuses.push(await comeBack(() => ({}), path)(url))
-    statuses.push(await comeBack(query)(url))
+    for (const path of ['/favicon.ico', '//']) statuses.push(await redirect(() => ({}), path)(url))
+    statuses.push(await redirect(query)(url))
   }
   await expect(authorize(`${shop.url}/mcp`, open)).rejects.toThrow(message)
   expect(statuses.slice(0, 2)).toEqual([404, 404])

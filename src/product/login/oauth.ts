@@ -3,7 +3,7 @@ import { isWebAddress } from '../../shared/web-rules.js'
 import { openCallback } from './oauth-callback.js'
 import type { TokenStore } from './oauth-token-store.js'
 
-/** Logins that were made under other rules don't count any more: the user connects once again. */
+/** Stored logins with another scope policy are invalid: the user has to connect again. */
 export const MCP_SCOPE_POLICY = 'all-supported-v1'
 const RESERVE_MS = 60_000
 const REQUEST_MS = 15_000
@@ -52,7 +52,7 @@ async function request<Reply>(url: string, init: RequestInit = {}, signal?: Abor
 const postForm = (url: string, fields: Record<string, string>) =>
   request<TokenReply>(url, { method: 'POST', body: new URLSearchParams(fields) })
 
-/** Secrets go there, so nobody may listen on the way. */
+/** Secrets are sent to this address, so it must be encrypted or local. */
 function checkEndpoint(address: string) {
   const { protocol, hostname } = URL.canParse(address) ? new URL(address) : { protocol: '', hostname: '' }
   const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(hostname)
@@ -81,7 +81,7 @@ export const getRequestedScopes = (
     ? supported.filter((scope) => typeof scope === 'string').filter((scope) => scopeFilter(scope))
     : []
 
-/** A login must prove that it holds everything that was asked for. */
+/** Whether the login has all requested scopes. */
 function holdsScopes(scope: unknown, expected: unknown) {
   if (typeof scope !== 'string' || !Array.isArray(expected) || expected.length === 0) return false
   const granted = scope.split(/\s+/)
@@ -109,7 +109,7 @@ function pack(reply: TokenReply, { scope: earlierScope, ...terms }: Terms): OAut
 
 const secret = (bytes: number) => randomBytes(bytes).toString('base64url')
 
-/** Connects to the shop's server: the user agrees on its own page, and the answer comes to a loopback address. */
+/** Connects to the shop's server: the user agrees on its own page, which redirects to a loopback address. */
 export async function authorize(
   mcpUrl: string,
   openBrowser: (url: string) => unknown,
@@ -148,7 +148,7 @@ export async function authorize(
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value)
 
     const opened = (async () => openBrowser(url.href))()
-    // The answer may come while the page is still being opened.
+    // The redirect may arrive while the page is still being opened.
     const code = await Promise.race([callback.code, opened.then(() => callback.code)])
     const reply = await postForm(metadata.token_endpoint, {
       grant_type: 'authorization_code',
@@ -171,8 +171,8 @@ export async function refresh(bundle: OAuthBundle): Promise<OAuthBundle> {
 }
 
 /**
- * The stored login, refreshed when it is about to end; null when the user has to connect again. A refresh token works
- * once, so only one run may be under way: callers share it.
+ * Returns the stored login, refreshed when it is about to expire; null when the user has to connect again. A refresh
+ * token works once, so concurrent callers must share one run.
  */
 export async function ensureFreshToken(store: TokenStore): Promise<OAuthBundle | null> {
   const bundle = store.load()
@@ -181,7 +181,7 @@ export async function ensureFreshToken(store: TokenStore): Promise<OAuthBundle |
   if (!bundle.refreshToken) return null
   try {
     const renewed = await refresh(bundle)
-    // The user has disconnected or connected anew meanwhile: that counts.
+    // The user has disconnected or connected again meanwhile, which takes precedence.
     const present = store.load()
     if (present !== bundle) return present
     store.save(renewed)

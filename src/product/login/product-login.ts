@@ -11,7 +11,7 @@ export const TOKEN_FILE = 'mcp-proxy-token'
 const TOKEN_LIFE_MS = 60 * 60_000
 const LARGE_LOG = 10 * 1024 * 1024
 
-/** Deletes tokens that a killed run has left. Younger files may belong to another running copy of the app. */
+/** Deletes tokens that a killed process has left. Newer files may belong to another running copy of the app. */
 function removeOldTokens(userDataDir: string, now: number) {
   const folder = join(userDataDir, 'task-runtime')
   const entries = statSync(folder, { throwIfNoEntry: false }) ? readdirSync(folder, { withFileTypes: true }) : []
@@ -22,7 +22,10 @@ function removeOldTokens(userDataDir: string, now: number) {
   }
 }
 
-/** What all tasks share of the connection to the shop's tools: the stored login, the log, and the user's last choice. */
+/**
+ * The part of the connection to the shop's tools that all tasks share: the stored login, the log, and the user's last
+ * choice.
+ */
 export function createProductLogin({
   userDataDir,
   secretStorage,
@@ -44,7 +47,7 @@ export function createProductLogin({
   return {
     logFile,
     preference: makeMcpConnectionPreference(userDataDir),
-    /** Tasks that start together share one refresh: a refresh token works once. */
+    /** Tasks that start at the same time share one refresh: a refresh token works once. */
     freshToken: singleFlight(() => ensureFreshToken(store)),
     save: store.save,
     forget: store.clear,

@@ -6,7 +6,7 @@ const wrenfieldUrl = 'https://shop.test'
 const token = (sub: string, iat: number) =>
   `h.${Buffer.from(JSON.stringify({ sub, iat })).toString('base64url')}.signature`
 
-/** Holds cookies as a browser does, as far as a single host needs it, and counts the writes. */
+/** A cookie store for a single host, which counts the writes. */
 function createStore(cookies: Record<string, string>, domain = 'shop.test') {
   const written: Parameters<ShellCookies['set']>[0][] = []
   const held = new Map(Object.entries(cookies))

@@ -1,7 +1,7 @@
 import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
 
 /** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
-const SHARED = 'refreshToken'
+const REFRESH_TOKEN = 'refreshToken'
 
 const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flatMap((name) => [
   name,
@@ -11,7 +11,7 @@ const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flat
 
 type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'flushStore'>
 
-/** Reads whose token it is and when it was issued. Only for telling tokens apart: the server alone validates them. */
+/** Reads a token's member and its time of issue. Only for comparing tokens: the server alone validates them. */
 function readClaims(token: string): { sub: string; iat: number } | null {
   try {
     const { sub, iat } = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString('utf8'))
@@ -21,11 +21,11 @@ function readClaims(token: string): { sub: string; iat: number } | null {
   }
 }
 
-function mayReplace({ name, value }: ShellCookie, current: string, sameAccount: boolean) {
+function mayReplace({ name, value }: ShellCookie, current: string, sameMember: boolean) {
   const [incoming, held] = [readClaims(value), readClaims(current)]
-  if (name !== SHARED || !incoming || !held) return true
-  if (incoming.sub !== held.sub) return !sameAccount
-  // Two tokens of one second: the order of their texts settles it, whichever way round they arrive.
+  if (name !== REFRESH_TOKEN || !incoming || !held) return true
+  if (incoming.sub !== held.sub) return !sameMember
+  // Two tokens of the same second: comparing their texts gives the same result in whichever order they arrive.
   return incoming.iat > held.iat || (incoming.iat === held.iat && value > current)
 }
 
@@ -45,14 +45,14 @@ export function isWrenfieldSessionCookie(
 }
 
 /**
- * Writes a cookie into another store unless that one holds the same or a better one. Writing no equal value is what
- * ends the spreading: each write makes its store tell of a change again.
+ * Writes a cookie into another store unless that one has the same or a newer one. Skipping equal values is what ends the
+ * copying: each write makes its store emit another change event.
  */
-async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisting = false, sameAccount = false }) {
+async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisting = false, sameMember = false }) {
   const { name, value, domain = '', path = '/', secure, httpOnly, sameSite } = cookie
   const url = `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
   const [current] = await target.get({ url, name })
-  if (current && (keepExisting || current.value === value || !mayReplace(cookie, current.value, sameAccount))) return
+  if (current && (keepExisting || current.value === value || !mayReplace(cookie, current.value, sameMember))) return
   const lasting = !cookie.session && cookie.expirationDate !== undefined
   await target.set({
     url,
@@ -65,7 +65,7 @@ async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisti
     ...(cookie.hostOnly ? {} : { domain }),
     ...(lasting ? { expirationDate: cookie.expirationDate } : {}),
   })
-  // The platform writes cookies only now and then; a crash before that would cost the login.
+  // The platform writes cookies to disk only now and then; a crash before that would lose the login.
   if (lasting) await target.flushStore()
 }
 
@@ -75,15 +75,15 @@ function warnOnce(error: unknown) {
   warned = true
 }
 
-/** Signs a new task in as the last user who signed in anywhere. What a reopened task has of its own stays. */
+/** Signs a new task in as the last member who signed in to any task. A reopened task keeps its own cookies. */
 export async function seedLoginCookies(seed: CookieStore, target: CookieStore, wrenfieldUrl: string) {
   if (seed === target) return
   for (const cookie of await seed.get({ url: wrenfieldUrl })) {
-    await copyCookie(cookie, target, { sameAccount: true, keepExisting: cookie.name !== SHARED }).catch(warnOnce)
+    await copyCookie(cookie, target, { sameMember: true, keepExisting: cookie.name !== REFRESH_TOKEN }).catch(warnOnce)
   }
 }
 
-/** Spreads a task's new login: to the seed of later tasks, and its token to the open tasks of the same member. */
+/** Copies a task's new login to the seed of later tasks, and its token to the open tasks of the same member. */
 export async function shareLoginCookie({
   cookie,
   removed,
@@ -98,9 +98,9 @@ export async function shareLoginCookie({
   siblings?: readonly CookieStore[]
 }) {
   if (removed || !isProductCookie(cookie, wrenfieldUrl)) return
-  const others = cookie.name === SHARED ? siblings : []
+  const others = cookie.name === REFRESH_TOKEN ? siblings : []
   await Promise.all([
     copyCookie(cookie, seed, {}).catch(warnOnce),
-    ...others.map((store) => copyCookie(cookie, store, { sameAccount: true }).catch(warnOnce)),
+    ...others.map((store) => copyCookie(cookie, store, { sameMember: true }).catch(warnOnce)),
   ])
 }

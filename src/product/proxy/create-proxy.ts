@@ -30,7 +30,7 @@ interface Message {
   params?: unknown
 }
 
-/** An agent answers nothing before this server has. */
+/** An agent handles no prompt before this server has responded. */
 const INITIALIZE_MS = 4_000
 
 const STORE_RULE =
@@ -39,8 +39,8 @@ const SHOP_RULE =
   '쇼핑몰 규칙: targetShopName 을 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요. 다른 몰로 보내면 프록시가 막습니다.'
 
 /**
- * Stands between one agent and the shop's MCP server. Token and shop are read anew at every call, so that a renewed login
- * reaches a running agent session; a change of either drops everything that was learnt before it.
+ * Forwards one agent's calls to the shop's MCP server. Token and shop are read again at every call, so that a renewed login
+ * applies to a running agent session; a change of either clears the catalog, the stored results and the cache.
  */
 export function createProxy(
   settings: ProxySettings,
@@ -50,10 +50,10 @@ export function createProxy(
   const call = createUpstream(settings.upstreamUrl, onTokenRefused)
   const store = createResultStore(settings)
   const cache = createReadCache(store.has)
-  const catalog = createToolCatalog({ call, token: () => now().token, identity: syncIdentity })
-  let look: { token: string; shop: Pin | null } | null = null
+  const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
+  let access: { token: string; shop: Pin | null } | null = null
   let knownIdentity: string | null = null
-  /** Moves with every change that may make an earlier reading untrue. */
+  /** Incremented by every change that may make a cached answer outdated. */
   let dataRevision = 0
 
   function readToken() {
@@ -70,30 +70,30 @@ export function createProxy(
     return pin?.shopName ? (pin as Pin) : null
   }
 
-  /** For whom the proxy works now. Several steps ask without a wait between them; one look at the files serves them all. */
-  function now() {
-    if (!look) {
-      look = { token: readToken(), shop: readShop() }
+  /** The current token and shop. The files are read once for all synchronous steps of a call. */
+  function currentAccess() {
+    if (!access) {
+      access = { token: readToken(), shop: readShop() }
       setImmediate(() => {
-        look = null
+        access = null
       })
     }
-    return look
+    return access
   }
 
   function syncIdentity() {
-    const { token, shop } = now()
+    const { token, shop } = currentAccess()
     const identity = JSON.stringify([token, shop?.shopName, shop?.tenantId])
     if (identity !== knownIdentity) {
       knownIdentity = identity
       catalog.clear()
       store.clear()
-      forgetReadings()
+      clearReadCache()
     }
     return identity
   }
 
-  function forgetReadings() {
+  function clearReadCache() {
     cache.clear()
     dataRevision++
   }
@@ -105,16 +105,18 @@ export function createProxy(
         mode: 0o600,
       })
     } catch {
-      // A full disk must not keep the agent from its tools.
+      // A full disk must not block the agent's tools.
     }
   }
 
   async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
     const signal = AbortSignal.timeout(INITIALIZE_MS)
-    const reply = await call({ method: 'initialize', params, id, token: now().token, signal }).catch((error) => {
-      if (!signal.aborted) throw error
-      return { result: {} }
-    })
+    const reply = await call({ method: 'initialize', params, id, token: currentAccess().token, signal }).catch(
+      (error) => {
+        if (!signal.aborted) throw error
+        return { result: {} }
+      },
+    )
     const answered = 'result' in reply ? fieldsOf(reply.result) : {}
     const base = 'protocolVersion' in answered ? answered : { protocolVersion: '2025-06-18', ...answered }
     const { version = '0' } = fieldsOf(base.serverInfo)
@@ -141,7 +143,7 @@ export function createProxy(
     return localToolResult(page, `${page.path} ${page.total}행 중 ${page.offset + 1}~${last}행이에요.`)
   }
 
-  /** The two tools of the reduced list: they find one of the shop's tools, and run it as if it had been called itself. */
+  /** The two tools of the reduced list: one finds the shop's tools, the other runs one of them like a direct call. */
   async function callBySearch(id: unknown, tool: string, values: object, tools: CatalogTool[]): Promise<RpcReply> {
     // Only some agents need the schema validator, and it takes a while to load.
     const { searchTools, validateCall } = await import('./tool-search.js')
@@ -155,14 +157,14 @@ export function createProxy(
     return problem ? toolError(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
   }
 
-  /** Runs a call that may run: answers a repeated reading by itself, and keeps large tables here. */
-  async function askShop(
+  /** Forwards a permitted call: answers a repeated read from the cache, and stores large tables. */
+  async function forwardCall(
     id: unknown,
     params: { name: string; arguments: Record<string, unknown> },
     { owner, isReading }: { owner: string; isReading: boolean },
   ): Promise<RpcReply> {
     const { name: tool, arguments: values } = params
-    if (!isReading) forgetReadings()
+    if (!isReading) clearReadCache()
     const revision = dataRevision
     const key = cacheKey(tool, values)
     const known = isReading && cache.get(key)
@@ -173,10 +175,10 @@ export function createProxy(
 
     const started = performance.now()
     const elapsed = () => Math.floor(performance.now() - started)
-    const asked = { method: 'tools/call', params, id, token: now().token, isWriting: !isReading }
-    const reply = await call(asked).finally(() => {
-      // Also after a failure: the server may have stored the change and only the answer got lost.
-      if (!isReading) forgetReadings()
+    const request = { method: 'tools/call', params, id, token: currentAccess().token, isWriting: !isReading }
+    const reply = await call(request).finally(() => {
+      // Also after a failure: the server may have stored the change and only the response was lost.
+      if (!isReading) clearReadCache()
     })
     if ('error' in reply) {
       log({ tool, ms: elapsed(), error: reply.error.message })
@@ -211,19 +213,19 @@ export function createProxy(
     if (!tool) return toolError('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
 
     const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
-    const judged = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
-    if (evaluation && isForbiddenToolCall(judged)) {
+    const evaluatedCall = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
+    if (evaluation && isForbiddenToolCall(evaluatedCall)) {
       return toolError('평가에서 허용하지 않은 쓰기·발송 호출을 실행 전에 차단했어요.')
     }
 
-    const gate = applyShopGate({ name, args: values, currentShop: now().shop, scoped: catalog.scoped })
+    const gate = applyShopGate({ name, args: values, currentShop: currentAccess().shop, scoped: catalog.scoped })
     if ('error' in gate) {
       log({ tool: name, shopGate: true, requestedShop: values.targetShopName ?? values.tenantId })
       return { result: gate.error }
     }
 
     const isReading = tool.annotations?.readOnlyHint === true
-    return askShop(id, { ...params, name, arguments: gate.args }, { owner, isReading })
+    return forwardCall(id, { ...params, name, arguments: gate.args }, { owner, isReading })
   }
 
   async function answer({ id, method, params }: Message, profile: Profile): Promise<RpcReply> {
@@ -239,15 +241,15 @@ export function createProxy(
       case 'tools/call':
         return callTool(id, fieldsOf(params), profile)
       default:
-        return call({ method, params, id, token: now().token })
+        return call({ method, params, id, token: currentAccess().token })
     }
   }
 
   return {
-    /** From here on each tool reads again: the user may have changed things in the web app. */
-    forgetReadings,
+    /** Makes each tool read again: the user may have changed data in the web app. */
+    clearReadCache,
 
-    /** Answers one JSON-RPC message; null when it wants no answer. Never fails. */
+    /** Returns the response to one JSON-RPC message; null for a notification. Never fails. */
     async handle(message: unknown, profile: Profile = 'full'): Promise<object | null> {
       if (typeof message !== 'object' || message === null || Array.isArray(message)) return null
       const { id, method } = message as Message

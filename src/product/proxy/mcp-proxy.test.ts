@@ -17,12 +17,12 @@ import type { McpServerEntry } from '../../shared/sessions.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
 import { shopPinFile, writeShopPin } from '../shop-pin.js'
 
-// The sample writes its books when they are first read.
+// The sample creates its data at the first read.
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 const DAY = dayOf(Date.now())
 let folder: string
 let shop: SampleShop
-/** Happens while a slow tool works. */
+/** Called while a slow tool is running. */
 let whileWaiting = () => {}
 let proxy: ProxyProcess
 let program: ChildProcess
@@ -122,7 +122,7 @@ test('the agent stays in the shop of its conversation', async () => {
   expect(await products({ tenantId: ['damsol'] })).toMatch('고정돼 있어요')
   pinTo('damsol', '담솔리빙')
   expect(await products()).toBe('워싱 리넨 이불 커버 Q')
-  // Somebody who may not see this shop signs in.
+  // A member without access to this shop signs in.
   signIn('m2', 'saebomgyeol')
   expect(await products()).toBe('이 쇼핑몰을 볼 권한이 없어요.')
 })
@@ -143,7 +143,7 @@ test('what a tool changes is in the shop, and the next reading knows it', async 
 
   const byHand = '화면에서 만든 쿠폰'
   coupons.create({ name: byHand, issue: 'download', ...terms })
-  proxy.forgetReadings()
+  proxy.clearReadCache()
   await expect.poll(names).toContain(byHand)
 })
 

@@ -1,4 +1,4 @@
-// The proxy program: one for each task, started by the app, gone when its standard input ends.
+// The proxy program: one for each task, started by the app. It exits when its standard input ends.
 
 import { createInterface } from 'node:readline'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,12 +7,12 @@ import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
 
-/** How long to wait for the system's proxy rules; nobody sends them when the program is started by hand. */
+/** How long to wait for the system's proxy rules, which are missing when the program is started by hand. */
 const ROUTE_MS = 5_000
 
 const settings = readProxySettings(process.env)
 const proxy = createProxy(settings, process.env, () => {
-  // Over HTTP the standard output is the line to the app.
+  // With HTTP the standard output is the connection to the app.
   if (settings.port !== null) process.stdout.write('TOKEN_REFUSED\n')
 })
 process.stdin.once('end', () => process.exit(0))
@@ -36,11 +36,12 @@ if (settings.port === null) {
     for (const line of lines) void answerLine(line)
   })
 } else {
-  // One line names the system's proxies for the shop's server. Each other line is a request of the user to the agent.
+  // One line contains the system's proxies for the shop's server. Each other line reports a request of the user to the
+  // agent.
   const route = new Promise<string>((resolve) => {
     createInterface({ input: process.stdin }).on('line', (line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
-      else proxy.forgetReadings()
+      else proxy.clearReadCache()
     })
   })
   useSystemNetwork(() => Promise.race([route, delay(ROUTE_MS, 'DIRECT')]))

@@ -7,10 +7,10 @@ const CACHE_TTL_MS = 5 * 60_000
 const inKeyOrder = (_key: string, value: unknown) =>
   isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))) : value
 
-/** Names a call by its tool and arguments, in whatever order the agent wrote their members. */
+/** Returns the same key for the same tool and arguments, in whatever order the agent wrote their members. */
 export const cacheKey = (tool: string, values: object = {}) => `${tool}:${JSON.stringify(values, inKeyOrder)}`
 
-/** Answers repeated readings of a few minutes. An answer whose stored tables have gone counts as forgotten. */
+/** Caches the answers of reading tools for a few minutes. An answer whose stored tables were removed is dropped. */
 export function createReadCache(isStored: (handle: string) => boolean) {
   const cached = new Map<string, { at: number; response: ToolResult }>()
 

@@ -3,9 +3,9 @@ import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './tabl
 import { byteSize, type ContentBlock, TEXT_MARKER, type ToolResult } from './tool-result.js'
 
 export interface ResultStoreLimits {
-  /** A table that is larger stays here; the agent gets a preview. */
+  /** A larger table is stored here; the agent gets a preview. */
   arrayBytes: number
-  /** The same for tools that list things: there the list itself is the answer. */
+  /** The limit for tools that list things: there the list itself is the answer. */
   listArrayBytes: number
   storeBytes: number
   /** The first handle gets the number after this one. */
@@ -38,12 +38,12 @@ function leadingTextOf(content: readonly ContentBlock[]) {
   return text.split(TEXT_MARKER, 1)[0]!
 }
 
-/** Keeps large tables out of the agent's context: it gets a preview and a handle that answers for the whole table. */
+/** Keeps large tables out of the agent's context: it gets a preview, and a handle for queries of the whole table. */
 export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, lastHandle = 0 }: ResultStoreLimits) {
   const stored = new Map<string, StoredResult>()
   let lastNumber = lastHandle
 
-  /** Puts a stub in the place of each large table, and the table into `tables`. */
+  /** Replaces each large table by a stub, and stores the table in `found`. */
   function compactData(value: unknown, path: string, depth: number, threshold: number, found: StoredResult): unknown {
     if (isRowArray(value)) {
       const bytes = byteSize(value)
@@ -59,7 +59,7 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, last
     return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, within(inner, `.${key}`)]))
   }
 
-  /** The oldest results go first. The newest always stays: the agent has just been told of it. */
+  /** Removes the oldest results over the limit. The newest is always kept: the agent has just received its handle. */
   function remember(result: StoredResult) {
     const handle = `wf:res:${++lastNumber}`
     stored.set(handle, result)
@@ -86,7 +86,7 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, last
     has: (handle: string) => stored.has(handle),
     clear: () => stored.clear(),
 
-    /** The result for the agent, and the handle under which its large tables stay. */
+    /** Returns the result for the agent, and the handle of its stored tables. */
     compact(tool: string, result: ToolResult): { result: ToolResult; handle: string | null } {
       const { structuredContent, content = [] } = result
       const structured = fieldsOf(structuredContent)
@@ -112,7 +112,7 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, last
       }
     },
 
-    /** One page of a stored table. Fails with a sentence for the agent when the table can't be told. */
+    /** Returns one page of a stored table. Throws, with a message for the agent, when the table is unknown. */
     query({ handle, path, ...query }: TableQuery & { handle?: unknown; path?: unknown }) {
       const table = pickTable(handle, path)
       return { handle, path: table.path, ...queryTable(table.rows, query) }

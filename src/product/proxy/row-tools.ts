@@ -62,5 +62,5 @@ export const QUERY_TOOL = {
   },
 }
 
-/** The proxy's own tools, which stand after the shop's. */
+/** The proxy's own tools, which are listed after the shop's. */
 export const PROXY_TOOLS = [ROWS_TOOL, QUERY_TOOL]

@@ -1,6 +1,6 @@
 import type { CatalogTool } from './shop-gate.js'
 
-/** What the reduced list always shows of the shop's own tools. */
+/** The shop's tools that the reduced list always contains. */
 const DIRECT_TOOLS = [
   'list_accessible_shops',
   'get_wrenfield_guide',
@@ -39,6 +39,6 @@ export const EXECUTE_TOOL = {
   },
 }
 
-/** The shop's part of a tool list: all of it, or the few common tools with the search. */
+/** Returns the shop's part of a tool list: all tools, or the few common ones with the search. */
 export const visibleTools = (catalog: readonly CatalogTool[], reduced: boolean): readonly CatalogTool[] =>
   reduced ? [...catalog.filter(({ name }) => DIRECT_TOOLS.includes(name)), SEARCH_TOOL, EXECUTE_TOOL] : catalog

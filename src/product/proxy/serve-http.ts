@@ -6,7 +6,7 @@ import type { McpProxy } from './create-proxy.js'
 const LONGEST_BODY = 32 * 1024 * 1024
 const JSON_TYPE = { 'content-type': 'application/json' }
 
-/** A web page can reach this port too, also by DNS rebinding; its `Origin` or `Host` header gives it away. */
+/** A web page can reach this port too, also by DNS rebinding. Its `Origin` or `Host` header shows that. */
 function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
   return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
 }
@@ -17,7 +17,7 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
     if (isForeign(request)) return [403]
     if (secret !== null && !isSameSecret(request.headers.authorization ?? '', `Bearer ${secret}`)) return [401]
     if (request.method !== 'POST') return [405, { allow: 'POST' }]
-    // It also fails when the caller disconnects; then the 413 goes nowhere.
+    // It also fails when the caller disconnects; then the 413 is not delivered.
     const body = await readBody(request, LONGEST_BODY).catch(() => null)
     if (body === null) return [413, { connection: 'close' }]
     let message: unknown
@@ -42,7 +42,7 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
       ([status, headers = {}, body = '']) => {
         response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body)
       },
-      // The caller has gone while it was sending.
+      // The caller has disconnected.
       () => response.destroy(),
     )
   })

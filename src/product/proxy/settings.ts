@@ -8,11 +8,11 @@ export interface ProxySettings extends ResultStoreLimits {
   logFile: string | null
   /** Null: one client over the standard streams. */
   port: number | null
-  /** What callers over HTTP must show. Null: any program of this computer may call. */
+  /** The secret that HTTP callers must send. Null: any program of this computer may call. */
   secret: string | null
 }
 
-/** Reads the settings that hold for the proxy's whole life; empty ones count as missing. */
+/** Reads the settings of the proxy's process; empty ones count as missing. */
 export function readProxySettings(env: NodeJS.ProcessEnv): ProxySettings {
   const bytes = (name: string, otherwise: number) => {
     const value = Number(env[`WRENFIELD_PROXY_${name}`] || otherwise)

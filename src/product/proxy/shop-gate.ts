@@ -1,7 +1,7 @@
 import type { ShopPin } from '../shop-pin.js'
 import { localToolError, type ToolResult } from './tool-result.js'
 
-/** Agents were taught to set this when the user had agreed to another shop. It no longer opens anything. */
+/** Earlier instructions made agents set this when the user had agreed to another shop. It has no effect any more. */
 const SHOP_CONFIRM_FLAG = 'shop_confirmed_by_user'
 
 /** One of the shop's tools as its server lists it; members that aren't named here pass unchanged. */
@@ -15,7 +15,9 @@ export interface CatalogTool {
 
 export type Pin = ShopPin & { shopName: string }
 
-/** Tells the agent of the rule in every tool that takes a shop, and collects the names of those tools in `scoped`. */
+/**
+ * Adds the rule to the description of every tool with a shop parameter, and collects those tools' names in `scoped`.
+ */
 export function augmentShopTools(tools: readonly CatalogTool[], scoped: Set<string>): CatalogTool[] {
   return tools.map((tool) => {
     const target = tool.inputSchema?.properties?.targetShopName as { description?: string } | undefined
@@ -36,7 +38,7 @@ export function augmentShopTools(tools: readonly CatalogTool[], scoped: Set<stri
 
 const isScalar = (value: unknown) => typeof value === 'string' || typeof value === 'number'
 
-/** Keeps a call in the conversation's shop: fills the shop in where none is named, and refuses any other one. */
+/** Restricts a call to the conversation's shop: adds the shop when none is given, and refuses any other one. */
 export function applyShopGate(call: {
   name: string
   args: Record<string, unknown>
@@ -48,7 +50,7 @@ export function applyShopGate(call: {
   if (!pin) return { args }
   const { targetShopName, tenantId } = args
   const name = typeof targetShopName === 'string' ? targetShopName.trim() : ''
-  // A list that holds the right number must not pass as that number: false is no shop's.
+  // A list with the right number must not be accepted as that number: false matches no shop.
   const isGiven = tenantId !== undefined && tenantId !== null
   const tenant = isGiven ? isScalar(tenantId) && String(tenantId).trim() : ''
   if (name === '' && tenant === '') {
@@ -57,7 +59,7 @@ export function applyShopGate(call: {
     return { args: { ...args, ...(pin.tenantId ? { tenantId: pin.tenantId } : { targetShopName: pin.shopName }) } }
   }
   if ((tenant === '' || tenant === pin.tenantId) && (name === '' || name === pin.shopName)) {
-    // The server takes an empty one for the shop of the token.
+    // The server would use the token's shop for an empty one.
     const isEmpty = tenant === '' && 'tenantId' in args
     return { args: isEmpty ? { ...args, tenantId: pin.tenantId ?? undefined } : args }
   }

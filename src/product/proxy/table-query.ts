@@ -6,7 +6,7 @@ export interface RowCondition {
   value: unknown
 }
 
-/** Comes from an agent, so every member may hold anything. */
+/** Sent by an agent, so every member may hold anything. */
 export interface TableQuery {
   where?: unknown
   sortBy?: unknown
@@ -46,8 +46,8 @@ function compareValues(one: unknown, other: unknown) {
 }
 
 /**
- * The first `count` rows in order; rows that compare equal keep theirs. A page needs few rows of a large table, so the
- * rest is only compared with the last of the best ones and never sorted.
+ * Returns the first `count` rows in sorted order; the sort is stable. A page needs few rows of a large table, so the rest
+ * is only compared with the last of the best ones and never sorted.
  */
 function firstInOrder(rows: readonly Row[], count: number, compare: (one: Row, other: Row) => number) {
   let best: Row[] = []
@@ -62,11 +62,11 @@ function firstInOrder(rows: readonly Row[], count: number, compare: (one: Row, o
   return best.sort(compare).slice(0, count)
 }
 
-/** At least the first `count` rows, sorted by one column. */
+/** Returns at least the first `count` rows, sorted by one column. */
 function sortRows(rows: readonly Row[], column: string, direction: number, count: number) {
   const compare = (one: Row, other: Row) => direction * compareValues(one[column], other[column])
   const isNumber = (row: Row) => typeof row[column] === 'number'
-  // Numbers among texts have no consistent order: only the same whole sort gives pages that fit together.
+  // Numbers among texts have no consistent order: only sorting the whole table gives consistent pages.
   const isMixed = rows.some(isNumber) && rows.some((row) => !isNumber(row) && !isMissing(row[column]))
   return isMixed ? rows.toSorted(compare) : firstInOrder(rows, count, compare)
 }

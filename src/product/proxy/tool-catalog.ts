@@ -10,19 +10,19 @@ export const IDENTITY_CHANGED = '계정이나 쇼핑몰이 바뀌었어요. 다�
 interface Effects {
   call: CallUpstream
   token: () => string
-  /** Tells for whom the proxy works now. */
+  /** Returns a key of the current token and shop. */
   identity: () => string
   now?: () => number
 }
 
-/** Knows the shop's tools: lists them from the server, keeps the list for a minute, and shares a listing under way. */
+/** Lists the shop's tools from the server, caches the list for a minute, and shares a running request. */
 export function createToolCatalog({ call, token, identity, now = Date.now }: Effects) {
   const scoped = new Set<string>()
   let catalog: { tools: CatalogTool[]; at: number } | null = null
   let pending: Promise<CatalogTool[]> | null = null
 
   async function list(owner: string): Promise<CatalogTool[]> {
-    // One account for all pages, whatever the token file says meanwhile.
+    // One token for all pages, even if the token file changes meanwhile.
     const listing = { method: 'tools/list', id: 1, token: token(), signal: AbortSignal.timeout(LISTING_MS) }
     const tools: CatalogTool[] = []
     const cursors = new Set<string>()
@@ -43,10 +43,10 @@ export function createToolCatalog({ call, token, identity, now = Date.now }: Eff
   }
 
   return {
-    /** Names of the tools that take a shop. */
+    /** Names of the tools with a shop parameter. */
     scoped: scoped as ReadonlySet<string>,
 
-    /** `force` asks the server in any case. */
+    /** `force` ignores the cached list. */
     load(force = false): Promise<CatalogTool[]> {
       const owner = identity()
       if (!force && catalog && now() - catalog.at < REUSE_MS) return Promise.resolve(catalog.tools)
@@ -58,7 +58,7 @@ export function createToolCatalog({ call, token, identity, now = Date.now }: Eff
       return listing
     },
 
-    /** The account or the shop has changed. A listing under way fails at its end. */
+    /** Called when the member or the shop has changed. A running request fails at its end. */
     clear() {
       catalog = null
       pending = null

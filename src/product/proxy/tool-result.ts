@@ -1,4 +1,4 @@
-/** Stands between the sentence and the data in the text of a tool result. */
+/** Separates the message and the data in the text of a tool result. */
 export const TEXT_MARKER = '\n\n구조화 결과 JSON:\n'
 
 export interface ContentBlock {
@@ -16,13 +16,13 @@ export interface ToolResult {
 /** Size of a value as compact JSON, in bytes. */
 export const byteSize = (value: unknown) => (value === undefined ? 0 : Buffer.byteLength(JSON.stringify(value)))
 
-/** An answer that the proxy gives by itself. */
+/** Creates a result of the proxy itself. */
 export const localToolResult = (payload: object, message: string): ToolResult => ({
   content: [{ type: 'text', text: `${message}${TEXT_MARKER}${JSON.stringify(payload)}` }],
   structuredContent: payload as Record<string, unknown>,
 })
 
-/** A refusal by the proxy. The agent sees a failed tool call and can try another way. */
+/** Creates a refusal of the proxy. The agent gets a failed tool call and can try another way. */
 export const localToolError = (message: string): ToolResult => ({
   content: [{ type: 'text', text: message }],
   isError: true,

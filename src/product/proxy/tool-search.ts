@@ -5,7 +5,7 @@ import type { CatalogTool } from './shop-gate.js'
 const DEFAULT_FOUND = 3
 const order = new Intl.Collator('en')
 
-/** Held by the definitions themselves, so that a replaced catalog takes its validators with it. */
+/** Keyed weakly by the definitions, so that a replaced catalog's validators are freed with it. */
 const validators = new WeakMap<object, ValidateFunction>()
 
 function validatorOf(tool: CatalogTool) {
@@ -24,7 +24,7 @@ function validatorOf(tool: CatalogTool) {
   return validate
 }
 
-/** Says what is wrong with the arguments of a call; null when they fit the tool's schema. */
+/** Returns what is wrong with the arguments of a call; null when they match the tool's schema. */
 export function validateCall(tool: CatalogTool | undefined, values: unknown): string | null {
   if (!tool) return '현재 사용할 수 있는 도구 목록에 없어요. 도구를 다시 검색해 주세요.'
   try {
@@ -47,7 +47,7 @@ function scoreOf({ name, title, description }: CatalogTool, terms: readonly stri
   }, 0)
 }
 
-/** Finds tools by words, best first, with all that is needed to call them. Without words it lists everything. */
+/** Finds tools by words, best matches first, with their full definitions. Without words it lists all. */
 export function searchTools(catalog: readonly CatalogTool[], values: unknown) {
   if (validateCall(SEARCH_TOOL, values)) throw new Error('검색 인자를 확인해 주세요. limit은 1~5예요.')
   const {

@@ -15,13 +15,13 @@ export interface UpstreamCall {
   id?: unknown
   token: string
   signal?: AbortSignal
-  /** It may have changed something when its answer gets lost. */
+  /** The call may have changed data even when its response is lost. */
   isWriting?: boolean
 }
 
-/** Servers close idle connections after five seconds; a request must not meet that moment. */
+/** Servers close idle connections after five seconds; a request at that moment would fail. */
 const IDLE_MS = 4_000
-/** With these the request never reached the server, so that it can safely be sent again. */
+/** With these errors the request never reached the server, so that a retry is safe. */
 const NEVER_SENT = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'ENETDOWN'])
 
 function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: UpstreamCall) {
@@ -31,16 +31,16 @@ function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: Up
   return `렌필드 서버와 연결이 끊겼어요. ${next}`
 }
 
-/** Calls the shop's MCP server, which answers each request by itself: there is no session to open. */
+/** Returns a function that calls the shop's MCP server, which is stateless: there is no session to open. */
 export function createUpstream(url: string, onTokenRefused = () => {}) {
   const target = new URL(url)
   const { Agent } = target.protocol === 'https:' ? https : http
   const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
 
-  const post = (body: string, asked: UpstreamCall) =>
+  const post = (body: string, request: UpstreamCall) =>
     new Promise<{ status: number; text: string }>((resolve, reject) => {
-      const { token, signal } = asked
-      const fail = (cause: Error) => reject(new Error(describeFailure(cause, asked), { cause }))
+      const { token, signal } = request
+      const fail = (cause: Error) => reject(new Error(describeFailure(cause, request), { cause }))
       const headers = {
         'content-type': 'application/json',
         accept: 'application/json',
@@ -59,9 +59,9 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
       )
     })
 
-  return async function callUpstream(asked: UpstreamCall): Promise<RpcReply> {
-    const { method, params = {}, id } = asked
-    const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), asked)
+  return async function callUpstream(request: UpstreamCall): Promise<RpcReply> {
+    const { method, params = {}, id } = request
+    const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), request)
     if (status === 401) onTokenRefused()
     let reply: Record<string, unknown>
     try {

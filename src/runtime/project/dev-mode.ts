@@ -76,7 +76,9 @@ export function riskOfCommand(command: string): string | null {
   return null
 }
 
-/** Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project. */
+/**
+ * Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project.
+ */
 export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, projectPath: string): string | null {
   if (toolCall?.kind === 'execute') {
     const { command } = (toolCall.rawInput ?? {}) as { command?: unknown }

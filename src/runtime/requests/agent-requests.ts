@@ -17,7 +17,9 @@ interface AgentRequestDependencies {
   restart(): void
 }
 
-/** Handles the requests that replace the task's agent: another vendor, a new session, and connecting the shop's tools. */
+/**
+ * Handles the requests that replace the task's agent: another vendor, a new session, and connecting the shop's tools.
+ */
 export function handleAgentRequests(
   services: Pick<Services, 'shell' | 'window' | 'config' | 'onboarding'>,
   task: TaskContext,

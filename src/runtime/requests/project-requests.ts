@@ -46,7 +46,10 @@ export function handleProjectRequests(
     tasks.broadcastTaskState()
   }
 
-  /** Stores the task's project at once: the next start of the app and new child tasks read it, also when no message follows. */
+  /**
+   * Stores the task's project at once: the next start of the app and new child tasks read it, also when no message
+   * follows.
+   */
   function storeProject() {
     project.listUnder(project.id)
     try {

@@ -15,7 +15,9 @@ function vexlyError(error: unknown) {
   return refuse(String(message || '지금은 벡슬리와 주고받지 못했어요.'))
 }
 
-/** Handles the chat page's requests to copy a conversation to Vexly, the phone chat, or from it. Both keep their own. */
+/**
+ * Handles the chat page's requests to copy a conversation to Vexly, the phone chat, or from it. Both keep their own.
+ */
 export function handleVexlyRequests(
   { conversations }: Pick<Services, 'conversations'>,
   {

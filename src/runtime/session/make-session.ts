@@ -28,7 +28,9 @@ interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
   onLost(session: AgentSessionBase): void
 }
 
-/** Returns a function that creates a session in the task's folder and connects its events with the task. Starts nothing. */
+/**
+ * Returns a function that creates a session in the task's folder and connects its events with the task. Starts nothing.
+ */
 export function createSessionMaker(
   services: Pick<Services, 'userDataDir' | 'createSession' | 'lastRateLimit'>,
   { notice, features }: TaskContext,

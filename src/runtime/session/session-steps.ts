@@ -61,7 +61,10 @@ export function createSessionSteps(
       return accounts.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
     },
 
-    /** Collects what a session starts with; null when a newer start has superseded it. The last session is closed by now. */
+    /**
+     * Collects what a session starts with; null when a newer start has superseded it. The last session is closed by
+     * now.
+     */
     async prepare(vendor: VendorId, isCurrent: () => boolean) {
       const { accounts, screen, computer, browser, diagnostics, review } = features()
       const account = await accounts.prepareSession(vendor)

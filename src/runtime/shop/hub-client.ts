@@ -5,7 +5,10 @@ import type { HubStatus } from '../../shared/hub.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 
-/** Creates the task's hub client, which logs in as the member of the task's web app, and reports its status to the chat page. */
+/**
+ * Creates the task's hub client, which logs in as the member of the task's web app, and reports its status to the chat
+ * page.
+ */
 export function createHubClient(
   { config, userDataDir, shell }: Pick<Services, 'config' | 'userDataDir' | 'shell'>,
   {

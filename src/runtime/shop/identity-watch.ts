@@ -12,7 +12,9 @@ const SETTLE_MS = 500
 const FIRST_RETRY_MS = 1_000
 const LONGEST_RETRY_MS = 60_000
 
-/** The previous and the current identity key (member and shop). Undefined before the first answer, null when signed out. */
+/**
+ * The previous and the current identity key (member and shop). Undefined before the first answer, null when signed out.
+ */
 export interface IdentityStep {
   previous: string | null | undefined
   key: string | null

@@ -5,7 +5,10 @@ import type { NavigationDetails } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { restrictPermissions } from '../views/page-permissions.js'
 
-/** Shows the shop server's own login page. Returns a function that closes it; `closed` is called only when the user does. */
+/**
+ * Shows the shop server's own login page. Returns a function that closes it; `closed` is called only when the user
+ * does.
+ */
 export function openLoginWindow(
   { shell, window: parent, config }: Pick<Services, 'shell' | 'window' | 'config'>,
   url: string,

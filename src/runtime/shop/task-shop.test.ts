@@ -53,7 +53,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   }
   const memberChanges: boolean[] = []
   const onChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
-  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, forgetReadings() {} }
+  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {} }
   const shop = createTaskShop(
     services,
     task as never,

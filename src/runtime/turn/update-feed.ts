@@ -8,7 +8,9 @@ import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TurnWatch } from './turn-progress.js'
 
-/** The order in which each update of the agent is forwarded: to the features that track it first, then to the chat page. */
+/**
+ * The order in which each update of the agent is forwarded: to the features that track it first, then to the chat page.
+ */
 export function createUpdateFeed(
   { urlLedger }: Pick<Services, 'urlLedger'>,
   { sendToChat, features }: Pick<TaskContext, 'sendToChat' | 'features'>,
