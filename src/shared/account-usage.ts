@@ -96,7 +96,7 @@ function inSeoul(time: number) {
   const hour = Number(parts.hour)
   return {
     day: `${parts.month}/${parts.day}`,
-    // Written out here: the runtime's own Korean texts say "AM" with some locale data.
+    // Formatted by hand: the locale data of some runtimes contains "AM" for Korean too.
     time: `${hour < 12 ? '오전' : '오후'} ${hour % 12 || 12}:${parts.minute}`,
   }
 }

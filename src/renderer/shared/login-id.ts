@@ -1,2 +1,2 @@
-/** Lets a page tell its own login's progress events from those of others. */
+/** The id by which a page recognises its own login's progress events. */
 export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`

@@ -76,7 +76,7 @@ function createPanel(page: ChatPage) {
   return { isOpen: () => !panel.hidden, setAdeOpen, setAdeTab }
 }
 
-/** Opens the change panel when the shop's page asks for it. A task without a project is offered the project menu. */
+/** Opens the change panel when the web app requests it. In a task without a project, the project menu opens instead. */
 export function addChangePanel(page: ChatPage) {
   let panel: ReturnType<typeof createPanel> | undefined
   page.agent.onOpenAde(() => {

@@ -9,7 +9,7 @@ import type { SetupPage } from '../setup-page.js'
 const THEME_LABEL: Record<ThemePreference, string> = { system: '시스템 설정 따르기', light: '라이트', dark: '다크' }
 
 /** The general settings: themes, computer tools and automatic review. */
-export function createAppearanceTab(page: SetupPage) {
+export function createGeneralTab(page: SetupPage) {
   const themes = (['wrenfield', 'controls'] as const).map((target) => ({
     target,
     select: byId(`${target}Theme`, HTMLSelectElement),

@@ -4,7 +4,7 @@ import { createAgentsTab } from '../agents/agents-tab.js'
 import type { SetupPage } from '../setup-page.js'
 import { createAboutTab } from './about-tab.js'
 import { createFigmaRow } from './figma-row.js'
-import { createAppearanceTab } from './general-tab.js'
+import { createGeneralTab } from './general-tab.js'
 import { createTroubleshootingTab } from './troubleshooting-tab.js'
 import { createVoiceTab } from './voice-tab.js'
 import { createWrenfieldTab } from './wrenfield-tab.js'
@@ -19,7 +19,7 @@ export function createSettings(page: SetupPage) {
   const wrenfield = createWrenfieldTab(page)
   const figma = createFigmaRow()
   const voice = createVoiceTab()
-  const tabs = [createAppearanceTab(page), agents, wrenfield, createTroubleshootingTab(page), createAboutTab(page)]
+  const tabs = [createGeneralTab(page), agents, wrenfield, createTroubleshootingTab(page), createAboutTab(page)]
 
   function showTab(name: string) {
     currentTab = name
