@@ -3,7 +3,7 @@ import { type ExecFileSyncOptionsWithStringEncoding, execFileSync } from 'node:c
 import { constants, copyFileSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
-import { isRecord } from '../src/shared/read-value.js'
+import { fieldsOf, isRecord } from '../src/shared/read-value.js'
 import { APP_ROOT, ensure, readJson } from './tooling.js'
 
 type Fields = Record<string, unknown>
@@ -95,7 +95,7 @@ function readCredentials(text: string) {
 
 function readApp(text: string, productId: string) {
   const app = parseQuietly(text, 'Store 앱 조회 응답이 올바른 JSON이 아니에요. CLI 버전과 제품 ID를 확인하세요.')
-  const { Id, PendingApplicationSubmission: draft, LastPublishedApplicationSubmission: last } = isRecord(app) ? app : {}
+  const { Id, PendingApplicationSubmission: draft, LastPublishedApplicationSubmission: last } = fieldsOf(app)
   const isSubmission = (value: unknown) => value === null || (isRecord(value) && matches(value.Id, /\S/))
   ensure(
     Id === productId && isSubmission(draft) && isSubmission(last),

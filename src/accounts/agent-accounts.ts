@@ -23,7 +23,7 @@ export function makeAgentAccounts(userDataDir: string) {
 
   const homeOf = (id: string) => (id === DEFAULT_ACCOUNT ? resolve(userDataDir, 'codex') : join(folder, 'codex', id))
 
-  function listOf(vendor: unknown) {
+  function accountsOf(vendor: unknown) {
     if (vendor !== 'codex') throw new Error('이 계정 전환은 아직 지원하지 않아요.')
     return list.get()
   }
@@ -38,11 +38,11 @@ export function makeAgentAccounts(userDataDir: string) {
     },
     /** Of the active account, unless an id is given. */
     home(vendor: unknown, id?: string): string {
-      const { activeId } = listOf(vendor)
+      const { activeId } = accountsOf(vendor)
       return homeOf(list.listedId(id ?? activeId))
     },
     add(vendor: unknown, label: unknown): string {
-      listOf(vendor)
+      accountsOf(vendor)
       const entry = newAccountEntry(label)
       const home = homeOf(entry.id)
       mkdirSync(home, { recursive: true, mode: 0o700 })
@@ -51,11 +51,11 @@ export function makeAgentAccounts(userDataDir: string) {
       return entry.id
     },
     activate(vendor: unknown, id: unknown) {
-      listOf(vendor)
+      accountsOf(vendor)
       list.activate(id)
     },
     remove(vendor: unknown, id: unknown) {
-      listOf(vendor)
+      accountsOf(vendor)
       if (id === DEFAULT_ACCOUNT) throw new Error('기본 계정은 지울 수 없어요.')
       list.remove(id, DEFAULT_ACCOUNT)
     },

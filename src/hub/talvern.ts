@@ -1,5 +1,6 @@
 import { singleFlight } from '../base/single-flight.js'
 import type { HubStatus, VexlyConversation } from '../shared/hub.js'
+import { listOf, nonEmptyOr, parseJson } from '../shared/read-value.js'
 import type { TalvernMember, TalvernTokenStore } from './talvern-token-store.js'
 
 export interface TalvernOptions {
@@ -39,17 +40,8 @@ const failure = (message: string, code?: TalvernError['code'], body?: Fields): T
   Object.assign(new Error(message), { code, body })
 const notConnected = () => failure('먼저 연결해 주세요')
 const offline = () => failure('아직 서버에 연결하지 않았어요', 'offline')
-const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' && value !== '' ? value : otherwise)
 const shopHeader = (tenantId: string | null | undefined) =>
   tenantId ? { headers: { 'x-wrenfield-shop': String(tenantId) } } : {}
-
-function parseReply(text: string): Fields | null {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
 
 /**
  * A task's client for the hub: the device's login, the shop it works for, skills, knowledge and Vexly conversations.
@@ -103,10 +95,10 @@ export function createTalvern({
       const isLate = (error as Error).name === 'TimeoutError'
       throw failure(isLate ? '서버가 10초 안에 답하지 않아요' : '서버에 닿지 않아요', 'unreachable')
     }
-    const reply = parseReply(text)
+    const reply = parseJson(text) as Fields | null | undefined
     if (response.status === 401) throw failure('다시 연결해 주세요', 401, reply ?? {})
     if (!response.ok) {
-      throw failure(textOr(reply?.message, `서버가 ${response.status}로 답했어요`), response.status, reply ?? {})
+      throw failure(nonEmptyOr(reply?.message, `서버가 ${response.status}로 답했어요`), response.status, reply ?? {})
     }
     return (reply ?? {}) as Reply
   }
@@ -139,7 +131,7 @@ export function createTalvern({
     if (!member) throw notConnected()
     if (member.role && member.role !== 'customer') return void push({ shopMatched: true, role: member.role })
     const tenantId = getTenantId()
-    const shops = Array.isArray(member.shops) ? member.shops : []
+    const shops = listOf(member.shops)
     if (!tenantId || !shops.some((shop) => shop.tenantId === tenantId)) {
       lastShop = null
       return void push({ shopMatched: false, role: 'customer' })
@@ -175,7 +167,7 @@ export function createTalvern({
           if (error.code === 409 || error.body?.error === 'password_needed') return {} as LoginReply
           if (error.code !== 401 || started !== generation) throw error
           push({ state: 'off', shopMatched: false, role: null })
-          throw failure(textOr(error.body?.message, '다시 로그인해 주세요'))
+          throw failure(nonEmptyOr(error.body?.message, '다시 로그인해 주세요'))
         })
         if (started !== generation) return { ...status }
         if (!reply.token) return askForPassword()
@@ -233,7 +225,7 @@ export function createTalvern({
       const reply = await send<LoginReply>('POST', '/app/v1/login', { body }).catch((error: TalvernError) => {
         if (started === generation) push({ state: error.code === 'unreachable' ? 'unreachable' : 'password_needed' })
         if (error.code !== 401) throw error
-        throw failure(textOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
+        throw failure(nonEmptyOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
       if (started !== generation) return { ...status }
       if (!reply.token) {

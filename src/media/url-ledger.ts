@@ -10,7 +10,7 @@ function withoutSentenceEnd(address: string) {
   return address.slice(0, end)
 }
 
-function textOf(value: unknown): string {
+function asText(value: unknown): string {
   if (typeof value === 'string') return value
   try {
     return JSON.stringify(value) ?? ''
@@ -39,7 +39,7 @@ export function createUrlLedger(limit = 4000) {
   return {
     /** Takes in every address that stands in a text or a record. */
     remember(value: unknown) {
-      for (const [address] of value ? textOf(value).matchAll(ADDRESS) : []) allow(withoutSentenceEnd(address))
+      for (const [address] of value ? asText(value).matchAll(ADDRESS) : []) allow(withoutSentenceEnd(address))
     },
     allow,
     has(raw: string) {

@@ -17,13 +17,16 @@ export interface NamedShop {
 
 export const shopPinFile = (folder: string) => join(folder, 'mcp-proxy-shop')
 
-const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim()) || null
+const trimmedOrNull = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim()) || null
 
 /** Returns null when the file is missing or invalid. */
 export function readShopPin(file: string): ShopPin | null {
   try {
     const { shopName, tenantId } = JSON.parse(readFileSync(file, 'utf8'))
-    return { shopName: typeof shopName === 'string' ? textOf(shopName) : null, tenantId: textOf(tenantId) }
+    return {
+      shopName: typeof shopName === 'string' ? trimmedOrNull(shopName) : null,
+      tenantId: trimmedOrNull(tenantId),
+    }
   } catch {
     return null
   }

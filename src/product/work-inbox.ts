@@ -1,5 +1,5 @@
 import { singleFlight } from '../base/single-flight.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, listOf, textOr } from '../shared/read-value.js'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -97,23 +97,22 @@ export function createWorkInboxNotifier({
   }
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const cut = (text: string, length: number) => [...text].slice(0, length).join('')
 
 export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number) {
   const suffix = extraCount > 0 ? ` 외 ${extraCount}건` : ''
   return {
-    title: `챙길 일: ${cut(textOf(title).trim() || '새 업무', LONGEST_TITLE)}`,
-    body: cut(textOf(summary), LONGEST_BODY - suffix.length) + suffix,
+    title: `챙길 일: ${cut(textOr(title, '').trim() || '새 업무', LONGEST_TITLE)}`,
+    body: cut(textOr(summary, ''), LONGEST_BODY - suffix.length) + suffix,
   }
 }
 
 /** Returns the page that a click on a signal's notification opens: always one of the web app. */
 export function pageOf({ linkUrl, actions }: WorkInboxSignal, wrenfieldUrl: string): string {
-  const action = (Array.isArray(actions) ? actions.map(fieldsOf) : []).find(
-    ({ type, href }) => type === 'open_dashboard' && typeof href === 'string',
-  )
-  const own = [textOf(linkUrl), textOf(action?.href)]
+  const action = listOf(actions)
+    .map(fieldsOf)
+    .find(({ type, href }) => type === 'open_dashboard' && typeof href === 'string')
+  const own = [textOr(linkUrl, ''), textOr(action?.href, '')]
     .filter((address) => address.trim() && URL.canParse(address, wrenfieldUrl))
     .map((address) => new URL(address, wrenfieldUrl).href)
     .find((address) => isAllowedWebUrl(address, wrenfieldUrl))

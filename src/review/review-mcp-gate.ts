@@ -4,6 +4,7 @@ import https from 'node:https'
 import { pipeline } from 'node:stream/promises'
 import { closeAtOnce, KEEP_CONNECTIONS, listenOnLoopback } from '../base/loopback.js'
 import type { HttpServerEntry } from '../sessions/session-servers.js'
+import { parseJson } from '../shared/read-value.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import { isRequestItem, type Message, screenMessages } from './gate-messages.js'
 import { createSseFilter } from './sse-filter.js'
@@ -36,15 +37,6 @@ async function readText(stream: IncomingMessage) {
   const chunks: Buffer[] = []
   for await (const chunk of stream) chunks.push(chunk)
   return Buffer.concat(chunks).toString('utf8')
-}
-
-/** Undefined for what is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 function send(response: ServerResponse, status: number, headers: IncomingHttpHeaders, body = '') {

@@ -32,7 +32,7 @@ interface PreparedTurn {
 }
 
 const makeBoundaryToken = () => randomBytes(8).toString('hex')
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
+const asText = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
 
 function escapeBoundary(text: string, { open, close }: Boundary) {
   const escaped = (tag: string) => `&lt;${tag.slice(1, -1)}&gt;`
@@ -45,16 +45,16 @@ function clipMiddle(text: string) {
 }
 
 function prepareValue(value: unknown, boundary: Boundary): Value {
-  const whole = textOf(value)
+  const whole = asText(value)
   const capped = whole.length > MAX_CALL_VALUE_CHARS ? whole.slice(0, MAX_CALL_VALUE_CHARS) + TRUNCATED : whole
   const text = escapeBoundary(capped, boundary) || NOTHING
   return { text, shown: text }
 }
 
 function prepareCall({ title, kind, status, input, output }: LedgerCall, number: number, boundary: Boundary) {
-  const name = boundary.open + (escapeBoundary(textOf(title), boundary) || '(이름 없음)') + boundary.close
+  const name = boundary.open + (escapeBoundary(asText(title), boundary) || '(이름 없음)') + boundary.close
   return {
-    titleLine: `- ${number}. ${name} | kind: ${textOf(kind) || 'null'} | 상태: ${textOf(status) || UNKNOWN}`,
+    titleLine: `- ${number}. ${name} | kind: ${asText(kind) || 'null'} | 상태: ${asText(status) || UNKNOWN}`,
     input: prepareValue(input, boundary),
     output: prepareValue(output, boundary),
   }
@@ -64,7 +64,7 @@ function prepareTurn(turn: LedgerTurn, number: number, boundary: Boundary): Prep
   const { turnId, userText, answer, stopReason, calls = [] } = turn
   const block = (text: string) => [
     boundary.open,
-    escapeBoundary(clipMiddle(textOf(text)), boundary) || NOTHING,
+    escapeBoundary(clipMiddle(asText(text)), boundary) || NOTHING,
     boundary.close,
   ]
   const lines = [
@@ -73,7 +73,7 @@ function prepareTurn(turn: LedgerTurn, number: number, boundary: Boundary): Prep
     ...block(userText),
     '에이전트 최종 답변:',
     ...block(answer),
-    `종료 사유: ${textOf(stopReason) || UNKNOWN}`,
+    `종료 사유: ${asText(stopReason) || UNKNOWN}`,
     calls.length > 0 ? `도구 호출 (${calls.length}개):` : '도구 호출: 없음',
   ]
   return { head: lines.join('\n'), calls: calls.map((call, index) => prepareCall(call, index + 1, boundary)) }

@@ -25,7 +25,7 @@ export interface FigmaViewTarget {
 }
 
 type Fields = Record<string, unknown>
-const textOf = (...values: unknown[]) => values.find((value) => typeof value === 'string') as string | undefined
+const firstText = (...values: unknown[]) => values.find((value) => typeof value === 'string') as string | undefined
 
 /** Returns the literal after a key such as `fileKey:` or `node_id:` in program text. */
 const literalAfter = (code: string, key: string) =>
@@ -45,7 +45,7 @@ function fileNamedIn(input: Fields, title: unknown): { fileKey?: string; nodeId?
   }
   if (![title, input.server].some((name) => typeof name === 'string' && /figma/i.test(name))) return null
   const values = isRecord(input.arguments) ? input.arguments : input
-  return { fileKey: textOf(values.fileKey, values.file_key), nodeId: textOf(values.nodeId, values.node_id) }
+  return { fileKey: firstText(values.fileKey, values.file_key), nodeId: firstText(values.nodeId, values.node_id) }
 }
 
 /** Returns the Figma file that a tool call works on, for the work browser to show. */

@@ -8,7 +8,7 @@ const SHAPES: [RegExp, string][] = [
   [/(?<![\w-])(?=[\w-]*[a-z])(?=[\w-]*[A-Z])(?=[\w-]*\d)[\w-]{32,}/g, '***'],
 ]
 
-function textOf(value: unknown): string {
+function asText(value: unknown): string {
   try {
     return String(value ?? '')
   } catch {
@@ -18,7 +18,7 @@ function textOf(value: unknown): string {
 
 /** Masks text that looks like a credential, for the log. */
 export const maskSecrets = (value: unknown): string =>
-  SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), textOf(value))
+  SHAPES.reduce((text, [shape, mask]) => text.replace(shape, mask), asText(value))
 
 /** Returns the API keys among the variables that the app passes to an agent. */
 export const keysIn = (env: Readonly<Record<string, string>> = {}): string[] =>

@@ -2,7 +2,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { type ProgramResult, runProgram } from '../base/run-program.js'
 import type { Environment } from '../sessions/child-environment.js'
 import type { ChosenBinary, LoginStatus } from '../shared/diagnosis.js'
-import { fieldsOf, isRecord } from '../shared/read-value.js'
+import { cutText, fieldsOf, isRecord, parseJson, textOr } from '../shared/read-value.js'
 
 type Provider = NonNullable<LoginStatus['providers']>[number]
 
@@ -38,26 +38,16 @@ const CLAUDE_METHODS: readonly [RegExp, string][] = [
   [/api.?key/i, 'API 키'],
 ]
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
-const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.trim().slice(0, longest) : '')
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
-
 /** Reads only the named fields, so that no token in the output can reach a page. */
 export function parseClaudeAuthStatus(stdout: string): LoginStatus {
   const status = fieldsOf(parseJson(stdout))
   if (status.loggedIn !== true) return LOGGED_OUT
-  const named = status.authMethod === 'none' ? '' : textOf(status.authMethod, 100)
+  const named = status.authMethod === 'none' ? '' : cutText(status.authMethod, 100)
   const account = {
-    email: textOf(status.email, 254),
-    organization: textOf(status.orgName, 100) || textOf(status.organization, 100),
-    subscriptionType: textOf(status.subscriptionType, 40),
-    apiProvider: API_PROVIDERS.find((name) => name === textOf(status.apiProvider, 40)),
+    email: cutText(status.email, 254),
+    organization: cutText(status.orgName, 100) || cutText(status.organization, 100),
+    subscriptionType: cutText(status.subscriptionType, 40),
+    apiProvider: API_PROVIDERS.find((name) => name === cutText(status.apiProvider, 40)),
   }
   return {
     loggedIn: true,
@@ -105,11 +95,11 @@ export function parseOpencodeAuthListJson(stdout: string): LoginStatus | null {
   if (!Array.isArray(list)) return null
   return statusOf(
     list.filter(isRecord).flatMap(({ name, id, connections }) => {
-      const provider = textOrNull(name) ?? textOrNull(id)
+      const provider = textOr(name, textOr(id, null))
       if (provider === null || !Array.isArray(connections)) return []
       return connections
         .map(fieldsOf)
-        .map(({ label, type }) => ({ provider, label: textOrNull(label), type: textOrNull(type) }))
+        .map(({ label, type }) => ({ provider, label: textOr(label, null), type: textOr(type, null) }))
     }),
   )
 }

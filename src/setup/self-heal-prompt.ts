@@ -1,6 +1,6 @@
 import { CODEX_MIN_VERSION } from '../sessions/executables/vendor-binary.js'
 import { PLATFORM_LABEL } from '../shared/platform-label.js'
-import { fieldsOf, isRecord } from '../shared/read-value.js'
+import { fieldsOf, isRecord, listOf } from '../shared/read-value.js'
 import { VENDORS, type VendorId } from '../shared/sessions.js'
 import { describeDiagnosis, installCommand } from './diagnosis-copy.js'
 import { maskHome, maskPersonal } from './mask-personal.js'
@@ -16,8 +16,7 @@ interface Situation {
   homedir?: string
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const asText = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
 /** The differences between the vendors. `tool` is the name under which OpenCode is installed. */
 function vendorFacts(vendor: VendorId, platform: string, tool: string) {
@@ -62,11 +61,11 @@ export function buildSelfHealPrompt(situation: Situation): string {
   const diagnosis = fieldsOf(situation.diagnosis)
   const binary = fieldsOf(diagnosis.binary)
   const { label } = VENDORS[vendor]
-  const path = (value: unknown) => maskHome(textOf(value), homedir)
-  const words = (value: unknown) => maskPersonal(textOf(value), homedir)
+  const path = (value: unknown) => maskHome(asText(value), homedir)
+  const words = (value: unknown) => maskPersonal(asText(value), homedir)
 
   const command = binary.ok ? [binary.command, ...listOf(binary.args)].map(path).join(' ') : ''
-  const tool = (command && textOf(binary.command).split(/[\\/]/).at(-1)) || 'opencode'
+  const tool = (command && asText(binary.command).split(/[\\/]/).at(-1)) || 'opencode'
   const facts = vendorFacts(vendor, platform, tool)
   const skipped = listOf(binary.skipped)
     .map(fieldsOf)
@@ -77,7 +76,7 @@ export function buildSelfHealPrompt(situation: Situation): string {
     return auth.loggedIn ? `로그인됨(${words(auth.method) || '방식 미상'})` : '로그인 안 됨'
   }
   function testOutcome({ ok, ms, code, error }: Record<string, unknown>) {
-    if (ok) return `성공(${textOf(ms)}ms)`
+    if (ok) return `성공(${asText(ms)}ms)`
     return [`실패 ${words(code) || 'unknown'}`, words(error)].filter(Boolean).join(' · ')
   }
   const section = (heading: string, items: (string | false)[]) =>

@@ -7,7 +7,16 @@ export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(v
 
 export const textOr = <Other>(value: unknown, other: Other) => (typeof value === 'string' ? value : other)
 
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+export const nonEmptyOr = <Other>(value: unknown, other: Other) => textOr(value, '') || other
+
+export const cutText = (value: unknown, longest: number) => textOr(value, '').trim().slice(0, longest)
+
+/** Keeps the type of the entries where it is known. */
+export function listOf<Entry>(value: Entry[] | null | undefined): Entry[]
+export function listOf(value: unknown): unknown[]
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
 
 /** Undefined when the text isn't JSON. */
 export function parseJson(text: string): unknown {

@@ -1,4 +1,5 @@
 import { isTaskId } from '../shared/ids.js'
+import { textOr } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 
@@ -34,7 +35,6 @@ export interface ConversationChange {
 
 type Stored = Partial<Omit<ConversationRecord, 'items'>>
 
-const textOr = <Other>(value: unknown, other: Other) => (typeof value === 'string' ? value : other)
 const oneLine = (text: unknown) =>
   String(text ?? '')
     .replace(/\s+/g, ' ')

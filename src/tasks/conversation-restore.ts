@@ -1,4 +1,5 @@
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
+import { fieldsOf, listOf, parseJson } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { ConversationStore } from './conversation-store.js'
 
@@ -73,10 +74,5 @@ async function request(url: URL, cookie: string, send: typeof fetch): Promise<st
 }
 
 function conversationsIn(body: string): (Partial<ConversationRecord> | null)[] {
-  try {
-    const { conversations } = JSON.parse(body)
-    return Array.isArray(conversations) ? conversations : []
-  } catch {
-    return []
-  }
+  return listOf(fieldsOf(parseJson(body)).conversations) as (Partial<ConversationRecord> | null)[]
 }

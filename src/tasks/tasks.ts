@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { type AgentStatus, FAILED_STATUSES } from '../shared/app-state.js'
 import { onDemand } from '../shared/on-demand.js'
+import { listOf, textOr } from '../shared/read-value.js'
 import type { Result } from '../shared/result.js'
 import type {
   ConversationMeta,
@@ -44,9 +45,7 @@ export interface TaskViewInput {
 type MergedTask = { id: string } & Partial<Omit<ConversationMeta, 'id' | 'isolated'>> &
   Partial<Omit<TaskRuntimeState, 'id'>>
 
-const listOf = <Entry>(value: Entry[] | undefined): Entry[] => (Array.isArray(value) ? value : [])
 const hasId = (value: { id?: unknown } | null | undefined): value is { id: string } => typeof value?.id === 'string'
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
 const isRunning = (task: TaskItem) => task.status === 'starting' || task.status === 'running'
 const needsAttention = (task: TaskItem) => task.status === 'waiting' || task.status === 'error' || task.unseen
 
@@ -130,7 +129,7 @@ function projectName(project: ProjectView | undefined, path: unknown): string {
 const newGroup = (id: string | null, project?: ProjectView, record?: MergedTask): TaskGroup => ({
   id,
   name: id === null ? MARKETING : projectName(project, record?.projectPath),
-  path: project?.path ?? textOf(record?.projectPath),
+  path: project?.path ?? textOr(record?.projectPath, null),
   missing: Boolean(project?.missing),
   tasks: [],
   latestAt: 0,
@@ -154,19 +153,19 @@ function taskItem(
   const unseen = Boolean(record.unseen)
   return {
     id: record.id,
-    title: textOf(record.title)?.trim() || '새 작업',
-    vendor: textOf(record.vendor),
-    model: textOf(record.model),
+    title: textOr(record.title, '').trim() || '새 작업',
+    vendor: textOr(record.vendor, null),
+    model: textOr(record.model, null),
     projectId: at.groupId,
     projectName: projectName(project, record.projectPath),
-    projectPath: project?.path ?? textOf(record.projectPath),
+    projectPath: project?.path ?? textOr(record.projectPath, null),
     updatedAt: Number(record.updatedAt) || 0,
     pinned: Boolean(record.pinned),
-    parentTaskId: textOf(record.parentTaskId),
+    parentTaskId: textOr(record.parentTaskId, null),
     subagents: listOf(record.subagents),
     isolated,
-    worktreePath: isolated ? textOf(record.worktreePath) : null,
-    worktreeError: isolated ? textOf(record.worktreeError) : null,
+    worktreePath: isolated ? textOr(record.worktreePath, null) : null,
+    worktreeError: isolated ? textOr(record.worktreeError, null) : null,
     active: record.id === at.activeId,
     status,
     unseen,

@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../../src/shared/read-value.js'
 import { HttpError } from '../../shared/http.js'
 import type { Access } from '../access.js'
 import type { ShopData, Shops } from '../data/shops.js'
@@ -9,7 +10,6 @@ const INSTRUCTIONS =
   '렌필드 쇼핑몰 도구입니다. 숫자는 도구 결과에 있는 값만 쓰고, 만들거나 보내는 일은 사용자에게 확인한 뒤 하세요.'
 
 type Values = Record<string, unknown>
-const fieldsOf = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Values
 
 export interface ToolServerParts {
   shops: Shops

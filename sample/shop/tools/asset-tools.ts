@@ -6,7 +6,7 @@ const LARGEST_FILE = 30 * 1024 * 1024
 const category = '소재'
 
 const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
-const listOf = (value: unknown) => (Array.isArray(value) ? value.map((entry) => ({ ...entry })) : [])
+const entriesOf = (value: unknown) => (Array.isArray(value) ? value.map((entry) => ({ ...entry })) : [])
 const filesOf = (properties: Record<string, object>) => ({
   type: 'array',
   items: { type: 'object', properties, required: Object.keys(properties) },
@@ -50,14 +50,16 @@ export const ASSET_TOOLS: ShopTool[] = [
     },
     required: ['files'],
     run({ shop, values, origin }) {
-      const uploads = listOf(values.files).map(({ file_name: name, mime_type: type, size_bytes: size, local_path }) => {
-        if (!name || !TYPES.includes(type) || !(size > 0 && size <= LARGEST_FILE)) {
-          throw refuse('30MB 이하의 PNG, JPEG, MP4 파일을 이름과 함께 알려 주세요.')
-        }
-        const { id } = shop.assets.announce({ folder: String(values.logical_path ?? 'meta-ads'), name, type, size })
-        const command = `curl -fsS -T ${quoted(String(local_path))} ${origin}/uploads/${id}`
-        return { file_name: name, gcs_key: id, command }
-      })
+      const uploads = entriesOf(values.files).map(
+        ({ file_name: name, mime_type: type, size_bytes: size, local_path }) => {
+          if (!name || !TYPES.includes(type) || !(size > 0 && size <= LARGEST_FILE)) {
+            throw refuse('30MB 이하의 PNG, JPEG, MP4 파일을 이름과 함께 알려 주세요.')
+          }
+          const { id } = shop.assets.announce({ folder: String(values.logical_path ?? 'meta-ads'), name, type, size })
+          const command = `curl -fsS -T ${quoted(String(local_path))} ${origin}/uploads/${id}`
+          return { file_name: name, gcs_key: id, command }
+        },
+      )
       return { message: `업로드 주소 ${uploads.length}개를 발급했어요.`, data: { uploads } }
     },
   },
@@ -72,7 +74,7 @@ export const ASSET_TOOLS: ShopTool[] = [
     run({ shop, values, origin }) {
       const registered = []
       const failed = []
-      for (const { gcs_key } of listOf(values.files)) {
+      for (const { gcs_key } of entriesOf(values.files)) {
         const upload = shop.assets.upload(String(gcs_key))
         if (upload && upload.content?.length === upload.size) {
           upload.isRegistered = true

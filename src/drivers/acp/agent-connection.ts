@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import type { AnyMessage, ClientConnection, RequestPermissionResponse } from '@agentclientprotocol/sdk'
+import { parseJson } from '../../shared/read-value.js'
 import type { PermissionRequest, SessionUpdate } from '../../shared/sessions.js'
 import { createLineSplitter } from '../line-splitter.js'
 
@@ -65,12 +66,8 @@ function readMessages({ stdout }: ChildProcess, onUpdate: AgentHandlers['onUpdat
 
 /** Returns null for output that isn't a message. Some tools print among them. */
 function parseMessage(line: string): AnyMessage | null {
-  try {
-    const message: unknown = JSON.parse(line)
-    return typeof message === 'object' ? (message as AnyMessage | null) : null
-  } catch {
-    return null
-  }
+  const message = parseJson(line)
+  return typeof message === 'object' ? (message as AnyMessage | null) : null
 }
 
 function writeMessages({ stdin }: ChildProcess) {

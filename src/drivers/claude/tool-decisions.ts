@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PermissionResult } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { AskQuestion } from '../../shared/sessions.js'
 import type { createPlanMemory } from './plan-file.js'
 import { toolInfo } from './tool-info.js'
@@ -21,23 +22,22 @@ interface Call {
 }
 
 const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })
-const listOf = (value: unknown): Fields[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'object' && entry !== null) : []
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /**
  * Returns the questions that can be shown. Claude looks the answer up by the question's text, so the text is the id.
  */
 const readQuestions = ({ questions }: Fields): AskQuestion[] =>
   listOf(questions)
-    .filter(({ question }) => textOf(question) !== '')
+    .map(fieldsOf)
+    .filter(({ question }) => textOr(question, '') !== '')
     .map(({ question, header, options, multiSelect }) => ({
-      id: textOf(question),
-      header: textOf(header),
-      question: textOf(question),
+      id: textOr(question, ''),
+      header: textOr(header, ''),
+      question: textOr(question, ''),
       options: listOf(options)
-        .filter(({ label }) => textOf(label) !== '')
-        .map(({ label, description }) => ({ label: textOf(label), description: textOf(description) })),
+        .map(fieldsOf)
+        .filter(({ label }) => textOr(label, '') !== '')
+        .map(({ label, description }) => ({ label: textOr(label, ''), description: textOr(description, '') })),
       multiSelect: Boolean(multiSelect),
       allowOther: true,
       secret: false,

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, nonEmptyOr } from '../../shared/read-value.js'
 import type { PlanEntry, ToolCallContent } from '../../shared/sessions.js'
 
 export interface ToolInfo {
@@ -9,7 +9,6 @@ export interface ToolInfo {
 
 type Fields = Readonly<Record<string, unknown>>
 
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 const titled = (...words: (string | null)[]) => words.filter(Boolean).join(' ')
 const at = (path: string | null) => (path ? [{ path }] : [])
 
@@ -18,14 +17,14 @@ const at = (path: string | null) => (path ? [{ path }] : [])
  * changed files, the permission policies, the chat's own titles.
  */
 export function toolInfo(name: string, input: Fields = {}): ToolInfo {
-  const file = textOf(input.file_path) ?? textOf(input.notebook_path)
+  const file = nonEmptyOr(input.file_path, nonEmptyOr(input.notebook_path, null))
   switch (name) {
     case 'Task':
     case 'Agent':
-      return { title: textOf(input.description) ?? name, kind: 'think', locations: [] }
+      return { title: nonEmptyOr(input.description, name), kind: 'think', locations: [] }
     case 'Bash':
     case 'PowerShell':
-      return { title: textOf(input.command) ?? 'Terminal', kind: 'execute', locations: [] }
+      return { title: nonEmptyOr(input.command, 'Terminal'), kind: 'execute', locations: [] }
     case 'Read':
       return { title: titled('Read', file), kind: 'read', locations: at(file) }
     case 'Write':
@@ -36,11 +35,15 @@ export function toolInfo(name: string, input: Fields = {}): ToolInfo {
       return { title: titled('Edit', file), kind: 'edit', locations: at(file) }
     case 'Glob':
     case 'Grep':
-      return { title: titled(name, textOf(input.pattern)), kind: 'search', locations: at(textOf(input.path)) }
+      return {
+        title: titled(name, nonEmptyOr(input.pattern, null)),
+        kind: 'search',
+        locations: at(nonEmptyOr(input.path, null)),
+      }
     case 'WebFetch':
-      return { title: titled('Fetch', textOf(input.url)), kind: 'fetch', locations: [] }
+      return { title: titled('Fetch', nonEmptyOr(input.url, null)), kind: 'fetch', locations: [] }
     case 'WebSearch':
-      return { title: titled('Search', textOf(input.query)), kind: 'fetch', locations: [] }
+      return { title: titled('Search', nonEmptyOr(input.query, null)), kind: 'fetch', locations: [] }
     case 'TodoWrite':
       return { title: 'Update TODOs', kind: 'think', locations: [] }
     default:

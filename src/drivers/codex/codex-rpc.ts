@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
 import { messageOf } from '../../shared/message-of.js'
+import { isRecord, parseJson } from '../../shared/read-value.js'
 import { createLineSplitter } from '../line-splitter.js'
 
 export type RpcFields = Record<string, unknown>
@@ -50,12 +51,8 @@ interface Message {
 }
 
 function parseMessage(line: string): Message | null {
-  try {
-    const value: unknown = JSON.parse(line)
-    return typeof value === 'object' && !Array.isArray(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parseJson(line)
+  return isRecord(value) ? value : null
 }
 
 /** Starts a program that speaks JSON-RPC, one message a line, and matches responses to requests. */

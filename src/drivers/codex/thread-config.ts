@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/read-value.js'
+import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>
@@ -13,19 +13,10 @@ export function toCodexMcpConfig(entry: McpServerEntry): Fields {
   return { command: entry.command, args: entry.args ?? [], env: toObject(entry.env) }
 }
 
-function parseExtra(text: string | undefined): Fields {
-  try {
-    const value: unknown = JSON.parse(text ?? '')
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
-}
-
 /** Adds a setting unless the table already has it. */
 const withDefault = (table: unknown, name: string, value: unknown) => ({
   [name]: value,
-  ...(isRecord(table) ? table : {}),
+  ...fieldsOf(table),
 })
 
 /**
@@ -60,13 +51,13 @@ export function buildThreadConfig({
   extra?: string
   asksUser: boolean
 }): { config: Fields; usedMcpNames: string[] } {
-  const { projects, ...extra } = parseExtra(extraText)
+  const { projects, ...extra } = fieldsOf(parseJson(extraText ?? ''))
   const servers = new Map(
     mcpServers.flatMap((entry) =>
       entry.name && !configured.has(entry.name) ? [[entry.name, toCodexMcpConfig(entry)] as const] : [],
     ),
   )
-  const trusted = { ...(isRecord(projects) ? projects : {}), [cwd]: { trust_level: 'trusted' } }
+  const trusted = { ...fieldsOf(projects), [cwd]: { trust_level: 'trusted' } }
   const config = {
     project_doc_max_bytes: INSTRUCTION_BYTES,
     ...extra,
@@ -75,7 +66,7 @@ export function buildThreadConfig({
     ...(asksUser && { features: withDefault(extra.features, 'default_mode_request_user_input', true) }),
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
-      mcp_servers: { ...(isRecord(extra.mcp_servers) ? extra.mcp_servers : {}), ...Object.fromEntries(servers) },
+      mcp_servers: { ...fieldsOf(extra.mcp_servers), ...Object.fromEntries(servers) },
     }),
   }
   return { config, usedMcpNames: [...servers.keys()] }

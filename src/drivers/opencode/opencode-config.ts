@@ -5,7 +5,7 @@ import { writeFileAtomically } from '../../base/atomic-file.js'
 import { fileIdentity } from '../../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
 import type { OpencodeAccountsState } from '../../shared/accounts.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { cutText, fieldsOf, parseJson } from '../../shared/read-value.js'
 
 /** All versions of OpenCode read their key from this variable. */
 const ENV_KEY = 'OPENCODE_API_KEY'
@@ -28,7 +28,6 @@ export interface OpencodeConfigRecord {
   binPath: string | null
 }
 
-const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.trim().slice(0, longest) : '')
 const isStatus = (value: unknown): value is AccountStatus => ACCOUNT_STATUSES.includes(value as AccountStatus)
 
 function freeLabel(accounts: readonly OpencodeAccount[]): string {
@@ -39,11 +38,11 @@ function freeLabel(accounts: readonly OpencodeAccount[]): string {
 
 function normalizeAccount(raw: unknown, accounts: readonly OpencodeAccount[] = []): OpencodeAccount | null {
   const { id, label, key, status } = fieldsOf(raw)
-  const cleanKey = textOf(key, 4_000)
+  const cleanKey = cutText(key, 4_000)
   if (!cleanKey) return null
   return {
-    id: textOf(id, 64) || randomUUID(),
-    label: textOf(label, 60) || freeLabel(accounts),
+    id: cutText(id, 64) || randomUUID(),
+    label: cutText(label, 60) || freeLabel(accounts),
     key: cleanKey,
     ...(isStatus(status) && { status }),
   }
@@ -61,7 +60,7 @@ function migrate(stored: unknown): OpencodeConfigRecord {
     .map((account) => normalizeAccount(account))
     .filter((account) => account !== null)
   const active = kept.find(({ id }) => id === activeId) ?? kept[0]
-  return { accounts: kept, activeId: active?.id ?? null, binPath: textOf(binPath, 200) || null }
+  return { accounts: kept, activeId: active?.id ?? null, binPath: cutText(binPath, 200) || null }
 }
 
 /** Stores the OpenCode keys that the user has registered, and which of them is in use. */
@@ -188,11 +187,4 @@ function readBytes(path: string): Buffer {
   }
 }
 
-function isPlain(bytes: Buffer): boolean {
-  try {
-    JSON.parse(bytes.toString())
-    return true
-  } catch {
-    return false
-  }
-}
+const isPlain = (bytes: Buffer) => parseJson(bytes.toString()) !== undefined

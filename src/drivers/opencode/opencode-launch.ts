@@ -1,6 +1,6 @@
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME } from '../../sessions/figma-mcp.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import type { LocalService } from './local-service.js'
 
 /** How an ACP agent is started. */
@@ -32,14 +32,6 @@ const REVIEW_AGENT = 'wrenfield-review'
 type Fields = Record<string, unknown>
 type Permissions = Record<string, 'deny' | 'allow'>
 
-function parse(raw: string | null | undefined): Fields {
-  try {
-    return fieldsOf(JSON.parse(raw ?? ''))
-  } catch {
-    return {}
-  }
-}
-
 /** The last matching rule wins in OpenCode, so a user's "*" must come before the app's own. */
 function overridePermissions(own: unknown, ours: Permissions): Fields {
   const others = Object.entries(fieldsOf(own)).filter(([name]) => !Object.hasOwn(ours, name))
@@ -61,7 +53,7 @@ export function opencodeConfigContent(
   extra: Permissions = {},
   { figma = false, servers = [] }: { figma?: boolean; servers?: readonly string[] } = {},
 ): string {
-  const own = parse(raw)
+  const own = fieldsOf(parseJson(raw ?? ''))
   const mcp = fieldsOf(own.mcp)
   const content: Fields = { ...own, permission: overridePermissions(own.permission, { ...extra, question: 'deny' }) }
   if (figma && !Object.hasOwn(mcp, FIGMA_SERVER_NAME)) {

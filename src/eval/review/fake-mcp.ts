@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, parseJson } from '../../shared/read-value.js'
 
 export const FAKE_SERVER_NAME = 'probe-fake'
 const SESSION = { 'mcp-session-id': 'probe-session' }
@@ -34,14 +34,6 @@ function responseFor(message: Record<string, unknown>) {
 const wantsEventStream = (accept = '') =>
   accept.split(',').some((type) => type.trim().toLowerCase().startsWith('text/event-stream'))
 
-function parseBody(body: string): unknown {
-  try {
-    return JSON.parse(body)
-  } catch {
-    return []
-  }
-}
-
 export interface FakeRequest {
   method?: string
   accept?: string
@@ -60,7 +52,7 @@ export async function startFakeMcp() {
     const { accept, 'mcp-session-id': session } = request.headers
     requests.push({ method: request.method, accept, session, bodyHead: body.slice(0, 240) })
     if (request.method !== 'POST') return response.writeHead(200, { 'content-type': 'text/plain' }).end('ok')
-    const payload = parseBody(body)
+    const payload = parseJson(body) ?? []
     const messages = [payload].flat().map(fieldsOf)
     for (const { method, params } of messages) {
       if (typeof method === 'string') methods.push(method)

@@ -7,7 +7,7 @@ import { isReviewVendor, type ReviewVendor } from '../../review/review-policy.js
 import { buildReviewPrompt } from '../../review/review-prompt.js'
 import { askForVerdicts } from '../../review/review-result.js'
 import { openReviewSession } from '../../review/review-session.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import type { ReviewResult } from '../../shared/reviews.js'
 import { maskMessage, optionOf, prepareVendorEnv } from './review-tools.js'
 
@@ -43,13 +43,9 @@ const outKey = (id: string, vendor: string) => `${id}\0${vendor}`
 
 function readDoneKeys(results: string) {
   const keysOf = (line: string) => {
-    try {
-      const { id, vendor } = fieldsOf(JSON.parse(line))
-      return typeof id === 'string' && typeof vendor === 'string' ? [outKey(id, vendor)] : []
-    } catch {
-      // Cut off by a crash: its case runs again.
-      return []
-    }
+    // A crash can cut the last line off: its case runs again.
+    const { id, vendor } = fieldsOf(parseJson(line))
+    return typeof id === 'string' && typeof vendor === 'string' ? [outKey(id, vendor)] : []
   }
   return new Set(results.split('\n').flatMap(keysOf))
 }

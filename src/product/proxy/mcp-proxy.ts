@@ -3,6 +3,7 @@
 import { createInterface } from 'node:readline'
 import { setTimeout as delay } from 'node:timers/promises'
 import { useSystemNetwork } from '../../base/system-network.js'
+import { parseJson } from '../../shared/read-value.js'
 import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
@@ -18,12 +19,8 @@ const proxy = createProxy(settings, process.env, () => {
 process.stdin.once('end', () => process.exit(0))
 
 async function answerLine(line: string) {
-  let message: unknown
-  try {
-    message = JSON.parse(line)
-  } catch {
-    return
-  }
+  const message = parseJson(line)
+  if (message === undefined) return
   const reply = await proxy.handle(message)
   if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)
 }

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { parseJson } from '../../shared/read-value.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
@@ -20,10 +21,8 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
     // It also fails when the caller disconnects; then the 413 is not delivered.
     const body = await readBody(request, LONGEST_BODY).catch(() => null)
     if (body === null) return [413, { connection: 'close' }]
-    let message: unknown
-    try {
-      message = JSON.parse(body)
-    } catch {
+    const message = parseJson(body)
+    if (message === undefined) {
       const error = { code: -32700, message: 'JSON 을 읽지 못했어요.' }
       return [400, JSON_TYPE, JSON.stringify({ jsonrpc: '2.0', id: null, error })]
     }

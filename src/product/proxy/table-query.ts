@@ -22,18 +22,18 @@ const SORTED_AT_ONCE = 1_000
 
 const collator = new Intl.Collator('ko')
 const isMissing = (value: unknown) => value === undefined || value === null
-const textOf = (value: unknown) => (typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value))
+const asText = (value: unknown) => (typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value))
 const numberOf = (value: unknown) =>
   value === undefined || typeof value === 'object' ? (value === null ? 0 : NaN) : Number(value)
 
 const OPERATORS: Record<RowCondition['op'], (held: unknown, wanted: unknown) => boolean> = {
-  eq: (held, wanted) => held === wanted || textOf(held) === textOf(wanted),
+  eq: (held, wanted) => held === wanted || asText(held) === asText(wanted),
   ne: (held, wanted) => !OPERATORS.eq(held, wanted),
   gt: (held, wanted) => numberOf(held) > numberOf(wanted),
   gte: (held, wanted) => numberOf(held) >= numberOf(wanted),
   lt: (held, wanted) => numberOf(held) < numberOf(wanted),
   lte: (held, wanted) => numberOf(held) <= numberOf(wanted),
-  contains: (held, wanted) => (isMissing(held) ? '' : textOf(held)).includes(textOf(wanted)),
+  contains: (held, wanted) => (isMissing(held) ? '' : asText(held)).includes(asText(wanted)),
 }
 
 const matches = (row: Row, { field, op, value }: RowCondition) =>
@@ -42,7 +42,7 @@ const matches = (row: Row, { field, op, value }: RowCondition) =>
 function compareValues(one: unknown, other: unknown) {
   if (typeof one === 'number' && typeof other === 'number') return one - other
   if (isMissing(one) || isMissing(other)) return Number(isMissing(other)) - Number(isMissing(one))
-  return collator.compare(textOf(one), textOf(other))
+  return collator.compare(asText(one), asText(other))
 }
 
 /**

@@ -1,5 +1,5 @@
 import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../hub/vexly-conversation.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, textOr } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'
@@ -69,10 +69,9 @@ export function handleVexlyRequests(
     return { ok: true as const, id: record.id }
   }
 
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
   requests.handle('hub.toVexly', () => toVexly().catch(vexlyError))
   requests.handle('hub.vexlyList', () => vexlyList().catch(vexlyError))
   requests.handle('hub.fromVexly', (_event, id, title, tenantId) =>
-    fromVexly(id, textOf(title), textOf(tenantId)).catch(vexlyError),
+    fromVexly(id, textOr(title, ''), textOr(tenantId, '')).catch(vexlyError),
   )
 }

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFile
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRunning } from '../../base/is-running.js'
+import { fieldsOf, parseJson, textOr } from '../../shared/read-value.js'
 
 const FLUSH_LINES = 100
 const FLUSH_MS = 1_000
@@ -14,14 +15,6 @@ export interface DiagnosticTurn {
   startedAt: string
   conversationId: string | null
   agentSessionId: string | null
-}
-
-function parse(line: string): { at?: unknown } | null {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return null
-  }
 }
 
 /** Writes the events of open turns to the disk, so that the next start can recover a turn that a crash interrupted. */
@@ -45,12 +38,12 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
   function readLeftover(name: string): DiagnosticTurn {
     let events: string[] = []
     try {
-      events = readFileSync(join(folder, name), 'utf8').split('\n').filter(parse)
+      events = readFileSync(join(folder, name), 'utf8').split('\n').filter(parseJson)
     } catch (error) {
       console.warn('[diagnostics] 남은 기록을 읽지 못했어요:', (error as Error).message)
     }
-    const { at } = parse(events[0] ?? '') ?? {}
-    const startedAt = typeof at === 'string' ? at : new Date(now()).toISOString()
+    const { at } = fieldsOf(parseJson(events[0] ?? ''))
+    const startedAt = textOr(at, new Date(now()).toISOString())
     return { id: name.slice(0, -'.jsonl'.length), events, startedAt, conversationId: null, agentSessionId: null }
   }
 

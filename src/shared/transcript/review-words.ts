@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../read-value.js'
+import { fieldsOf, isRecord, listOf, textOr } from '../read-value.js'
 import { isVerdict, type ReviewClaim, type ReviewVerdict } from '../reviews.js'
 import type { ReviewItem } from '../transcript.js'
 
@@ -11,16 +11,17 @@ export const REVIEW_VERDICT_LABELS: Record<ReviewVerdict, string> = {
 const RANKS: Record<ReviewVerdict, number> = { not_done: 0, different: 0, unverified: 1, done: 2 }
 
 export const isProblem = ({ verdict }: ReviewClaim) => RANKS[verdict] === 0
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 /** A result may come from a stored file, so all of it is validated. */
 function claimsOf(result: unknown): ReviewClaim[] {
   const { claims } = fieldsOf(result)
-  return (Array.isArray(claims) ? claims : []).filter(isRecord).map(({ claim, verdict, evidence }) => ({
-    claim: textOf(claim),
-    verdict: isVerdict(verdict) ? verdict : 'unverified',
-    evidence: textOf(evidence),
-  }))
+  return listOf(claims)
+    .filter(isRecord)
+    .map(({ claim, verdict, evidence }) => ({
+      claim: textOr(claim, '').trim(),
+      verdict: isVerdict(verdict) ? verdict : 'unverified',
+      evidence: textOr(evidence, '').trim(),
+    }))
 }
 
 /** Problems first, confirmed claims last. */

@@ -1,3 +1,4 @@
+import { parseJson } from '../read-value.js'
 /** The name under which agents know the MCP server of the shop's tools. */
 export const SHOP_SERVER = 'wrenfield'
 const BROWSER_SERVER = 'wrenfield-browser'
@@ -56,11 +57,7 @@ export function browserToolOf(title: Text, name: Text): string | undefined {
 function actionOf(input: unknown): unknown {
   if (typeof input !== 'string') return (input as { action?: unknown } | null | undefined)?.action
   if (input.length > MAX_INPUT_TEXT) return undefined
-  try {
-    return actionOf(Object(JSON.parse(input)))
-  } catch {
-    return undefined
-  }
+  return actionOf(Object(parseJson(input)))
 }
 
 /** The Korean title of a tool call; agents send identifiers, commands or English words. */

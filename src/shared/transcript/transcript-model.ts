@@ -53,7 +53,7 @@ export interface ReviewEnd {
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
 
-function textOf(content: unknown): string {
+function blockText(content: unknown): string {
   const block = fieldsOf(content)
   return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
 }
@@ -199,7 +199,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   }
 
   function replaceAnswer({ content, original }: UpdateFields): AgentItem | null {
-    const text = textOf(content)
+    const text = blockText(content)
     const last = lastOfTurn()
     if (!text || last?.kind !== 'agent' || last.markdown !== original) return null
     last.markdown = text
@@ -209,7 +209,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   function apply(envelope: SessionUpdate | SessionUpdate['update'] | null | undefined): TouchedItem | null {
     if (!isObject(envelope)) return null
     const update = (('update' in envelope && envelope.update) || envelope) as UpdateFields
-    const text = textOf(update.content)
+    const text = blockText(update.content)
     switch (update.sessionUpdate ?? update.type) {
       case 'agent_message_chunk':
         if (update.startsMessage) interrupted = null

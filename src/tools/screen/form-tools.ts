@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/message-of.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import { defineTool, objectSchema } from '../server/define-tool.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
 import {
@@ -11,7 +11,6 @@ import {
   NOT_READ,
 } from './form-bridge.js'
 import type { ScreenCapture } from './screen-capture.js'
-import { parseJson } from './screen-masking.js'
 import { batchFailure, isBatchList, listSchema, NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
 
 const TEXT = schemaOf('string')

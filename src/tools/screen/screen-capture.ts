@@ -6,7 +6,7 @@ import {
   formatBytes,
   maskSecretBody,
   oneLine,
-  parseJson,
+  parseBody,
   redactPii,
   shownPath,
   summarizeKeys,
@@ -230,7 +230,7 @@ export function createScreenCapture(
       for (const { id, path, capturedAt, body, bytes, superseded, truncated } of candidates) {
         const age = now() - capturedAt
         if (superseded || truncated || age < 0 || age > PROMPT_DATA.ageMs || bytes > room) continue
-        const data = parseJson(body)
+        const data = parseBody(body)
         if (data === undefined) continue
         room -= bytes
         if (items.push({ id, path: shownPath(path), capturedAt, data }) === PROMPT_DATA.items) break

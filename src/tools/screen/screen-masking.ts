@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/read-value.js'
+import { isRecord, parseJson } from '../../shared/read-value.js'
 
 const SECRET_WORDS =
   'token|secret|password|passwd|authorization|credential|session|cookie|signature|otp|jwt|private|api[_-]?key'
@@ -19,14 +19,8 @@ const PARAMETER_RE = /(?<=[?&#])([\w.[\]-]+)=[^?&#\s"'<>]+/g
 /** Masks Korean mobile numbers and e-mail addresses. */
 export const redactPii = (text: string) => text.replace(MOBILE_RE, '$1-****-$2').replace(EMAIL_RE, '$1***$2')
 
-/** Undefined when the text is not JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text.replace(/^\ufeff/, ''))
-  } catch {
-    return undefined
-  }
-}
+/** Some servers put a byte-order mark in front. */
+export const parseBody = (body: string) => parseJson(body.replace(/^\ufeff/, ''))
 
 /** A link to the next page, or a signed one to a file, carries its secret as a parameter. */
 const maskParameters = (text: string) =>
@@ -34,7 +28,7 @@ const maskParameters = (text: string) =>
 
 /** Undefined when the text is no JSON object or array. A text inside it may be one again. */
 function maskJson(text: string): string | undefined {
-  const value = /^\s*[[{]/.test(text) ? parseJson(text) : undefined
+  const value = /^\s*[[{]/.test(text) ? parseBody(text) : undefined
   return JSON.stringify(value, (key, member) => {
     if (SECRET_KEY_RE.test(key)) return '***'
     return typeof member === 'string' ? maskSecretBody(member) : member
@@ -66,7 +60,7 @@ export const oneLine = (text: string) =>
 
 export function summarizeKeys(body: string) {
   const keysOf = (value: unknown) => (isRecord(value) ? Object.keys(value).slice(0, 8).map(oneLine) : [])
-  const value = parseJson(body)
+  const value = parseBody(body)
   return Array.isArray(value) ? [`array[${value.length}]`, ...keysOf(value[0])] : keysOf(value)
 }
 

@@ -2,7 +2,7 @@ import { defineTool } from '../server/define-tool.js'
 import { failResult, imageResult, McpInputError, textResult } from '../server/tool-results.js'
 import type { ScreenActions } from './screen-actions.js'
 import type { CapturedResponse, ScreenCapture } from './screen-capture.js'
-import { parseJson, shownPath } from './screen-masking.js'
+import { parseBody, shownPath } from './screen-masking.js'
 import { NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
 
 const bounded = (value: unknown, fallback: number, least: number, most: number) =>
@@ -19,7 +19,7 @@ export function pickPath(data: unknown, path: string) {
 }
 
 function readPart({ body, truncated }: CapturedResponse, path: string) {
-  const data = parseJson(body)
+  const data = parseBody(body)
   if (data === undefined) {
     throw new Error(
       truncated

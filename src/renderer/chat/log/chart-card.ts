@@ -22,7 +22,7 @@ export interface ChartData {
   series: { name: string; data: (number | null)[] }[]
 }
 
-const textOf = (value: unknown): string => {
+const asText = (value: unknown): string => {
   if (value === null || value === undefined) return ''
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }
@@ -41,10 +41,10 @@ export function normalizeChart(value: unknown): ChartData | null {
   if (!series.every(isSeries) || !series.some(({ data }) => data.some(isNumber))) return null
   return {
     type,
-    title: textOf(title),
-    unit: textOf(unit),
-    labels: labels.map(textOf),
-    series: series.map(({ name, data }) => ({ name: textOf(name), data })),
+    title: asText(title),
+    unit: asText(unit),
+    labels: labels.map(asText),
+    series: series.map(({ name, data }) => ({ name: asText(name), data })),
   }
 }
 

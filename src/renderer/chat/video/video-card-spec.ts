@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/read-value.js'
+import { isRecord, parseJson } from '../../../shared/read-value.js'
 
 const MAX_TITLE = 40
 const MAX_SUMMARY = 120
@@ -152,12 +152,7 @@ function isOrdered({ scenes, durationS, criteria }: TimelineSpec) {
 
 /** Parses a block's text. Returns null when it breaks any rule, or has not fully arrived. */
 export function parse(source: string): VideoCardSpec | null {
-  let block: unknown
-  try {
-    block = JSON.parse(source)
-  } catch {
-    return null
-  }
+  const block = parseJson(source)
   if (!isRecord(block)) return null
   for (const key of ['title', 'name']) if (key in block) block[key] = clip(block[key])
   for (const scene of Array.isArray(block.scenes) ? block.scenes.filter(isRecord) : []) {
