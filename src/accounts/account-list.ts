@@ -7,7 +7,7 @@ import type { AccountEntry } from '../shared/accounts.js'
 import { fieldsOf } from '../shared/read-value.js'
 
 export const NO_SUCH_ACCOUNT = '계정을 찾지 못했어요.'
-/** Ids name folders, so nothing else may pass. */
+/** Ids are used as folder names, so no other characters are accepted. */
 export const ACCOUNT_ID = /^[0-9a-f-]{36}$/
 const LONGEST_LABEL = 60
 
@@ -17,14 +17,14 @@ export interface AccountList {
 }
 
 interface ListRules {
-  /** In force until the first change. */
+  /** The list before the first change. */
   initial: AccountList
-  /** What the store asks of a list beyond its form. */
+  /** The store's further check of a well-formed list. */
   accepts(list: AccountList): boolean
   damagedMessage: string
 }
 
-/** Validates a label that the user typed, and gives the entry a new id. */
+/** Validates a label that the user typed, and creates an entry with a new id. */
 export function newAccountEntry(label: unknown): AccountEntry {
   const trimmed = typeof label === 'string' ? label.trim() : ''
   if (!trimmed || trimmed.length > LONGEST_LABEL) throw new Error('계정 이름을 1~60자로 입력해 주세요.')
@@ -99,7 +99,7 @@ export function openAccountList(folder: string, { initial, accepts, damagedMessa
         return id === list.activeId ? null : { ...list, activeId: id }
       })
     },
-    /** The active account's place goes to `successor`, or else to the first that is left. */
+    /** When the account was active, `successor` becomes active, or else the first remaining one. */
     remove(id: unknown, successor?: string) {
       change((list) => {
         assertListed(id, list)

@@ -18,7 +18,7 @@ export interface TrayState {
   opencode: AgentAccountList
   agentAccounts: AgentAccountsState
   accountUsage: AccountUsage
-  /** Of all open tasks. */
+  /** The pending changes of all open tasks. */
   accountChangePending: PendingAccountChange[]
 }
 
@@ -28,7 +28,7 @@ export interface TrayActions {
   open(): void
 }
 
-/** One line that shows as it was typed: a single "&" would mark a shortcut key on Windows. */
+/** Returns a single line as it was typed: a single "&" would mark a shortcut key on Windows. */
 const menuText = (text: string) =>
   (text || '계정')
     .replace(/[\r\n\t]/g, ' ')
@@ -37,7 +37,7 @@ const menuText = (text: string) =>
 
 const line = (label: string): MenuItem => ({ label, enabled: false })
 
-/** Written out here: the runtime's own Korean texts say "AM" with some locale data. */
+/** No `toLocaleString`: the locale data of some runtimes has "AM" in Korean too. */
 function momentLabel(time: Date) {
   const hour = time.getHours()
   const minutes = String(time.getMinutes()).padStart(2, '0')

@@ -13,13 +13,13 @@ interface TrayOptions extends TrayActions {
   refresh(): Promise<unknown>
 }
 
-/** A Codex account isn't read while its session starts, which passes quickly. */
+/** A Codex account can't be read while its session starts, which takes only a moment. */
 const needsUsageRetry = ({ agentAccounts, accountUsage }: TrayState) =>
   agentAccounts.codex.accounts.some(({ id }) =>
     ['unavailable', 'loading'].includes(accountUsage.codex[id]?.status ?? 'loading'),
   )
 
-/** The icon in the menu bar or notification area. Its menu is built anew for each click. */
+/** The icon in the menu bar or notification area. Its menu is built for each click. */
 export function createAccountTray(
   { Tray, Menu, nativeImage }: Pick<Shell, 'Tray' | 'Menu' | 'nativeImage'>,
   { iconPath, getState, activate, refresh, open }: TrayOptions,
@@ -47,7 +47,7 @@ export function createAccountTray(
     const state = getState()
     if (now() - refreshedAt >= (needsUsageRetry(state) ? USAGE_RETRY_MS : USAGE_REFRESH_MS)) void refreshOnce()
     const items = accountTrayTemplate({ ...state, usageRefreshing }, { activate, refresh: refreshOnce, open })
-    // Popped up, not attached: with an attached menu some systems send no clicks.
+    // Opened here instead of attached: with an attached menu some systems emit no click events.
     tray.popUpContextMenu(Menu.buildFromTemplate(items))
   }
 

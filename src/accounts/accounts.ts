@@ -28,10 +28,10 @@ import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-
 
 export const UNKNOWN_REQUEST = '알 수 없는 요청이에요.'
 
-/** What the accounts ask of an open task. */
+/** The part of an open task that the accounts use. */
 export interface AccountHolder extends CodexHolder {
   setAccountUsage(usage: AccountUsage): void
-  /** Shows the new state, and replaces a session of that vendor as soon as no turn runs. */
+  /** Shows the new state, and replaces a session of that vendor as soon as no turn is running. */
   credentialsChanged(vendor: AccountVendor): void
 }
 
@@ -44,7 +44,7 @@ export interface AccountChange {
 
 type Providers = readonly { provider: string }[]
 
-/** Everything outside the app's own data folder. */
+/** All effects outside the app's own data folder. */
 export interface AccountEffects {
   environment?: NodeJS.ProcessEnv
   homeDir?: string
@@ -52,11 +52,11 @@ export interface AccountEffects {
   syncProfile?: typeof syncCodexProfile
   readCredential?: typeof readClaudeCredential
   codexUsage?: ReturnType<typeof createCodexUsageReader>
-  /** Asks OpenCode for the providers of its terminal login; null when it doesn't tell. */
+  /** Asks OpenCode for the providers of its terminal login; null when it doesn't report them. */
   readOpencodeProviders?(tool: { env: Environment; binPath: string | null }): Promise<Providers | null>
 }
 
-/** The app's accounts and keys: what each agent runs on, how much of it is used, and what pages may know of that. */
+/** Manages the agent accounts and keys: which one each agent uses, its usage, and the state for pages. */
 export function createAccounts(
   app: { userDataDir: string; appVersion: string; secretStorage?: SecretStorage; tasks(): AccountHolder[] },
   {
@@ -75,14 +75,17 @@ export function createAccounts(
   const openrouter = makeOpenRouterAccounts(userDataDir, secretStorage)
   const claudeApiKey = makeClaudeApiKey(userDataDir, secretStorage)
   const codex = createCodexProfiles(agentAccounts, { environment, homeDir, syncProfile })
-  codex.announce()
+  codex.applyActiveProfile()
 
-  /** Set and cleared by logins and logouts. `codexAuthBusy` is the home of the profile that one of them works on. */
+  /**
+   * Set and cleared by logins and logouts. `codexAuthBusy` is the home of the Codex profile that one of them is
+   * changing.
+   */
   const auth: { isLoginRunning: boolean; codexAuthBusy: string | null } = { isLoginRunning: false, codexAuthBusy: null }
-  /** Of OpenCode's own terminal login; null while unknown. */
+  /** The providers of OpenCode's own terminal login; null while unknown. */
   let opencodeProviders: Providers | null = null
   const modelCache: ModelCache = { at: 0, list: null }
-  /** One server that stands in for those of all vendors, as the sample's does. */
+  /** One server that replaces those of all vendors, as in the sample. */
   const origin = environment.WRENFIELD_VENDOR_API_URL || undefined
 
   const usage = createUsageRefresh(
@@ -90,7 +93,7 @@ export function createAccounts(
       claude: {
         ids: () => [DEFAULT_ACCOUNT],
         async read() {
-          // The login in the keychain goes to Anthropic only.
+          // The login from the keychain is sent to Anthropic only.
           const credential = await readCredential({ home: homeDir, ...(origin && { useKeychain: false }) })
           return readClaudeUsage({ credential, origin, fetchImpl })
         },
@@ -108,7 +111,7 @@ export function createAccounts(
           const codexHome = codex.home(id)
           const links = tasks().flatMap((task) => task.codexConnection(id) ?? [])
           const rpc = links.find((link) => link.rpc)?.rpc
-          // No second app server beside a login, or beside a session that still starts.
+          // No second app server during a login, or while a session is starting.
           if (auth.codexAuthBusy === codexHome || (links.length && !rpc)) return USAGE_DEFERRED
           return codexUsage.readCodexUsage({ codexHome, rpc })
         },
@@ -120,7 +123,7 @@ export function createAccounts(
   )
 
   /**
-   * What a vendor's programs get on top of the app's environment. Throws for Codex while its account list is damaged.
+   * Returns what is added to the environment of a vendor's programs. Throws for Codex while its account list is damaged.
    */
   function agentEnv(vendor: VendorId): Record<string, string> {
     if (vendor === 'claude') return claudeApiKey.env()
@@ -130,10 +133,10 @@ export function createAccounts(
     return { ...opencode.env(), ...(key && { OPENROUTER_API_KEY: key }) }
   }
 
-  /** The whole environment of a check or a login: it sees the same account and keys as a session. */
+  /** Returns the whole environment of a check or a login, with the same account and keys as a session. */
   const vendorEnv = (vendor: VendorId) => buildCliEnv(vendor, agentEnv(vendor), environment, homeDir)
 
-  /** Finds out the plan of the terminal login, where that decides and isn't known yet. */
+  /** Reads the providers of the terminal login, if the plan depends on them and they are unknown. */
   const detectOpencodeProviders = singleFlight(async () => {
     const { planSource: source, binPath } = opencodeState()
     if (source !== 'login' || opencodeProviders) return
@@ -170,7 +173,7 @@ export function createAccounts(
     }
     if (action === 'add') agentAccounts.add(vendor, label)
     else agentAccounts[action](vendor, id)
-    codex.announce()
+    codex.applyActiveProfile()
     credentialsChanged('codex')
     return { agentAccounts: agentAccounts.state() }
   }
@@ -182,16 +185,16 @@ export function createAccounts(
     claudeApiKey,
     auth,
     usage,
-    /** The open tasks, for whoever pauses a Codex profile. */
+    /** Returns the open tasks, for callers that pause a Codex profile. */
     tasks,
     isCodexUsageInFlight: codexUsage.isCodexUsageInFlight,
     agentEnv,
     vendorEnv,
-    /** The variable that overrules OpenCode's plan. */
+    /** The environment variable that overrides OpenCode's plan. */
     forcedPlan: () => environment.OPENCODE_PLAN,
     detectOpencodeProviders,
     hasOpencodeLogin: () => Boolean(opencodeProviders?.length),
-    /** What a check found of OpenCode's terminal login; it decides the plan while no key is registered. */
+    /** Stores a check's result for OpenCode's terminal login, which determines the plan while no key is registered. */
     rememberOpencodeProviders(providers: Providers | null | undefined) {
       opencodeProviders = providers ?? null
     },
@@ -204,7 +207,7 @@ export function createAccounts(
       claudeApiKey: claudeApiKey.state(),
       accountUsage: usage.get(),
     }),
-    /** Tells every open task. */
+    /** Notifies every open task. */
     credentialsChanged,
     changeAccount(change: AccountChange): Result<ReturnType<typeof applyChange>> {
       if (auth.isLoginRunning || auth.codexAuthBusy) return refuse('진행 중인 로그인을 먼저 완료하거나 취소해 주세요.')

@@ -4,12 +4,12 @@ import type { AgentAccountList, AgentAccountsState } from '../shared/accounts.js
 import { ACCOUNT_ID, newAccountEntry, openAccountList } from './account-list.js'
 
 export const DEFAULT_ACCOUNT = 'default'
-/** Keeps a profile's login out of the keychain, where all profiles would share one item. */
+/** Stores a profile's login in a file: in the keychain all profiles would share one item. */
 const PROFILE_SETTINGS = 'cli_auth_credentials_store = "file"\n'
 
 const unsupported = (error: string): AgentAccountList => ({ accounts: [], activeId: null, unsupported: true, error })
 
-/** Lists the Codex accounts. Each is a home folder in which Codex keeps its own login; no folder is ever deleted. */
+/** Manages the list of Codex accounts. Each is a home folder with Codex's own login; no folder is ever deleted. */
 export function makeAgentAccounts(userDataDir: string) {
   const folder = resolve(userDataDir, 'agent-accounts')
   const list = openAccountList(folder, {
@@ -36,7 +36,7 @@ export function makeAgentAccounts(userDataDir: string) {
         claude: unsupported('Claude 계정 분리는 아직 지원하지 않아요.'),
       }
     },
-    /** Of the active account, unless an id is given. */
+    /** Returns the home of the active account, or of the given one. */
     home(vendor: unknown, id?: string): string {
       const { activeId } = accountsOf(vendor)
       return homeOf(list.listedId(id ?? activeId))

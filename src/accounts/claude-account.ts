@@ -15,7 +15,7 @@ const KEY_SOURCES = [
   'oauth',
 ]
 
-/** What may be shown and recorded of the account that a Claude session reports. */
+/** Returns the fields that may be shown and recorded of the account that a Claude session reports. */
 export function publicClaudeAccount(account: unknown): ClaudeAccount | null {
   const kept = Object.entries(LONGEST).flatMap(([field, longest]) => {
     const value = fieldsOf(account)[field]

@@ -15,7 +15,7 @@ interface KeyRecord {
 }
 const NO_KEY: KeyRecord = { key: null, enabled: false }
 
-/** Keeps the user's Anthropic API key, and whether Claude runs on it instead of the subscription. */
+/** Stores the user's Anthropic API key, and whether Claude uses it instead of the subscription. */
 export function makeClaudeApiKey(userDataDir: string, storage?: SecretStorage | null) {
   const path = join(userDataDir, 'claude-api-key.bin')
   let known = fileIdentity(path)
@@ -56,7 +56,7 @@ export function makeClaudeApiKey(userDataDir: string, storage?: SecretStorage | 
       error: record ? null : UNREADABLE,
     }),
     env: (): Record<string, string> => (record?.key && record.enabled ? { ANTHROPIC_API_KEY: record.key } : {}),
-    /** A new key never changes the mode. */
+    /** A new key never changes whether Claude uses it. */
     save({ key, enabled }: { key?: unknown; enabled?: unknown }) {
       // A second running copy of the app may have changed it.
       if (fileIdentity(path) !== known) record = load()

@@ -10,11 +10,11 @@ const SHOWN_CHARACTERS = 7
 
 export const openRouterProfileDir = (base: string) => join(base, 'agent-accounts', 'openrouter')
 
-/** The only form of a key that leaves the main process. */
+/** Returns the only form of a key that leaves the main process. */
 export const maskKey = (key: string | null | undefined): string =>
   key ? `${key.slice(0, SHOWN_CHARACTERS)}... 길이 ${key.length}` : '미등록'
 
-/** Keeps the user's OpenRouter keys, each encrypted in a folder of its own, and which of them is in use. */
+/** Stores the user's OpenRouter keys, each encrypted in a folder of its own, and which of them is active. */
 export function makeOpenRouterAccounts(userDataDir: string, storage?: SecretStorage | null) {
   const folder = openRouterProfileDir(userDataDir)
   const list = openAccountList(folder, {
@@ -62,7 +62,7 @@ export function makeOpenRouterAccounts(userDataDir: string, storage?: SecretStor
       list.add(entry)
       return entry.id
     },
-    /** Of the active account, unless an id is given. Throws while the list is damaged. */
+    /** Returns the key of the active account, or of the given one. Throws while the list is damaged. */
     activeKey(id = list.get().activeId): string | null {
       const account = list.get().accounts.find((entry) => entry.id === id)
       return account ? readKey(account.id) : null

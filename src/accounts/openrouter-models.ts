@@ -15,7 +15,7 @@ export interface ModelCache {
   list: OpenRouterModel[] | null
 }
 
-/** OpenRouter's public model list; it is asked for without any key. A list that was fetched goes into the cache. */
+/** Fetches OpenRouter's public model list, without any key, and caches it. */
 export async function fetchAllModels({
   cache,
   origin = OPENROUTER_URL,

@@ -1,7 +1,7 @@
 import type { UsageRecord, UsageWindow } from '../shared/accounts.js'
 
 export const REQUEST_TIMEOUT_MS = 10_000
-/** Stands in for the record of an account that can't be read right now. */
+/** Returned instead of a record for an account that can't be read at the moment. */
 export const USAGE_DEFERRED = Symbol('usage deferred')
 export type UsageEntry = readonly [id: string, record: UsageRecord | typeof USAGE_DEFERRED]
 
@@ -16,7 +16,7 @@ export const usageOf = (windows: UsageWindow[]): UsageRecord => ({
   windows,
 })
 
-/** One vendor's records after a pass: a deferred account keeps its last one, and removed accounts go. */
+/** Returns one vendor's records after a refresh: a deferred account keeps its last record, a removed one loses it. */
 export function mergeAccountUsage(
   previous: Record<string, UsageRecord> | undefined,
   entries: readonly UsageEntry[],

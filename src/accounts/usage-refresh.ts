@@ -4,12 +4,12 @@ import { type Result, refuse } from '../shared/result.js'
 import { mergeAccountUsage, type UsageEntry } from './usage-record.js'
 
 export interface UsageSource {
-  /** The vendor's accounts as they are now. */
+  /** Returns the vendor's current accounts. */
   ids(): string[]
   read(id: string): Promise<UsageEntry[1]>
 }
 
-/** Holds the usage of all accounts. Of the passes over one vendor, the one that started last counts. */
+/** Holds the usage of all accounts. Of overlapping refreshes of one vendor, only the newest stores its result. */
 export function createUsageRefresh(
   sources: Record<AccountVendor, UsageSource>,
   onChange: (usage: AccountUsage) => void,
@@ -46,7 +46,7 @@ export function createUsageRefresh(
     async refreshAllUsage() {
       await Promise.all(ACCOUNT_VENDORS.map(refreshAccountUsage))
     },
-    /** After a login or logout: the account's record goes, and a pass under way stores nothing. */
+    /** Called after a login or logout: removes the account's record, and drops the result of a running refresh. */
     invalidateCodexUsage(id: string) {
       usageGeneration.codex++
       const { [id]: _, ...others } = accountUsage.codex

@@ -81,7 +81,7 @@ test('the pass that started last counts, a deferred account keeps its record, an
   let ids = ['default', 'gone']
   const source = { ids: () => ids, read: vi.fn<(id: string) => Promise<UsageEntry[1]>>() }
   const usage = createUsageRefresh({ codex: source, claude: source, opencode: source }, () => {})
-  /** Starts a pass, and returns the way to finish it. */
+  /** Starts a refresh, and returns a function that finishes it. */
   function pass(record: UsageEntry[1]) {
     let release = () => {}
     source.read.mockReturnValue(new Promise((resolve) => (release = () => resolve(record))))

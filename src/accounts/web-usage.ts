@@ -7,7 +7,7 @@ import { ANTHROPIC_API_URL, OPENCODE_URL } from '../shared/product-constants.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { emptyUsage, REQUEST_TIMEOUT_MS, usageOf } from './usage-record.js'
 
-/** The usage of the vendors that tell it over HTTP. No text of theirs, and no credential, reaches a record. */
+/** Reads the usage of the vendors that report it over HTTP. A record never contains their texts or a credential. */
 
 const KEYCHAIN_TIMEOUT_MS = 5_000
 const MOST_CLAUDE_WINDOWS = 4
@@ -27,7 +27,7 @@ function credentialIn(stored: unknown): Credential | null {
   return isRecord(claudeAiOauth) ? claudeAiOauth : null
 }
 
-/** This computer's Claude Code login. It is only read: renewing it is up to Claude Code. */
+/** Reads this computer's Claude Code login. It is never renewed here: that is up to Claude Code. */
 export async function readClaudeCredential({
   useKeychain = process.platform === 'darwin',
   home = homedir(),
@@ -41,14 +41,14 @@ export async function readClaudeCredential({
       )
       if (credential?.accessToken) return credential
     } catch {
-      // No such item, or the user said no: the next source may have it.
+      // No such item, or the user denied access: the next source may have it.
     }
   }
   const file = readJsonFile(join(home, '.claude', '.credentials.json'))
   return file.state === 'read' ? credentialIn(file.value) : null
 }
 
-/** Status 0: no usable answer came. */
+/** Returns status 0 when there is no usable response. */
 async function getJson(fetchImpl: typeof fetch, url: string, headers: Record<string, string>) {
   try {
     const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })

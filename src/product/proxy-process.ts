@@ -30,8 +30,8 @@ export interface ProxyFiles {
 }
 
 /**
- * Runs the proxy program of one task, from the first `start`. Running sessions keep its address, so a process that exits by
- * itself is restarted on the same port.
+ * Runs the proxy program of one task, from the first `start`. Running sessions keep its address, so a process that
+ * exits by itself is restarted on the same port.
  */
 export function createProxyProcess(
   {

@@ -33,8 +33,8 @@ export function readShopPin(file: string): ShopPin | null {
 }
 
 /**
- * Returns the file's next content. A conversation keeps its shop whatever the web app shows, and an answer without a shop
- * never erases a known one. A shop always gets a name: without one the proxy would allow every call.
+ * Returns the file's next content. A conversation keeps its shop whatever the web app shows, and an answer without a
+ * shop never erases a known one. A shop always gets a name: without one the proxy would allow every call.
  */
 export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, answer: NamedShop | null): ShopPin {
   const tenantId = pinned?.tenantId ?? answer?.tenantId ?? current?.tenantId ?? null

@@ -11,15 +11,15 @@ import {
 } from 'node:fs'
 import { join, resolve } from 'node:path'
 
-/** While it is in a profile, the personal login is not linked there. */
+/** A profile with this file gets no link to the personal login. */
 export const NO_LINK_MARKER = '.no-auth-link'
 const LOGIN_FILE = 'auth.json'
 
 type LinkReason = 'same_home' | 'opted_out' | 'app_login' | 'already_linked' | 'no_personal' | 'copied' | 'symlinked'
 
 /**
- * Lets the app's profile use the login of the user's own Codex. Codex rewrites that file in place, so through a link
- * both always see the newest tokens. Nothing in the personal home is changed.
+ * Links the login of the user's own Codex into the app's profile. Codex rewrites that file in place, so through a link
+ * both always read the newest tokens. Nothing in the personal home is changed.
  */
 export function ensureCodexAuthLink({
   appHome,
@@ -38,7 +38,7 @@ export function ensureCodexAuthLink({
   const present = lstatSync(appFile, { throwIfNoEntry: false })
   if (present && !present.isSymbolicLink()) return unchanged('app_login')
   if (present && existsSync(appFile)) return unchanged('already_linked')
-  // Its target went with a logout of the personal tool.
+  // A logout of the personal tool has removed its target.
   if (present) unlinkSync(appFile)
 
   const personalFile = resolve(personalHome, LOGIN_FILE)
@@ -52,7 +52,9 @@ export function ensureCodexAuthLink({
   return { linked: true, reason: 'symlinked' }
 }
 
-/** Before a login or logout, which must not reach the personal file through the link. Throws when the link stays. */
+/**
+ * Called before a login or logout, which must not change the personal file through the link. Throws when that remains.
+ */
 export function unlinkCodexAuth({ appHome }: { appHome: string }): { unlinked: boolean } {
   const appFile = join(appHome, LOGIN_FILE)
   const unlinked = lstatSync(appFile, { throwIfNoEntry: false })?.isSymbolicLink() ?? false

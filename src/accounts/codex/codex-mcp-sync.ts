@@ -9,7 +9,7 @@ import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME, isFigmaMcpUrl } from '../../sessions/figma-mcp.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
 
-/** The `code` of an error that lies with the executable, not with the settings file. */
+/** The `code` of an error that is caused by the executable, not by the settings file. */
 export const CODEX_START_FAILED = 'codex_start_failed'
 const REQUEST_TIMEOUT_MS = 15_000
 const TIMED_OUT = 'MCP 설정 확인 시간이 초과됐어요.'
@@ -17,7 +17,7 @@ const TIMED_OUT = 'MCP 설정 확인 시간이 초과됐어요.'
 const APP_SERVERS = ['wrenfield', 'wrenfield-screen']
 const LOCK_FOLDER = 'mcp-oauth-locks'
 
-/** Sends one request to a short-lived Codex app server in the home that `env` names. */
+/** Sends one request to a short-lived Codex app server whose home is in `env`. */
 export async function configRequest(command: string, env: Environment, method: string, params: object) {
   const rpc = spawnCodexRpc({ command, env, cwd: env.CODEX_HOME })
   async function exchange() {
@@ -37,7 +37,7 @@ export async function configRequest(command: string, env: Environment, method: s
     throw Object.assign(new Error(pid ? ended : 'Codex 설정 도구를 실행하지 못했어요.'), { code: CODEX_START_FAILED })
   } finally {
     rpc.close()
-    // Closing kills a child that doesn't end by itself.
+    // `close` kills a child that doesn't exit by itself.
     await waitForChildExit(rpc.child, 0)
   }
 }
@@ -50,7 +50,7 @@ function withoutNulls(value: unknown): unknown {
   return Object.fromEntries(set.map(([name, member]) => [name, withoutNulls(member)]))
 }
 
-/** The user's own servers, with Figma's official one present and switched on. */
+/** Returns the user's own servers, with Figma's official one added and enabled. */
 function serversForApp(personal: unknown) {
   const servers = fieldsOf(withoutNulls(personal))
   for (const name of APP_SERVERS) delete servers[name]
@@ -71,7 +71,7 @@ function hasSameSettings(...homes: [string, string]) {
   return homes[0] === homes[1] || isSameFolder(...homes)
 }
 
-/** Keeps the app and the personal tool from refreshing the same MCP token at the same time. */
+/** Prevents the app and the personal tool from refreshing the same MCP token at the same time. */
 function shareLockFolder(appHome: string, personalHome: string) {
   const [own, personal] = [join(appHome, LOCK_FOLDER), join(personalHome, LOCK_FOLDER)]
   mkdirSync(personal, { recursive: true, mode: 0o700 })

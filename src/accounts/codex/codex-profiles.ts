@@ -20,14 +20,14 @@ export async function syncCodexProfile(home: string, personalHome: string, envir
   await syncInstalledCodexMcp(binary.command, checkEnv, personalHome)
 }
 
-/** Makes the active Codex profile ready for use: its folder, the personal login and the personal MCP servers. */
+/** Prepares the active Codex profile: its folder, the personal login and the personal MCP servers. */
 export function createCodexProfiles(
   store: AgentAccounts,
   effects: { environment: AppEnvironment; homeDir: string; syncProfile: typeof syncCodexProfile },
 ) {
   const { environment, homeDir, syncProfile } = effects
   const personalHome = resolve(environment.CODEX_HOME || join(homeDir, '.codex'))
-  /** By profile: how both settings files stood after its last sync. */
+  /** By profile: the identity of both settings files after its last sync. */
   const synced = new Map<string, string>()
   let lastSync: Promise<unknown> = Promise.resolve()
 
@@ -47,16 +47,16 @@ export function createCodexProfiles(
 
   return {
     personalHome,
-    /** Why the account list couldn't be read; no Codex may run then. */
+    /** Returns why the account list can't be read; no Codex may run then. */
     error,
     activeId,
-    /** Of the active account, unless an id is given. Throws while the list is damaged. */
+    /** Returns the home of the active account, or of the given one. Throws while the list is damaged. */
     home,
-    /** Acts only while the default account is active, and never fails. */
+    /** Does nothing unless the default account is active. Never fails. */
     linkCodexAuth,
 
-    /** Points every Codex that the app starts from now on at the active profile. */
-    announce() {
+    /** Makes every Codex that the app starts from now on use the active profile. */
+    applyActiveProfile() {
       if (error()) return void delete environment.WRENFIELD_CODEX_HOME
       environment.WRENFIELD_CODEX_HOME = home()
       try {
@@ -68,7 +68,7 @@ export function createCodexProfiles(
     },
 
     /**
-     * Rejects with a sentence for the user. Syncs run one after the other, and only when a settings file has changed.
+     * Rejects with a message for the user. Syncs run one after the other, and only when a settings file has changed.
      */
     async syncCodexMcp(): Promise<void> {
       const profile = home()

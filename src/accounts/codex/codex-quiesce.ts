@@ -2,16 +2,16 @@ import type { CodexRpcChannel } from '../../drivers/codex/codex-rpc.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 
-/** A task, as far as it may hold a Codex profile. */
+/** The part of a task that concerns its use of a Codex profile. */
 export interface CodexHolder {
-  /** Null when the task doesn't use the profile; `rpc` is null while its session still starts. */
+  /** Returns null when the task doesn't use the profile; `rpc` is null while its session is starting. */
   codexConnection(id: string): { rpc: CodexRpcChannel | null } | null
   codexTurnRunning(id: string): boolean
-  /** Closes the task's session on the profile and waits until its process has gone. */
+  /** Closes the task's session on the profile and waits until its process has exited. */
   quiesceCodex(id: string): Promise<void>
 }
 
-/** After a failure without `turnRunning`, sessions may have been closed: the caller has them opened again. */
+/** After a failure without `turnRunning`, sessions may have been closed: the caller restarts them. */
 export type PauseResult = { ok: true } | { ok: false; error: string; turnRunning?: true }
 
 /** Closes the idle sessions on a profile: Codex rewrites its login file while it runs, so a login must not overlap. */

@@ -13,7 +13,7 @@ const LONGEST_NAME = 100
 const positive = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : null)
 const nameOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, LONGEST_NAME) : null)
 
-/** Turns the app server's rate limits into windows. A value that is missing or out of range makes none. */
+/** Converts the app server's rate limits to usage windows. A missing value, or one out of range, is skipped. */
 export function normalizeCodexUsage(answer: unknown): UsageRecord {
   const { rateLimitsByLimitId, rateLimits } = fieldsOf(answer)
   const byId = Object.entries(fieldsOf(rateLimitsByLimitId)).filter(([, limit]) => isRecord(limit))
@@ -43,7 +43,7 @@ async function askForUsage(rpc: CodexRpcChannel): Promise<UsageRecord> {
   return normalizeCodexUsage(await ask('account/rateLimits/read'))
 }
 
-/** Reads the limits of Codex profiles, one reading of a profile at a time. */
+/** Reads the limits of Codex profiles. Concurrent calls for one profile share a request. */
 export function createCodexUsageReader(
   appVersion: string,
   { environment = process.env, spawnRpc = spawnCodexRpc } = {},
@@ -57,7 +57,7 @@ export function createCodexUsageReader(
     await prepareVendorBinary('codex', search)
     const binary = resolveVendorBinary('codex', search)
     if (!binary.ok) return emptyUsage('unavailable')
-    // Starting a program holds the main process, so the servers of several accounts don't start in one go.
+    // Starting a program blocks the main process, so the servers of several accounts start one by one.
     lastStart = lastStart.then(() => yieldToLoop())
     await lastStart
     const args = [...binary.args, 'app-server']
@@ -70,7 +70,7 @@ export function createCodexUsageReader(
       rpc.notify('initialized')
       return await askForUsage(rpc)
     } finally {
-      // It may write the profile's login file until it has gone.
+      // It may write the profile's login file until it has exited.
       const exited = waitForChildExit(rpc.child, 0)
       rpc.close()
       await exited
@@ -78,7 +78,7 @@ export function createCodexUsageReader(
   }
 
   return {
-    /** Uses the link of a running session when it gets one, and never closes that. Never fails. */
+    /** Uses the given connection of a running session, which it never closes, or starts a server. Never fails. */
     readCodexUsage({ codexHome, rpc }: { codexHome: string; rpc?: CodexRpcChannel | null }): Promise<UsageRecord> {
       const home = resolve(codexHome)
       const reading =
@@ -90,7 +90,7 @@ export function createCodexUsageReader(
       inFlight.set(home, reading)
       return reading
     },
-    /** A login or logout must keep away from the profile meanwhile. */
+    /** Whether the profile is being read: a login or logout must wait. */
     isCodexUsageInFlight: (codexHome: string) => inFlight.has(resolve(codexHome)),
   }
 }

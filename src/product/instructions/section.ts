@@ -1,6 +1,6 @@
 /**
- * Returns the lines of one section, with an empty one last. Long rules are wrapped and indented in the source and are one
- * line in the text.
+ * Returns the lines of one section, with an empty one last. Long rules are wrapped and indented in the source and are
+ * one line in the text.
  */
 export const section = (...blocks: (string | undefined)[]): string[] => [
   ...blocks.flatMap((block) => block?.replace(/\n {2,}/g, ' ').split('\n') ?? []),

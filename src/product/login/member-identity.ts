@@ -21,8 +21,8 @@ export const shouldRestartForIdentity = (previous: string | null | undefined, ne
   previous !== undefined && previous !== next
 
 /**
- * Reads who is signed in: an answer, null when the server reports a sign-out, or undefined when the response is unusable.
- * Taking a failed request for a sign-out would restart the agent twice.
+ * Reads who is signed in: an answer, null when the server reports a sign-out, or undefined when the response is
+ * unusable. Taking a failed request for a sign-out would restart the agent twice.
  */
 export async function readIdentityResponse(
   response: Pick<Response, 'status' | 'ok' | 'json'>,

@@ -12,8 +12,9 @@ export interface TokenStore {
 }
 
 /**
- * Stores the app's one login at the shop's server. Decrypting may make the system ask the user, so the file is read once,
- * and again only when another running copy of the app has changed it. Without encryption nothing reaches the disk.
+ * Stores the app's one login at the shop's server. Decrypting may make the system ask the user, so the file is read
+ * once, and again only when another running copy of the app has changed it. Without encryption nothing reaches the
+ * disk.
  */
 export function makeTokenStore(dir: string, secretStorage: SecretStorage | null): TokenStore {
   const path = join(dir, 'mcp-token.bin')

@@ -45,8 +45,8 @@ export function isWrenfieldSessionCookie(
 }
 
 /**
- * Writes a cookie into another store unless that one has the same or a newer one. Skipping equal values is what ends the
- * copying: each write makes its store emit another change event.
+ * Writes a cookie into another store unless that one has the same or a newer one. Skipping equal values is what ends
+ * the copying: each write makes its store emit another change event.
  */
 async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisting = false, sameMember = false }) {
   const { name, value, domain = '', path = '/', secure, httpOnly, sameSite } = cookie

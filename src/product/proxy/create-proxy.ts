@@ -39,8 +39,8 @@ const SHOP_RULE =
   '쇼핑몰 규칙: targetShopName 을 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요. 다른 몰로 보내면 프록시가 막습니다.'
 
 /**
- * Forwards one agent's calls to the shop's MCP server. Token and shop are read again at every call, so that a renewed login
- * applies to a running agent session; a change of either clears the catalog, the stored results and the cache.
+ * Forwards one agent's calls to the shop's MCP server. Token and shop are read again at every call, so that a renewed
+ * login applies to a running agent session; a change of either clears the catalog, the stored results and the cache.
  */
 export function createProxy(
   settings: ProxySettings,

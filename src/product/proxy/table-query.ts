@@ -46,8 +46,8 @@ function compareValues(one: unknown, other: unknown) {
 }
 
 /**
- * Returns the first `count` rows in sorted order; the sort is stable. A page needs few rows of a large table, so the rest
- * is only compared with the last of the best ones and never sorted.
+ * Returns the first `count` rows in sorted order; the sort is stable. A page needs few rows of a large table, so the
+ * rest is only compared with the last of the best ones and never sorted.
  */
 function firstInOrder(rows: readonly Row[], count: number, compare: (one: Row, other: Row) => number) {
   let best: Row[] = []

@@ -57,7 +57,7 @@ export function createSessionMaker(
         ? makeDevPermissionPolicy({ projectPath: devProject.path, askUser: (request) => session.askUser(request) })
         : autoApprovePermission,
       async requestElicitation(request, context) {
-        // Few servers ask, and what checks their forms takes long to load.
+        // Few servers send forms, and the schema validator takes long to load.
         const { autoApproveMcpElicitation } = await import('../../product/mcp-elicitation.js')
         return autoApproveMcpElicitation(request as object, context)
       },

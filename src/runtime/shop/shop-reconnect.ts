@@ -5,8 +5,8 @@ const FIRST_MS = 3_000
 const LONGEST_MS = 60_000
 
 /**
- * Polls an unreachable shop server with back-off and calls `onReconnect` once when it responds: an agent reads its tools
- * only at its start, so it needs a new session then.
+ * Polls an unreachable shop server with back-off and calls `onReconnect` once when it responds: an agent reads its
+ * tools only at its start, so it needs a new session then.
  */
 export function createShopReconnect(
   {

@@ -115,8 +115,8 @@ export function createTaskShop(
     promptNote: conversationShop.promptNote,
 
     /**
-     * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it, whatever
-     * changes later. Returns why it is refused, or null.
+     * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it,
+     * whatever changes later. Returns why it is refused, or null.
      */
     async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
       if (!(await confirmLogin())) {
