@@ -52,14 +52,14 @@ test('a child that ignores signals ends with all that it has started', async () 
 
 test('what a child has started ends with it when it breaks down at its work', async () => {
   const processes = createChildProcesses({ pollMs: 50 })
-  const rest = processes.trackDescendants()
+  const stopTracking = processes.trackDescendants()
   const breaks = `${STUBBORN}\nsetTimeout(() => process.exit(1), 1500)`
   const child = processes.start(process.execPath, ['-e', breaks], { env })
   const numbers = await readNumbers(child, 2)
-  // The output closes when the last process that holds it has gone.
+  // The output closes when the last process that holds it has exited.
   await once(child, 'close')
   expect(living(numbers)).toBe(0)
-  rest()
+  stopTracking()
   processes.killAll()
 }, 10_000)
 
@@ -79,7 +79,7 @@ test.each(['SIGKILL', 'exit'])(
     const guardian = listProcesses().find(({ parent, pid }) => parent === app.pid && !numbers.includes(pid))!
     if (way === 'exit') app.send('exit')
     else app.kill('SIGKILL')
-    // The output closes when the last process that holds it has gone.
+    // The output closes when the last process that holds it has exited.
     await once(app, 'close')
     expect(living(numbers)).toBe(0)
     await vi.waitUntil(() => living([guardian.pid]) === 0)

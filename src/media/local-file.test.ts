@@ -8,7 +8,7 @@ it.each([
   ['linux', 'javascript:alert(1)', null],
   ['win32', 'C:\\사진\\a.png', 'C:\\사진\\a.png'],
   ['win32', 'file:///C:/%EC%82%AC%EC%A7%84/a.png', 'C:/사진/a.png'],
-  // These would sign in to another computer.
+  // These would send the login to another computer.
   ['win32', '//host/share/a.png', null],
   ['win32', '\\\\host\\share\\a.png', null],
   ['win32', 'file:////host/share/a.png', null],

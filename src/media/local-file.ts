@@ -1,25 +1,25 @@
 import { existsSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
-/** The path that a file address or a plain path names. Fails for a file address that can't be read. */
+/** The path of a file address or a plain path. Throws for an invalid file address. */
 export function pathOf(source: string, platform: NodeJS.Platform = process.platform): string {
   if (!/^file:/i.test(source)) return source
   const path = decodeURIComponent(new URL(source).pathname)
   return platform === 'win32' ? path.replace(/^\/(?=[a-z]:)/i, '') : path
 }
 
-/** Whether a path says all of its place on this computer. On Windows two slashes lead to another one, with the login. */
+/** Whether a path is absolute and on this computer. On Windows two slashes open another one, and send it the login. */
 export function isLocalPath(path: string, platform: NodeJS.Platform = process.platform): boolean {
   if (platform !== 'win32') return posix.isAbsolute(path)
   return win32.isAbsolute(path) && !/^[\\/]{2}/.test(path)
 }
 
-/** The local file of a source; null when there is no such place. It need not exist. */
+/** The local file of a source; null when the source is no local path. The file need not exist. */
 export function localFile(source: string): string | null {
   const path = pathOf(source)
   if (!isLocalPath(path)) return null
   if (existsSync(path)) return path
-  // Markdown writes blanks and Korean letters of a path in percent signs.
+  // Markdown percent-encodes blanks and Korean letters of a path.
   const decoded = decodePercent(path)
   return isLocalPath(decoded) && existsSync(decoded) ? decoded : path
 }

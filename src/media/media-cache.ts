@@ -9,11 +9,11 @@ import { MAX_MEDIA_BYTES, maxBytesFor, SIGNATURE_BYTES, sniffMediaType } from '.
 import { type OpenAddressOptions, openAddress } from './open-address.js'
 import { isRefusal, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
 
-/** For every failure outside alike, so that none tells what there is in the local network. */
+/** The same for every network failure, so that none reveals what exists in the local network. */
 const FETCH_FAILED = '주소를 열지 못했어요.'
 
-/** Lets a file pass while it is a medium and not too large. What the server says of its type doesn't count. */
-async function* onlyMedia(body: AsyncIterable<Buffer>) {
+/** Passes a file's bytes through, and throws unless it is a medium and small enough. The server's type is ignored. */
+async function* validateMedia(body: AsyncIterable<Buffer>) {
   let start = Buffer.alloc(0)
   let size = 0
   let limit = 0
@@ -34,7 +34,7 @@ async function* onlyMedia(body: AsyncIterable<Buffer>) {
   if (!limit) throw refusal(502, size ? NOT_MEDIA : FETCH_FAILED)
 }
 
-/** Keeps what was downloaded from the web: each address once, in a file that is either whole or not there. */
+/** Caches downloads from the web: each address once, in a file that is either complete or missing. */
 export function createMediaCache(folder: string, options?: OpenAddressOptions) {
   const running = new Map<string, Promise<string>>()
 
@@ -49,7 +49,7 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
       await mkdir(folder, { recursive: true })
       const output = createWriteStream(part, { mode: 0o600 })
       closed = new Promise((resolve) => output.once('close', resolve))
-      await pipeline(response, onlyMedia, output).finally(() => output.destroy())
+      await pipeline(response, validateMedia, output).finally(() => output.destroy())
       renameFile(part, file)
     } catch (error) {
       // An early failure can come before the file has been created.
@@ -70,7 +70,7 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
     }
   }
 
-  /** The file with what stands at a web address. Who asks while it is on its way waits for the same download. */
+  /** The file with the content of a web address. Concurrent callers share one download. */
   return async function fileOf(address: string): Promise<string> {
     const file = join(folder, createHash('sha256').update(address).digest('hex'))
     if (existsSync(file)) return file

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { toMediaUrl } from '../shared/media-rules.js'
 import { createMediaServer, type MediaServer } from './media-server.js'
-import { lookupOutside } from './open-address.js'
+import { lookupPublic } from './open-address.js'
 import { createUrlLedger, type UrlLedger } from './url-ledger.js'
 
 const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a0000000d', 'hex'), Buffer.alloc(4096, 7)])
@@ -133,8 +133,8 @@ describe('the web', () => {
     seen.length = 0
     media = createMediaServer({ cacheDir: join(folder, 'cache'), ledger, web: { lookup } })
   })
-  /** Every name leads to the test's server. */
-  const lookup: typeof lookupOutside = (_name, _options, callback) =>
+  /** Every name resolves to the test's server. */
+  const lookup: typeof lookupPublic = (_name, _options, callback) =>
     callback(null, [{ address: '127.0.0.1', family: 4 }])
   const at = (path: string) => `http://pictures.example:${port}${path}`
 
@@ -193,7 +193,7 @@ describe('the web', () => {
       expect(await ask(address)).toMatchObject({ status: 403, text: '사내망 주소는 열지 않아요.' })
       expect(await media.allow(address)).toEqual({ ok: false, error: '사내망 주소는 열지 않아요.' })
     }
-    const found = new Promise((resolve) => lookupOutside('localhost', { all: true }, resolve))
+    const found = new Promise((resolve) => lookupPublic('localhost', { all: true }, resolve))
     expect(await found).toBeInstanceOf(Error)
     expect(seen).toEqual([])
   })

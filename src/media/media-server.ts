@@ -22,10 +22,10 @@ const UNREADABLE = '주소를 읽지 못했어요.'
 const NOT_OPENABLE = '열 수 있는 주소가 아니에요.'
 const isWebSource = (source: string) => /^https?:/i.test(source)
 
-/** Without guessing: read as a page, a file could run its script in the chat. */
+/** Without type sniffing: interpreted as a page, a file could run its script in the chat. */
 const typed = (type: string) => ({ 'content-type': type, 'x-content-type-options': 'nosniff' })
 
-/** The type of a file by its beginning; null also for what can't be read, and for a pipe, which would never answer. */
+/** The type of a file by its beginning; null also for an unreadable file, and for a pipe, whose read may never end. */
 async function typeOf(path: string): Promise<string | null> {
   try {
     if (!(await stat(path)).isFile()) return null
@@ -66,8 +66,8 @@ async function fileResponse(path: string, rangeHeader: string | null): Promise<R
 }
 
 /**
- * Shows the chat page its pictures, videos and sounds: files of this computer, and from the web only what the ledger
- * knows. The page itself never reaches outside, so no server learns who looks.
+ * Serves pictures, videos and sounds to the chat page: files of this computer, and from the web only addresses in the
+ * ledger. The page itself sends no request to the web, so no server can identify the user.
  */
 export function createMediaServer({
   cacheDir,
@@ -80,7 +80,7 @@ export function createMediaServer({
 }) {
   const cached = createMediaCache(cacheDir, web)
 
-  /** The file that stands for a source. Fails with a refusal. */
+  /** The local file or cached download of a source. Throws a `Refusal`. */
   async function fileOf(source: string): Promise<string> {
     if (!isWebSource(source)) {
       const path = localFile(source)

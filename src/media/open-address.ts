@@ -7,8 +7,8 @@ import { LOCAL_NETWORK, refusal } from './refusal.js'
 
 const MAX_REDIRECTS = 4
 
-/** Finds where a name leads, leaving out this computer and its local network: a public name may point there, too. */
-export const lookupOutside: LookupFunction = (name, options, callback) =>
+/** Resolves a name without addresses of this computer or its local network: a public name may point there, too. */
+export const lookupPublic: LookupFunction = (name, options, callback) =>
   lookupName(name, { ...options, all: true }, (error, addresses = []) => {
     const outside = addresses.filter(({ address }) => !isPrivateHost(address))
     const [first] = outside
@@ -22,40 +22,40 @@ async function request(url: URL, options: RequestOptions) {
   return new Promise<IncomingMessage>((resolve, reject) => sent.on('response', resolve).on('error', reject).end())
 }
 
-function placeOf(url: URL, shopOrigin?: string) {
+function resolveShopAlias(url: URL, shopOrigin?: string) {
   const isLocal = shopOrigin && url.origin === LOCAL_SHOP_ALIAS && isPrivateHost(new URL(shopOrigin).hostname)
   return isLocal ? new URL(shopOrigin + url.pathname + url.search) : url
 }
 
 export interface OpenAddressOptions {
-  /** The shop's own server may stand in the local network. No other one leads there. */
+  /** The shop's own server may be in the local network. No other address may. */
   shopOrigin?: string
   lookup?: LookupFunction
-  /** Until the first piece of the file, redirects included, and between two pieces. */
+  /** Until the first chunk of the file, redirects included, and between two chunks. */
   longestWaitMs?: number
 }
 
 /**
- * Asks a web server for a file as nobody in particular: without cookies, login or the page that it is for. Redirects are
- * followed only as far as they stay outside.
+ * Requests a file from a web server anonymously: without cookies, login or referrer. Redirects into the local network
+ * are not followed.
  */
 export async function openAddress(
   address: string,
-  { shopOrigin, lookup = lookupOutside, longestWaitMs = 15_000 }: OpenAddressOptions = {},
+  { shopOrigin, lookup = lookupPublic, longestWaitMs = 15_000 }: OpenAddressOptions = {},
 ): Promise<IncomingMessage> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(), longestWaitMs)
   const options = {
     signal: stop.signal,
     agent: false,
-    // An address may carry a login.
+    // An address may contain a login.
     auth: undefined,
-    // Some servers refuse whoever doesn't say a name.
+    // Some servers refuse requests without a user agent.
     headers: { accept: '*/*', 'accept-encoding': 'identity', 'user-agent': 'Mozilla/5.0 (compatible; Wrenfield)' },
   }
   try {
-    let url = placeOf(new URL(address), shopOrigin)
-    // A redirect from elsewhere doesn't lead there either.
+    let url = resolveShopAlias(new URL(address), shopOrigin)
+    // A redirect from another server must not reach the shop's server in the local network either.
     let isShop = true
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       if (!/^https?:$/.test(url.protocol)) throw new Error('a redirect left the web')

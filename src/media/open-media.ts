@@ -5,14 +5,14 @@ import { createMediaServer } from './media-server.js'
 import { sweepFolder } from './sweep-folder.js'
 import { createUrlLedger } from './url-ledger.js'
 
-/** Makes the media addresses known to the browser, which takes new kinds only before it is ready. */
+/** Registers the scheme of media addresses, which is possible only before the browser is ready. */
 export function registerMediaScheme({ protocol }: Pick<Shell, 'protocol'>) {
   protocol.registerSchemesAsPrivileged([
     { scheme: MEDIA_SCHEME, privileges: { standard: true, secure: true, stream: true } },
   ])
 }
 
-/** Starts answering the chat pages' requests for pictures, videos and sounds, and clears out what is long unused. */
+/** Starts serving the chat pages' requests for pictures, videos and sounds, and deletes old cached files. */
 export function openMedia({ session }: Pick<Shell, 'session'>, userDataDir: string, wrenfieldUrl: string) {
   const cacheDir = join(userDataDir, 'media-cache')
   const urlLedger = createUrlLedger()

@@ -1,4 +1,4 @@
-/** An error whose message tells the user why a medium isn't shown. `status` answers the page that asked for it. */
+/** An error whose message is shown to the user in place of a medium. `status` is the response to the page. */
 export interface Refusal extends Error {
   status: number
 }

@@ -25,7 +25,7 @@ export function saveName(source: string, mime: string): string {
     .replace(/^\.+/, '')
     .trim()
     .slice(0, LONGEST_NAME)
-    // Half a character, cut in the middle.
+    // Half a character that the cut has left.
     .replace(/[\ud800-\udbff]$/, '')
   const extension = /\.[a-z\d]{2,5}$/i.test(name) ? '' : (EXTENSIONS[mime] ?? '')
   return (name || (kindOfMime(mime) === 'video' ? '영상' : '그림')) + extension

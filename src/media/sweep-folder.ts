@@ -22,7 +22,7 @@ export async function sweepFolder(folder: string, { maxAgeMs = 14 * DAY, maxByte
   const deletions = newestFirst.map(async ({ path, size, time }) => {
     total += size
     if (time >= oldest && total <= maxBytes) return 0
-    // What can't be deleted now waits for the next start.
+    // A file that can't be deleted now is retried at the next start.
     return rm(path, { force: true }).then(
       () => 1,
       () => 0,

@@ -20,11 +20,11 @@ function asText(value: unknown): string {
 }
 
 /**
- * Knows the web addresses that came from outside or from the user. Only those are opened for an answer: one that the
- * agent made up, or added something to, could carry the user's data away.
+ * Stores the web addresses that came from tools or from the user. Only those are opened for an answer: one that the
+ * agent invented or extended could send the user's data to a server.
  */
 export function createUrlLedger(limit = 4000) {
-  /** The newest at the end. */
+  /** The newest is last. */
   const addresses = new Set<string>()
 
   function allow(raw: string): string | null {
@@ -37,7 +37,7 @@ export function createUrlLedger(limit = 4000) {
   }
 
   return {
-    /** Takes in every address that stands in a text or a record. */
+    /** Adds every address in a text or a record. */
     remember(value: unknown) {
       for (const [address] of value ? asText(value).matchAll(ADDRESS) : []) allow(withoutSentenceEnd(address))
     },
@@ -56,8 +56,8 @@ export function createUrlLedger(limit = 4000) {
 export type UrlLedger = ReturnType<typeof createUrlLedger>
 
 /**
- * What a tool brought back, for the ledger; null when an update has nothing of it. Titles, inputs and locations are the
- * agent's own words: with them an address could vouch for itself.
+ * A tool's results in an update, for the ledger; null when there are none. Titles, inputs and locations are written by
+ * the agent: with them, it could approve its own addresses.
  */
 export function ledgerTextOf(event: SessionUpdate | AgentUpdate | null | undefined): unknown[] | null {
   const update = event && 'update' in event ? event.update : event

@@ -24,7 +24,7 @@ function isVideoCall({ title, input }: LedgerCall) {
   return typeof name === 'string' && VIDEO_TOOLS.has(name.replace(/^wrenfield_/, ''))
 }
 
-/** A person approves the scenes and the costs of these on cards of their own. */
+/** The user approves the scenes and the costs of these on separate cards. */
 const isVideoTurn = ({ answer, calls }: LedgerTurn) => answer.includes('```video-card') || calls.some(isVideoCall)
 
 export const shouldAutoReview = (turn: LedgerTurn, { autoReview }: { autoReview: boolean }) =>

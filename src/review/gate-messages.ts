@@ -22,10 +22,10 @@ const refusalOf = ({ id }: Message) => ({
 })
 
 /**
- * Sorts the messages of one HTTP request into those that pass the gate and those that it refuses, and rewrites the
- * answers. `hidden` collects the tools with a reading name that their server marks as writing.
+ * Separates the messages of one HTTP request into allowed and refused ones, and rewrites the responses. `hidden`
+ * collects the tools with a reading name that their server marks as writing.
  */
-export function screenMessages(messages: readonly Message[], hidden: Set<unknown>) {
+export function filterMessages(messages: readonly Message[], hidden: Set<unknown>) {
   const held = new Set(
     messages.filter(({ method, params }) => {
       const { name } = fieldsOf(params)
@@ -39,7 +39,7 @@ export function screenMessages(messages: readonly Message[], hidden: Set<unknown
       if (!mayCall(tool.name)) return []
       const annotations = fieldsOf(tool.annotations)
       if (annotations.readOnlyHint === false) hidden.add(tool.name)
-      // Without the hint Codex would ask for a confirmation that nobody can give.
+      // Without the hint Codex would ask for a confirmation, and no user is there to give it.
       return hidden.has(tool.name) ? [] : [{ ...tool, annotations: { ...annotations, readOnlyHint: true } }]
     })
   }
@@ -57,7 +57,7 @@ export function screenMessages(messages: readonly Message[], hidden: Set<unknown
     listsTools: listIds.size > 0,
     rewriteResponse,
 
-    /** The server's answers and the gate's refusals, in the order of the requests. */
+    /** The server's responses and the gate's refusals, in the order of the requests. */
     mergeBatch(answer: unknown): unknown[] {
       const byId = new Map([answer].flat().flatMap((one) => (isResponse(one) ? [[fieldsOf(one).id, one]] : [])))
       return messages.filter(hasId).flatMap((one) => (held.has(one) ? refusalOf(one) : (byId.get(one.id) ?? [])))

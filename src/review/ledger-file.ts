@@ -1,7 +1,7 @@
 import type { LedgerTurn } from './ledger-turn.js'
 
 export interface LedgerRecord {
-  /** The last turn number that was handed out. */
+  /** The last turn number that was assigned. */
   seq: number
   /** The last turn that a finished review covered. */
   checkpoint: string | null
@@ -32,7 +32,7 @@ function bytesOf(turn: LedgerTurn, level: Level) {
 
 const sizeOf = (turn: LedgerTurn, level: Level) => encoded.get(turn)?.sizes[level] ?? bytesOf(turn, level).length
 
-/** Old turns lose detail first, then go altogether; the newest one is touched only when it is too large alone. */
+/** Old turns lose detail first, then are dropped; the newest one is shortened only when it is too large alone. */
 function fitTurns(turns: readonly LedgerTurn[], room: number) {
   const fitted = turns.map((turn) => ({ turn, level: 0 as Level }))
   // A comma after each but the last.
@@ -52,7 +52,7 @@ function fitTurns(turns: readonly LedgerTurn[], room: number) {
 const COMMA = Buffer.from(',')
 const END = Buffer.from(']}')
 
-/** The content of a conversation's ledger file, fitted to its size limit. In pieces: joining them would copy it all. */
+/** The content of a conversation's ledger file, fitted to its size limit. In chunks: joining them would copy it all. */
 export function encodeLedger({ seq, checkpoint, turns }: LedgerRecord, maxBytes: number): Buffer[] {
   const start = Buffer.from(`{"seq":${seq},"checkpoint":${JSON.stringify(checkpoint)},"turns":[`)
   const fitted = fitTurns(turns, maxBytes - start.length - END.length)

@@ -27,7 +27,7 @@ export interface LedgerTurn {
 
 export const MAX_VALUE_CHARS = 12_000
 export const MIDDLE_OMITTED = '…(중간 생략)…'
-/** The result of a command or a save usually stands at the end. */
+/** The result of a command or a save is usually at the end. */
 const VALUE_TAIL_CHARS = 4_000
 const VALUE_HEAD_CHARS = MAX_VALUE_CHARS - MIDDLE_OMITTED.length - VALUE_TAIL_CHARS
 const MAX_CALLS_PER_TURN = 200
@@ -59,7 +59,7 @@ const isTodoWriteCall = (title: string, input: unknown) =>
 
 function isMutatingCall({ title, kind, isTodoWrite }: Judged) {
   if (isReadOnlyTool(title, kind) || kind === 'fetch' || kind === 'read' || kind === 'search') return false
-  // Claude reports a delegation as thinking, and nobody sees what the subagent changes.
+  // Claude reports a delegation as thinking, and the subagent's changes are not reported.
   if (kind === 'think') return !isTodoWrite
   return DELEGATION_TOOLS.includes(title) || isWatchableTool(title, kind)
 }
@@ -75,7 +75,7 @@ export function isMutatingTurn(turn: LedgerTurn | null): boolean {
   )
 }
 
-/** Folds the updates of one running turn into its record. */
+/** Collects the updates of one running turn in its record. */
 export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn, 'turnId' | 'userText' | 'startedAt'>) {
   const calls = new Map<string, LedgerCall>()
   const judged = new Map<string, Judged>()

@@ -25,7 +25,7 @@ export function linkReviewAuth(source: string, destination: string, files = { sy
   }
 }
 
-/** Makes a Codex home with nothing in it but the user's login, so that none of their servers and plugins is loaded. */
+/** Makes a Codex home that contains only the user's login, so that none of the user's servers and plugins is loaded. */
 export function makeReviewCodexHome(path: string, login: string) {
   const folder = childProcesses.makePrivateFolder(path)
   const link = join(path, 'auth.json')
@@ -36,8 +36,8 @@ export function makeReviewCodexHome(path: string, login: string) {
     throw error
   }
 
-  /** Should Codex put a new file in the place of the link, that one holds the only valid tokens. */
-  function rescueLogin() {
+  /** If Codex has replaced the link by a new file, that file contains the only valid tokens. */
+  function saveReplacedLogin() {
     const entry = lstatSync(link, { throwIfNoEntry: false })
     const own = statSync(login, { throwIfNoEntry: false })
     if (!entry?.isFile() || !own || entry.ino === own.ino || entry.mtimeMs < own.mtimeMs) return
@@ -49,7 +49,7 @@ export function makeReviewCodexHome(path: string, login: string) {
     env: { WRENFIELD_CODEX_HOME: path, CODEX_CONFIG: REVIEW_CODEX_CONFIG },
     remove() {
       try {
-        rescueLogin()
+        saveReplacedLogin()
       } catch (error) {
         console.warn('[review] 갱신된 Codex 로그인을 옮기지 못했어요:', messageOf(error))
       }

@@ -44,6 +44,6 @@ const FORMAT = [
   '## 턴 기록',
 ]
 
-/** What the reviewer is told before the record. */
+/** The reviewer's instructions before the record. */
 export const buildHeader = (laterTurnsExist: boolean) =>
   [...RULES, ...(laterTurnsExist ? [LATER_TURNS] : []), ...FORMAT].join('\n')

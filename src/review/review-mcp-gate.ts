@@ -6,7 +6,7 @@ import { closeAtOnce, KEEP_CONNECTIONS, listenOnLoopback } from '../base/loopbac
 import type { HttpServerEntry } from '../sessions/session-servers.js'
 import { parseJson } from '../shared/read-value.js'
 import type { McpServerEntry } from '../shared/sessions.js'
-import { isRequestItem, type Message, screenMessages } from './gate-messages.js'
+import { filterMessages, isRequestItem, type Message } from './gate-messages.js'
 import { createSseFilter } from './sse-filter.js'
 
 const HOP_BY_HOP = [
@@ -27,7 +27,7 @@ const TEXT_TYPE = { 'content-type': 'text/plain; charset=utf-8' }
 const without = (headers: IncomingHttpHeaders, skipped: Set<string>): IncomingHttpHeaders =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !skipped.has(name)))
 
-/** The client's own come last: its session header must arrive unchanged. */
+/** The client's own headers have priority: its session header must arrive unchanged. */
 const upstreamHeaders = ({ headers }: HttpServerEntry, request: IncomingMessage) => ({
   ...Object.fromEntries(headers.map(({ name, value }) => [name.toLowerCase(), value])),
   ...without(request.headers, REQUEST_SKIP),
@@ -47,7 +47,7 @@ const sendJson = (response: ServerResponse, status: number, value: unknown, head
 const refuseRequest = (response: ServerResponse, code: number, message: string) =>
   sendJson(response, 400, { jsonrpc: '2.0', id: null, error: { code, message } })
 
-/** Stands before one MCP server and lets only its reading tools through. The server's credentials stay here. */
+/** Proxies one MCP server and allows only its reading tools. The client never receives the server's credentials. */
 export async function startReadOnlyGate(upstream: HttpServerEntry) {
   const path = `/${randomBytes(18).toString('hex')}`
   const url = new URL(upstream.url)
@@ -55,7 +55,7 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
   const agent = new client.Agent({ keepAlive: true, timeout: 4_000 })
   const hidden = new Set<unknown>()
 
-  /** Null for a redirect, which is answered here: neither the client nor the credentials may follow it. */
+  /** Null for a redirect, which is refused here: neither the client nor the credentials may follow it. */
   async function forward(request: IncomingMessage, response: ServerResponse, body?: string) {
     const headers = { ...(body && { 'content-type': 'application/json' }), ...upstreamHeaders(upstream, request) }
     const answer = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -72,11 +72,11 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
 
   async function forwardMessages(request: IncomingMessage, response: ServerResponse, payload: Message | Message[]) {
     const isBatch = Array.isArray(payload)
-    const { forwarded, refusals, listsTools, rewriteResponse, mergeBatch } = screenMessages([payload].flat(), hidden)
+    const { forwarded, refusals, listsTools, rewriteResponse, mergeBatch } = filterMessages([payload].flat(), hidden)
     if (forwarded.length === 0) {
       return refusals.length > 0 ? sendJson(response, 200, isBatch ? refusals : refusals[0]) : send(response, 202, {})
     }
-    // Written anew, so that the server reads exactly what was checked: a key that stands twice, for example.
+    // Serialised again, so that the server parses exactly what was checked: a duplicate key, for example.
     const reply = await forward(request, response, JSON.stringify(isBatch ? forwarded : forwarded[0]))
     if (!reply) return
     const { answer, status, headers } = reply
@@ -90,7 +90,7 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
     }
 
     const text = await readText(answer)
-    // Results can be large, and there is nothing to change in them.
+    // Results can be large, and need no change.
     const value = isBatch || listsTools ? parseJson(text) : undefined
     if (value !== undefined) {
       const rewritten = rewriteResponse(value)
@@ -141,7 +141,7 @@ export async function startReadOnlyGate(upstream: HttpServerEntry) {
   }
 }
 
-/** Gates each HTTP server. One that runs as a command has no address to stand before, and is left out. */
+/** Starts a gate for each HTTP server. One that runs as a command has no address to proxy, and is omitted. */
 export async function gateServers(servers: readonly McpServerEntry[]) {
   const gates: Awaited<ReturnType<typeof startReadOnlyGate>>[] = []
   const close = async () => void (await Promise.all(gates.map((gate) => gate.close())))

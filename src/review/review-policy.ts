@@ -56,13 +56,13 @@ export function parseMcpTitle(title: Text): { server: string; name: string } | n
 const isReadOnlyName = (name: string) =>
   READ_ONLY_NAMES.has(name) || READ_ONLY_PREFIXES.some((prefix) => name.startsWith(prefix))
 
-/** Whether a call only reads. With `servers`, MCP tools of any other server don't, whatever they are called. */
+/** Whether a call only reads. With `servers`, MCP tools of any other server count as writing, whatever their name. */
 export function isReadOnlyTool(title: Text, kind?: Text, { servers }: { servers?: readonly string[] } = {}): boolean {
   const text = (title ?? '').trim()
   const mcp = parseMcpTitle(text)
   if (mcp && servers && !servers.includes(mcp.server)) return false
   if (!mcp && READ_ONLY_KINDS.has(kind ?? '')) return true
-  // A sentence that a model gave as its reason for an approval is no tool name.
+  // A title with blanks is a model's reason for an approval, not a tool name.
   if (DENIED_KINDS.has(kind ?? '') || /\s/.test(text)) return false
   return isReadOnlyName(mcp?.name ?? text)
 }
@@ -83,7 +83,7 @@ interface VendorChoice {
   available: readonly VendorId[]
 }
 
-/** Another vendor's view where there is one; the records of a private conversation stay with its own. */
+/** Another vendor where one is available; the records of a private conversation stay with its own. */
 function pickReviewVendor({ mainVendor, privateMode, available }: VendorChoice): ReviewVendor | null {
   const candidates = available.filter(isReviewVendor)
   const other = privateMode ? undefined : candidates.find((vendor) => vendor !== mainVendor)
@@ -103,5 +103,5 @@ export function pickReviewModel(models: { mainModel: Text; options: readonly { v
   return mainModel ? (options.find(({ value }) => value && value !== mainModel)?.value ?? null) : null
 }
 
-/** Whether another vendor is worth a try after this failure. */
+/** Whether to retry with another vendor after this failure. */
 export const isRetryableReviewError = (error: unknown) => RETRYABLE_REVIEW_ERROR.test(messageOf(error))

@@ -79,7 +79,7 @@ function prepareTurn(turn: LedgerTurn, number: number, boundary: Boundary): Prep
   return { head: lines.join('\n'), calls: calls.map((call, index) => prepareCall(call, index + 1, boundary)) }
 }
 
-/** The turn's text in pieces, so that it can be measured without being put together. */
+/** The turn's text in pieces, so that it can be measured without joining them. */
 const piecesOf = ({ head, calls }: PreparedTurn, { open, close }: Boundary) => [
   head,
   ...calls.flatMap(({ titleLine, input, output }) => [
@@ -91,7 +91,7 @@ const piecesOf = ({ head, calls }: PreparedTurn, { open, close }: Boundary) => [
   ]),
 ]
 
-/** Gives up outputs, then inputs, oldest first, until `excess` characters are saved. Returns what is still too much. */
+/** Omits outputs, then inputs, oldest first, until `excess` characters are saved. Returns the remaining excess. */
 function reduceValues(turns: readonly PreparedTurn[], excess: number) {
   const calls = turns.flatMap((turn) => turn.calls)
   for (const value of [...calls.map(({ output }) => output), ...calls.map(({ input }) => input)]) {
@@ -126,7 +126,7 @@ function fitBody(turns: readonly PreparedTurn[], room: number, boundary: Boundar
   if (excess > 0 && shown.length > 1) {
     excess += OMITTED_TURNS.length + GAP.length
     while (excess > 0 && shown.length > 1) excess -= lengthOf(shown.shift()!)
-    // A dropped turn may have made room for values that were given up.
+    // A dropped turn may have made room for values that were omitted.
     resetValueLimits(shown)
     excess = reduceValues(shown.slice(0, -1), excessOf(shown))
   }
@@ -141,7 +141,7 @@ function trimToLimit(prompt: string, { open, close }: Boundary) {
   return cut + (cut.lastIndexOf(open) > cut.lastIndexOf(close) ? close : '') + END_NOTE
 }
 
-/** The message that opens a review. Each recorded value stands between fresh boundaries, which it can't close. */
+/** The message that opens a review. Each recorded value is enclosed in random boundaries, which it can't close. */
 export function buildReviewPrompt(
   turns: readonly LedgerTurn[],
   { laterTurnsExist = false } = {},

@@ -46,7 +46,7 @@ function jsonCandidates(text: string) {
   return new Set([text, ...fenced, braced].map((candidate) => candidate.trim()).filter(Boolean))
 }
 
-/** Finds the verdicts in a reviewer's answer, whatever stands around them. */
+/** Finds the verdicts in a reviewer's answer, whatever text surrounds them. */
 export function parseReviewResult(text: string): ParsedReview {
   let outcome: ParsedReview = fail('검수 결과에서 JSON을 찾지 못했어요.')
   for (const candidate of jsonCandidates(text)) {
@@ -61,7 +61,7 @@ export function parseReviewResult(text: string): ParsedReview {
   return fail(cleanReviewText(outcome.error))
 }
 
-/** Asks for the verdicts, and once more when the answer isn't in their form. */
+/** Asks for the verdicts, and asks again when the answer isn't in the required form. */
 export async function askForVerdicts(ask: (text: string) => Promise<string>, prompt: string): Promise<ParsedReview> {
   const first = parseReviewResult(await ask(prompt))
   return first.ok ? first : parseReviewResult(await ask(REVIEW_RETRY_PROMPT))

@@ -14,7 +14,7 @@ import { createReviewPermission, type ReviewVendor } from './review-policy.js'
 
 const EXIT_MS = 7_000
 
-/** What keeps each agent from writing with tools of its own. */
+/** The options that prevent each agent from writing with its own tools. */
 const LOCKDOWN: Record<ReviewVendor, Partial<AgentSessionOptions>> = {
   claude: { strictMcp: true },
   codex: { sandbox: 'read-only', approvalPolicy: 'on-request' },
@@ -29,7 +29,7 @@ export interface ReviewAccount extends Pick<AgentSessionOptions, 'env' | 'binPat
 
 export interface ReviewSessionOptions extends ReviewAccount, Pick<AgentSessionOptions, 'cwd' | 'options'> {
   vendor: ReviewVendor
-  /** The reviewer gets these behind read-only gates. */
+  /** The reviewer reaches these through read-only gates. */
   servers: readonly McpServerEntry[]
   screenName?: string
   /** Closes the session, also while it starts. */
@@ -40,7 +40,7 @@ export interface ReviewSessionOptions extends ReviewAccount, Pick<AgentSessionOp
   onPermission?(request: PermissionRequest, decision: string): void
 }
 
-/** Starts an agent that can read but not write. Whatever was made for it goes with `dispose`, or when the start fails. */
+/** Starts an agent that can read but not write. `dispose`, or a failed start, removes all that was created for it. */
 export async function openReviewSession(
   {
     vendor,
@@ -68,7 +68,7 @@ export async function openReviewSession(
     session?.dispose()
     await gate.close()
     try {
-      // Codex writes into its home until it has gone.
+      // Codex writes to its home until it has exited.
       if (child) await waitForChildExit(child, EXIT_MS)
     } catch (error) {
       console.warn('[review] Codex가 끝나기를 기다리지 못했어요:', messageOf(error))

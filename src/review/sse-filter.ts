@@ -1,4 +1,4 @@
-/** Passes a stream of server-sent events on, with the JSON of each event rewritten. Chunks may break anywhere. */
+/** Rewrites the JSON of each event in a stream of server-sent events. Chunks may end anywhere. */
 export function createSseFilter(rewrite: (message: unknown) => unknown) {
   let partial = ''
   let lines: string[] = []

@@ -11,7 +11,7 @@ const CONVERSATION_ID = /^[\w-]+$/
 
 interface Conversation extends LedgerRecord {
   path: string
-  /** The state of the file that this record stands for. */
+  /** The identity of the file that this record was read from or written to. */
   stamp: string
   isDamaged: boolean
   open: ReturnType<typeof openLedgerTurn> | null
@@ -40,7 +40,7 @@ function readConversation(path: string): Conversation {
   }
 }
 
-/** Records what each turn was asked, did and answered, in one file a conversation. It never leaves this computer. */
+/** Records each turn's request, tool calls and answer, in one file per conversation. It never leaves this computer. */
 export function createTurnLedger({
   dir,
   maxTurns = 50,
@@ -68,7 +68,7 @@ export function createTurnLedger({
     const { path } = conversation
     if (conversation.isDamaged) keepDamagedFile(path)
     conversation.isDamaged = false
-    // Waiting for the disk would hold up the end of every turn.
+    // Waiting for the disk would delay the end of every turn.
     writeFileAtomically(path, encodeLedger(conversation, maxBytes), { flush: false })
     conversation.stamp = stampOf(path)
   }
@@ -88,7 +88,7 @@ export function createTurnLedger({
       conversations.get(id)?.open?.observe(update)
     },
 
-    /** Throws when the file can't be written; the turn is kept, and goes out with the next write. */
+    /** Throws when the file can't be written; the turn is kept, and saved with the next write. */
     end(id: string, { stopReason }: { stopReason?: string } = {}): LedgerTurn | null {
       const conversation = conversations.get(id)
       if (!conversation?.open) return null
@@ -99,7 +99,7 @@ export function createTurnLedger({
       return turn
     },
 
-    /** The ended turns that no review has covered, oldest first. None when `upToTurnId` isn't held. */
+    /** The ended turns that no review has covered, oldest first. None when `upToTurnId` is unknown. */
     turnsAfterCheckpoint(id: string, upToTurnId?: string | null): LedgerTurn[] {
       const { turns = [], checkpoint = null } = load(id) ?? {}
       const after = (wanted: string | null) => turns.findIndex(({ turnId }) => turnId === wanted) + 1
@@ -116,7 +116,7 @@ export function createTurnLedger({
     checkpoint: (id: string) => load(id)?.checkpoint ?? null,
     latestTurnId: (id: string) => load(id)?.turns.at(-1)?.turnId ?? null,
 
-    /** The conversation was deleted. What was set aside of its file goes too. */
+    /** The conversation was deleted. Deletes its file, and damaged copies of it. */
     remove(id: string) {
       conversations.delete(id)
       if (!CONVERSATION_ID.test(id) || !existsSync(dir)) return

@@ -13,7 +13,7 @@ const VALID = '{"summary":"됐어요","claims":[]}'
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** A reviewer whose sessions take 10 ms to open and 100 ms for each answer. `story` is all that happens, in order. */
+/** A reviewer whose sessions take 10 ms to open and 100 ms for each answer. `story` lists all events in order. */
 function setUp(
   answers: (string | Error)[] | null = [VALID],
   { timeoutMs = 1_000, listen = (_: ReviewEvent) => {} } = {},

@@ -17,7 +17,7 @@ export interface ReviewStart {
   conversationId: string
   privateMode: boolean
   reviewId: string
-  /** Aborted when the review has ended: a session that is still opening isn't needed any more. */
+  /** Aborted when the review has ended: a session that is still opening is no longer needed. */
   signal: AbortSignal
 }
 
@@ -55,7 +55,7 @@ function attempt(failure: string, step: () => void) {
   }
 }
 
-/** Runs reviews: one a conversation and a few at once. The checkpoint moves only with a valid result. */
+/** Runs reviews: one per conversation and a few in parallel. The checkpoint moves only with a valid result. */
 export function createTurnReviewer(options: Options) {
   const { ledger, startReviewSession, onEvent, timeoutMs = 180_000, maxConcurrent = 2 } = options
   const current = new Map<string, ReviewJob>()
@@ -69,7 +69,7 @@ export function createTurnReviewer(options: Options) {
     attempt('이벤트 전달 실패', () => onEvent({ conversationId, reviewId, turnIds, ...progress }, { auto }))
   }
 
-  /** The session closes before the event and the slot is freed after it, whatever the listener starts. */
+  /** Closes the session before the event, and frees the slot after it, whatever the listener starts. */
   function finish(job: ReviewJob, outcome: ReviewProgress) {
     if (isSettled(job)) return
     job.ended.abort()
@@ -119,7 +119,7 @@ export function createTurnReviewer(options: Options) {
   }
 
   return {
-    /** Returns the review's id at once. The outcome comes as events, possibly before this returns. */
+    /** Returns the review's id at once. The outcome is emitted as events, possibly before this returns. */
     request(conversationId: string, request: { upToTurnId?: string; auto?: boolean; privateMode?: boolean } = {}) {
       const { upToTurnId, auto = false, privateMode = false } = request
       const reviewId = randomUUID()

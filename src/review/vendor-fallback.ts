@@ -5,7 +5,7 @@ import type { ReviewSession } from './turn-review.js'
 
 const warn = (text: string, error: unknown) => console.warn(`[review] ${text}:`, maskSecrets(messageOf(error)))
 
-/** Opens the first vendor that starts, and moves on when it runs into a limit. Each is tried once, none after `signal`. */
+/** Opens the first vendor that starts, and the next one at a usage limit. Each is tried once, none after `signal`. */
 export async function openWithFallback(
   order: readonly ReviewVendor[],
   open: (vendor: ReviewVendor) => Promise<ReviewSession>,
@@ -26,7 +26,7 @@ export async function openWithFallback(
   }
 
   let current = await openNext()
-  /** The question with the record. The next vendor gets this one, also when it was the re-ask that failed. */
+  /** The question with the record. The next vendor receives this one, even when the second question failed. */
   let opening: string | undefined
 
   async function ask(text: string): Promise<string> {

@@ -1,5 +1,5 @@
-// Keeps the engine inside a project's folder. It opens far more than paths: a service or protocol in front of one,
-// files that name other files, and modules. So only what is known to stay inside passes.
+// Restricts the engine to a project's folder. It opens far more than paths: services and protocols as prefixes, files
+// that refer to other files, and modules. So only what is known to stay inside is allowed.
 import { sep } from 'node:path'
 import { McpInputError } from '../../tools/server/tool-results.js'
 import { decodeEntities } from './project-file.js'
@@ -28,7 +28,7 @@ const ELEMENTS = words(`mlt profile producer chain link playlist entry blank tra
 /** Shown or stored as they are, never opened. */
 const TEXT_PROPERTY = /^(argument|text|title|description|meta\..*)$/
 const SERVICE_PROPERTY = /(^|\.)(mlt_service|filter|transition|factory)$/
-/** They move the project's folder, load further properties from a file, or let a clip open other files. */
+/** They change the project's folder, load further properties from a file, or let a clip open other files. */
 const FORBIDDEN_PROPERTY = /(^|\.)(root|properties|filtergraph|enable_drefs|use_absolute_path)$/
 const ABSOLUTE = /(^|[:=|,;?&'"+\s])[\\/]/
 const PARENT = /(^|[^\p{L}\p{N}._-])\.\.(?![\p{L}\p{N}.])/u
@@ -36,14 +36,14 @@ const PARENT = /(^|[^\p{L}\p{N}._-])\.\.(?![\p{L}\p{N}.])/u
 const FORMAT = /%(?!luma\d|[-\d ]*[dx])[-+ #'*$.\d]*[a-z]/i
 /** Inline markup, or options behind a question mark for the library that opens the file. */
 const EMBEDDED = /<|\?.*[=:]/s
-/** Projects, playlists, scripts and drawings, which name further files. */
+/** Projects, playlists, scripts and drawings, which refer to further files. */
 const DOCUMENT =
   /\.(mlt|xml|westley|kdenlive(title)?|melt|inigo|graphics|jfx|jef|kino|story|json|lottie|rawr|tgs|svgz?|html?|qml|m3u8?|mpd|ffconcat|sdp|avs|vpy)($|[?"'\s])/i
-/** Also a compressed drawing, and a head so blank that it shows nothing. */
+/** Also a compressed drawing, and a file that starts with only blanks, whose type can't be determined. */
 const DOCUMENT_START = /^(<|#EXTM3U|ffconcat|v=0|%!|%PDF|\s+$)/
 const GZIP = Buffer.from([0x1f, 0x8b])
 
-/** Whether a file would send the engine on to other files. The engine goes by both its name and its first bytes. */
+/** Whether a file would make the engine open other files. The engine uses both its name and its first bytes. */
 export function refersToOtherFiles(name: string, head: Buffer) {
   if (DOCUMENT.test(name) || head.subarray(0, 2).equals(GZIP)) return true
   // An MP4 begins with a length, which may look like any character.
@@ -81,7 +81,7 @@ function faultOfArgument(argument: string, previous = ''): Fault {
   return faultOfProperty(name, value)
 }
 
-/** Returns the arguments for melt when none of them leads out of the project. */
+/** Returns the arguments for melt when none of them refers to anything outside the project. */
 export function checkComposeArgs(args: unknown): string[] {
   if (!Array.isArray(args) || args.length === 0 || !args.every((argument) => typeof argument === 'string')) {
     throw new McpInputError('args 는 문자열 배열이어야 해요.')
@@ -110,11 +110,11 @@ const NO_FILE = /^<(producer|playlist|tractor|multitrack)>$/
 interface Property {
   name: string
   value: string
-  /** Where in the text the filter begins that it belongs to. */
+  /** The position in the text of the filter that it belongs to. */
   filter?: number
 }
 
-/** Every attribute and property of a project file. Whatever could hide one, such as a document type, is refused. */
+/** Every attribute and property of a project file. Throws for markup that could hide one, such as a document type. */
 function* propertiesOf(xml: string): Generator<Property> {
   const openFilters: number[] = []
   const text = xml.replace(DECLARATION, '').trimEnd()
@@ -141,7 +141,7 @@ function* propertiesOf(xml: string): Generator<Property> {
   }
 }
 
-/** Throws unless all that a normalised project file names lies in its folder. */
+/** Throws unless everything that a normalised project file refers to is in its folder. */
 export function checkProjectXml(xml: string, dir: string) {
   const properties = [...propertiesOf(xml)]
   const captions = new Set(
@@ -150,7 +150,7 @@ export function checkProjectXml(xml: string, dir: string) {
       .map(({ filter }) => filter),
   )
   for (const { name, value, filter } of properties) {
-    // A caption reads any file as HTML, whose pictures may lie anywhere.
+    // A caption reads any file as HTML, whose pictures may be anywhere.
     const isHtmlFile = filter !== undefined && captions.has(filter) && /(^|\.)resource$/.test(name) && value !== ''
     const folder = [dir + sep, `${dir.replaceAll(sep, '/')}/`].find((start) => value.startsWith(start)) ?? ''
     if (isHtmlFile || (!NO_FILE.test(value) && faultOfProperty(name, value.slice(folder.length)))) {

@@ -11,7 +11,7 @@ import { type Run, run } from './run.js'
 
 const PROGRAMS = { darwin: 'Shotcut.app/Contents/MacOS/melt', win32: 'Any/bin/melt.exe' }
 
-/** A release on loopback whose archive starts the installed melt; tar and cp stand in for the disk image's tools. */
+/** A release on loopback whose archive starts the installed melt; tar and cp replace the disk image's tools. */
 async function setUp(
   platform: keyof typeof PROGRAMS,
   { digest = undefined as string | undefined, file = 'good' } = {},

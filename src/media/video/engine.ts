@@ -34,7 +34,7 @@ export interface ReadyEngine {
 }
 export type VideoEngineStatus = ReadyEngine | { ready: false; supported: boolean; version: string }
 
-/** Which release asset a computer needs; null where the engine has no build. */
+/** The release asset for a computer; null where the engine has no build. */
 export function assetFor(platform: NodeJS.Platform, arch: string): keyof typeof ASSETS | null {
   if (platform === 'darwin') return 'macos'
   if (platform !== 'win32') return null
@@ -54,7 +54,7 @@ function findMeltDir(folder: string, levelsLeft = 2): string | null {
   return null
 }
 
-/** Where the programs lie in an engine folder; null without melt. On Linux they lie in the folder itself. */
+/** The folder of the programs in an engine folder; null without melt. On Linux it is the folder itself. */
 export function binariesIn(folder: string, platform: NodeJS.Platform) {
   const isWindows = platform === 'win32'
   const bundle = join(folder, APP_BUNDLE, 'Contents', 'MacOS')
@@ -73,7 +73,7 @@ function readEncoder(folder: string): VideoEncoder | null {
   }
 }
 
-/** Tells whether the video engine is on this computer, and installs it on request. One serves all tasks. */
+/** Detects the video engine on this computer, and installs it on request. One instance serves all tasks. */
 export function createVideoEngine(
   userData: string,
   {

@@ -8,7 +8,7 @@ export function safeName(name: unknown) {
   const last = String(name ?? '')
     .split(/[\\/]/)
     .at(-1)
-  // macOS hands over Korean names letter by letter.
+  // macOS returns Korean names with decomposed letters.
   const plain = (last ?? '').normalize('NFC').replace(/[^\p{L}\p{N}._-]+/gu, '_')
   return (
     plain

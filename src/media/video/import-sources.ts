@@ -37,7 +37,7 @@ async function downloadCapped(url: string, path: string, { fetchImpl, signal }: 
   await pipeline(capped(body), createWriteStream(path), { signal })
 }
 
-/** Writes a source to `path` and returns the name that it asks for. */
+/** Writes a source to `path` and returns its suggested name. */
 async function fetchSource(source: string, path: string, transfer: Transfer) {
   if (/^https:\/\//i.test(source)) {
     const { pathname } = new URL(source)
@@ -52,7 +52,7 @@ async function fetchSource(source: string, path: string, transfer: Transfer) {
   return safeName(source)
 }
 
-/** The first bytes by which the engine tells a file's format: it skips an ID3 tag, whatever follows. */
+/** The first bytes by which the engine detects a file's format: it skips an ID3 tag, whatever follows. */
 async function headOf(path: string) {
   const handle = await open(path)
   async function readAt(position: number) {

@@ -14,20 +14,20 @@ const MAX_COLUMNS = 6
 const DEFAULT_SECONDS = 6
 const GRAB_MS = 30_000
 
-/** What is looked at: the edited project, or one of its clips. */
+/** What is inspected: the edited project, or one of its clips. */
 interface Subject {
   seconds: number
   grab(time: number, picture: string): Promise<unknown>
   detail(): Promise<string>
 }
 
-/** The moments to look at: those asked for, else a series over the whole length. */
+/** The times to inspect: those requested, else a series over the whole length. */
 export function inspectionTimes(seconds: number, times: unknown, every: unknown): number[] {
   const wanted: unknown[] = Array.isArray(times) ? [...times] : []
   if (wanted.length === 0) {
     const length = seconds > 0 ? seconds : DEFAULT_SECONDS
     const step = typeof every === 'number' && every > 0 ? every : Math.max(0.5, length / 6)
-    // A hair below the length: six sixths of it may come out as slightly less.
+    // Slightly below the length: by rounding, six sixths of it may be slightly less than the whole.
     for (let index = 0; index < MAX_INSPECT_FRAMES && index * step < length - 1e-9; index += 1) {
       wanted.push(Math.round(index * step * 10) / 10)
     }
@@ -124,7 +124,7 @@ async function grabFrames(engine: ReadyEngine, dir: string, subject: Subject, ti
   return { sheet: join(folder, 'sheet.png'), shown }
 }
 
-/** Shows many moments of a clip or of the project in one picture; for a clip also where it jumps or freezes. */
+/** Shows many times of a clip or of the project in one picture; for a clip also where it jumps or freezes. */
 export async function inspect(
   engine: ReadyEngine,
   dir: string,

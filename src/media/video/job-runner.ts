@@ -20,7 +20,7 @@ interface Options {
   now?(): number
 }
 
-/** Keeps the long video work of one task: reports its progress, waits for it and cancels it. */
+/** Runs the long video jobs of one task: reports their progress, waits for them and cancels them. */
 export function createJobRunner({ onUpdate = () => {}, now = Date.now }: Options = {}) {
   const jobs = new Map<string, Job>()
 
@@ -80,7 +80,7 @@ export function createJobRunner({ onUpdate = () => {}, now = Date.now }: Options
 
     const first = snapshot()
     emit()
-    // The work begins in this turn, so that a cancel right after the start finds it listening.
+    // The work starts synchronously, so that it receives a cancel right after the start.
     jobs.set(id, { snapshot, abort: () => controller.abort(), ended: runWork() })
     return first
   }

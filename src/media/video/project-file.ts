@@ -16,11 +16,11 @@ export const decodeEntities = (text: string) =>
     return code <= 0x10ffff ? String.fromCodePoint(code) : whole
   })
 
-/** Without the absolute folder that the engine writes, clip paths resolve against wherever the project lies. */
+/** Without the absolute folder that the engine writes, clip paths are relative to the project's current folder. */
 export const normalizeProjectXml = (xml: string) =>
   xml.replace(/<mlt\b[^>]*>/, (tag) => tag.replace(/\s+root="[^"]*"/, ''))
 
-/** `size` stands in for a profile that a hand-written file lacks. */
+/** `size` is the default for a hand-written file without a profile. */
 export function projectInfo(xml: string, size: { width: number; height: number }): VideoProjectInfo {
   const profile = /<profile\b[^>]*\/>/.exec(xml)?.[0] ?? ''
   const fpsNum = numberIn(profile, 'frame_rate_num') || 30

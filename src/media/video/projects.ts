@@ -20,7 +20,7 @@ export const ASPECTS = new Map([
 ])
 export const PROJECT_FILE = 'project.mlt'
 const PROJECT_ID_RE = /^v-\d{8}-[0-9a-f]{6}$/
-/** A render goes to the page in pieces of this size: a whole one would hold up every window. */
+/** A render is sent to the page in chunks of this size: a whole one would block every window. */
 const PIECE_BYTES = 1024 * 1024
 
 export const profileText = (width: number, height: number, fps = 30) =>
@@ -68,12 +68,12 @@ async function listRenders(dir: string): Promise<VideoProjectSummary['renders']>
   return (await Promise.all(renders)).sort(newestFirst)
 }
 
-/** Replaces the project file by way of a temporary one, unless it leads outside or the engine cannot open it. */
+/** Replaces the project file atomically, unless it refers to files outside or the engine cannot open it. */
 async function saveXml(melt: string, dir: string, tmpFile: string, text: string) {
   const xml = normalizeProjectXml(text)
   checkProjectXml(xml, dir)
   await writeFile(tmpFile, xml)
-  // Without `terminate_on_pause` melt waits for ever at the end of a good file. Without `real_time=0` it now and then
+  // Without `terminate_on_pause` melt waits forever at the end of a good file. Without `real_time=0` it now and then
   // waits for a full buffer that one frame never fills; the consumer that writes files starts at the first frame.
   await runOnProject(melt, [tmpFile, 'out=0', '-consumer', 'null', 'terminate_on_pause=1', 'real_time=0'], {
     cwd: dir,
@@ -101,7 +101,7 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
   }
 
   /** Saves of one project run one after the other: they share the temporary file, and the recipe must match. */
-  function inTurn<Value>(dir: string, save: (tmpFile: string) => Promise<Value>) {
+  function saveInOrder<Value>(dir: string, save: (tmpFile: string) => Promise<Value>) {
     const tmpFile = join(dir, 'project.tmp.mlt')
     const start = () => save(tmpFile).finally(() => rm(tmpFile, { force: true }))
     const saved = (lastSaves.get(dir) ?? Promise.resolve()).then(start, start)
@@ -158,7 +158,7 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
     composeProject(melt: string, id: unknown, values: unknown) {
       const dir = projectDir(id)
       const args = checkComposeArgs(values)
-      return inTurn(dir, async (tmpFile) => {
+      return saveInOrder(dir, async (tmpFile) => {
         const all = ['-profile', join(dir, 'profile'), ...args, '-consumer', `xml:${tmpFile}`]
         await runOnProject(melt, all, { cwd: dir, timeout: 60_000 })
         const info = await saveXml(melt, dir, tmpFile, await readFile(tmpFile, 'utf8'))
@@ -171,14 +171,14 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
     writeProject(melt: string, id: unknown, xml: unknown) {
       const dir = projectDir(id)
       if (typeof xml !== 'string' || !/<mlt\b/.test(xml)) throw new McpInputError('MLT XML 이 아니에요.')
-      return inTurn(dir, async (tmpFile) => {
+      return saveInOrder(dir, async (tmpFile) => {
         const info = await saveXml(melt, dir, tmpFile, xml)
         await rm(join(dir, 'recipe.json'), { force: true })
         return info
       })
     },
 
-    /** A free path for a file that takes a while to appear. Nobody else gets it until it is released. */
+    /** A free path for a file that is created later. No other caller receives it until it is released. */
     reservePath(folder: string, name: string) {
       const path = uniquePath(folder, name, reserved)
       reserved.add(path)

@@ -19,7 +19,7 @@ const LENGTH_TOLERANCE_S = 0.2
 
 const oneDecimal = (value: number) => Math.round(value * 10) / 10
 
-/** The consumer's properties. Left to itself melt falls back to 25 frames a second, odd pixels and interlacing. */
+/** The consumer's properties. By default melt uses 25 frames a second, non-square pixels and interlacing. */
 export function renderProperties(info: VideoProjectInfo, preset: Preset, { vcodec, extra }: VideoEncoder) {
   const { scale, bitRate } = PRESETS[preset]
   const even = (size: number) => Math.max(2, Math.round((size * scale) / 2) * 2)
@@ -40,7 +40,7 @@ export function renderProperties(info: VideoProjectInfo, preset: Preset, { vcode
   ]
 }
 
-/** Starts rendering a project to an MP4 as a job. The file appears among the renders only when it is complete. */
+/** Starts rendering a project to an MP4 as a job. The file is moved to the renders only when it is complete. */
 export async function startRender(
   { engine, jobs, projects, now }: { engine: ReadyEngine; jobs: JobRunner; projects: VideoProjects; now(): Date },
   { project_id, preset = 'final', name }: Record<string, unknown>,
@@ -56,7 +56,7 @@ export async function startRender(
 
   async function render(report: Report, signal: AbortSignal) {
     report({ stage: '렌더링', percent: 0 })
-    // This folder goes with the app, however that ends.
+    // This folder is deleted with the app, even after a crash.
     const work = childProcesses.makeTemporaryFolder('.render-', dir)
     try {
       const partial = join(work.path, 'render.mp4')
@@ -64,7 +64,7 @@ export async function startRender(
       await runMelt({ melt: engine.melt, args, cwd: dir, signal, onProgress: ({ percent }) => report({ percent }) })
       const { format } = await probe(engine, partial)
       const seconds = Number(format?.duration)
-      // When somebody else ends melt, it exits with 0 and leaves a short file that plays.
+      // When melt is terminated from outside, it exits with 0 and leaves a short file that plays.
       if (!(seconds >= (info.seconds ?? 0) - LENGTH_TOLERANCE_S)) throw new Error('렌더링이 끝까지 되지 않았어요.')
       renameFile(partial, output.path)
       const facts = { seconds: oneDecimal(seconds), megabytes: oneDecimal(Number(format?.size) / 1e6) }

@@ -3,12 +3,12 @@ import { runProgram } from '../../base/run-program.js'
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
 
-/** melt exits with 0 when a clip is missing or the project file is broken; only this line tells. */
+/** melt exits with 0 when a clip is missing or the project file is broken; only this line reports it. */
 export const LOAD_FAILURE = /failed to load/i
 
 /**
- * The environment of the engine's programs. On Linux captions are left out without a word unless Qt draws off screen
- * and some display is named; the fonts are those of the `fonts` folder beside the programs.
+ * The environment of the engine's programs. On Linux captions are silently omitted unless Qt renders off screen
+ * and some display is set; the fonts are those of the `fonts` folder beside the programs.
  */
 export function engineEnv(program: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env
@@ -18,7 +18,7 @@ export function engineEnv(program: string): NodeJS.ProcessEnv {
 const failureOf = (program: string, lines: string[]) =>
   new Error(`${basename(program)} 실패: ${lines.slice(-3).join(' ')}`)
 
-/** Runs one of the engine's programs to its end, and throws with its last words unless it succeeded. */
+/** Runs one of the engine's programs to its end, and throws its last output unless it succeeded. */
 export async function run(
   program: string,
   values: readonly string[],

@@ -102,7 +102,7 @@ describe.skipIf(process.platform !== 'linux')('with the installed melt and ffmpe
       'assets/클립.mp4 화면 1장(왼쪽 위부터): 0.5초\n장면 튐: 없음\n멈춘 구간: 0.00~끝초',
     )
 
-    // The second starts before the first file exists.
+    // The second render starts before the first file exists.
     for (const job_id of [await render({ name: '릴스' }), await render({ name: '릴스', preset: 'preview' })]) {
       await expect.poll(() => call('job_wait', { job_id }), { timeout: 120_000 }).toMatch(/^완료 .*"seconds":1,/s)
     }

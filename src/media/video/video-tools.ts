@@ -27,7 +27,7 @@ function describeJob({ status, percent, stage, elapsedSeconds, etaSeconds, resul
   return `진행 중 ${percent}% (${stage}), ${elapsedSeconds}초 지남${left}. video_job_wait 를 다시 부르세요.`
 }
 
-/** The job runner only fails for an id that it doesn't know. */
+/** The job runner only throws for an unknown id. */
 function asInputError(error: unknown): never {
   throw new McpInputError(messageOf(error))
 }

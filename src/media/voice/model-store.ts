@@ -10,7 +10,7 @@ type OnProgress = (progress: VoiceProgress) => void
 
 const totalBytes = (kind: VoiceModelKind) => MODELS[kind].files.reduce((sum, { bytes }) => sum + bytes, 0)
 
-/** Downloads and removes the speech models. There is one store per app, so that no two downloads write the same file. */
+/** Downloads and removes the speech models. One store per app, so that no two downloads write the same file. */
 export function createModelStore(modelsFolder: string, hubUrl: () => Promise<string>, fetchImpl: typeof fetch) {
   const downloads = new Map<VoiceModelKind, { controller: AbortController; finished: Promise<void> }>()
   const removals = new Map<VoiceModelKind, Promise<unknown>>()
@@ -57,9 +57,9 @@ export function createModelStore(modelsFolder: string, hubUrl: () => Promise<str
   async function uninstall(kind: VoiceModelKind) {
     const download = downloads.get(kind)
     download?.controller.abort()
-    // Its own caller hears how it ended. A file that it still writes would come back.
+    // Its own caller receives the failure. A file that it is still writing would be created again.
     await download?.finished.catch(() => {})
-    // The mark first: half a model is never taken for a whole one.
+    // The marker first, so that a partly deleted model never counts as complete.
     await rm(markFile(kind), { force: true })
     await rm(modelFolder(modelsFolder, kind), { recursive: true, force: true, maxRetries: 3 })
   }

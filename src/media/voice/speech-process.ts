@@ -4,13 +4,13 @@ import { RECORDING_RATE, type SpeechAudio } from '../../shared/voice.js'
 import type { SynthesisOptions } from './supertonic.js'
 
 export interface SpeechOperations {
-  /** The model hub that the recognition library names. */
+  /** The default hub of the recognition library. */
   hubUrl(): Promise<string>
   transcribe(samples: Float32Array, language: string | null): Promise<string>
   synthesize(text: string, options: SynthesisOptions): Promise<SpeechAudio>
 }
 
-/** The libraries didn't load; a model didn't load or run; the process ended or hung before its reply. */
+/** The libraries didn't load; a model didn't load or run; the process exited or hung before its reply. */
 export type SpeechFailure = 'runtime' | 'model' | 'exited'
 export type SpeechRequest = { id: number; name: keyof SpeechOperations; values: unknown[] }
 export type SpeechReply = { id: number } & ({ value: unknown } | { failure: SpeechFailure; message: string })
@@ -48,7 +48,7 @@ function startWorker(workerPath: string, modelsFolder: string) {
     env: {
       ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
       ELECTRON_RUN_AS_NODE: '1',
-      // The runtime would write a device id and report to its maker.
+      // The runtime would otherwise write a device id and send telemetry to its maker.
       ORT_DISABLE_TELEMETRY: '1',
     },
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
@@ -89,7 +89,7 @@ function startWorker(workerPath: string, modelsFolder: string) {
     watch()
     if ('failure' in reply) request?.reject(new SpeechError(reply.failure, reply.message))
     else request?.resolve(reply.value)
-    // The libraries cache what they failed to load; only a new process tries again from the start.
+    // The libraries cache failed loads; only a new process retries them.
     if (isRetired || 'failure' in reply) retire()
   })
   child.on('exit', (code, signal) => failAll(`the speech process ended with ${signal ?? code}`))
@@ -115,8 +115,8 @@ interface PendingRequest {
 }
 
 /**
- * Runs the speech models in a child process, started on first use. Inference holds its thread to the end, and ending a
- * worker thread in mid-run would abort the whole app.
+ * Runs the speech models in a child process, started on first use. Inference blocks its thread until it has finished,
+ * and terminating a worker thread during inference would abort the whole app.
  */
 export function createSpeechProcess(workerPath: string, modelsFolder: string) {
   let worker: ReturnType<typeof startWorker> | undefined

@@ -13,7 +13,7 @@ const failAs = (failure: SpeechFailure) => (error: unknown) => {
 const importOrt = () => import('onnxruntime-node').catch(failAs('runtime'))
 const importTransformers = () => import('@huggingface/transformers').catch(failAs('runtime'))
 
-// A failed load is not forgotten here: the app replaces this process after any failure.
+// A failed load stays cached here: the app replaces this process after any failure.
 let whisper: ReturnType<typeof loadWhisper> | undefined
 let supertonic: ReturnType<typeof loadSupertonic> | undefined
 

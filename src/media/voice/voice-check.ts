@@ -27,7 +27,7 @@ function similarity(said: string, heard: string) {
   return 1 - distances[b.length]! / Math.max(a.length, b.length)
 }
 
-/** Downloads what is missing, speaks a sentence and transcribes it. Tells whether the two agree. */
+/** Downloads what is missing, speaks a sentence and transcribes it. Returns whether the two match. */
 export async function checkVoice(voice: ReturnType<typeof createVoice>, sentence: string, log = console.log) {
   for (const kind of ['tts', 'stt'] as const) {
     const { name, installed } = voice.status().models[kind]

@@ -23,7 +23,7 @@ interface VoiceOptions {
   userDataDir: string
   /** The built script of the speech process. */
   workerPath: string
-  /** Without one, the hub that the recognition library names. */
+  /** Without one, the default hub of the recognition library. */
   hubUrl?: string | null
 }
 

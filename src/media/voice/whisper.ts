@@ -2,7 +2,7 @@ import type * as Transformers from '@huggingface/transformers'
 import { RECORDING_RATE } from '../../shared/voice.js'
 import { MODELS } from './models.js'
 
-/** The model hears this much at a time. */
+/** The length of audio that the model processes at a time. */
 const WINDOW_SECONDS = 30
 const WINDOW_SAMPLES = WINDOW_SECONDS * RECORDING_RATE
 const OVERLAP_SECONDS = 5
@@ -56,7 +56,7 @@ export async function loadWhisper({ env, pipeline, Tensor }: typeof Transformers
       language: given ?? (await detectLanguage(await encode(samples))),
       task: 'transcribe',
       chunk_length_s: WINDOW_SECONDS,
-      // Counts on both sides of a window.
+      // Applies to both sides of a window.
       stride_length_s: OVERLAP_SECONDS / 2,
     })
     return text ?? ''
