@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '../src/shared/message-of.js'
 
 /** Puts a small git repository into the sample's home, the only place where the sample's projects may lie. */
 export function prepareSampleRepository(home: string) {
@@ -17,6 +18,6 @@ export function prepareSampleRepository(home: string) {
     git('commit', '-m', '첫 화면 인사말')
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })
-    console.error('the sample goes without a repository:', (error as Error).message)
+    console.error('the sample goes without a repository:', messageOf(error))
   }
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
+import { messageOf } from '../../src/shared/message-of.js'
 import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
@@ -20,7 +21,7 @@ function installOpencode(home: string) {
     const manifest = createRequire(import.meta.url).resolve(`opencode-${system}-${arch}/package.json`)
     link(join(dirname(manifest), 'bin', name), installed)
   } catch (error) {
-    console.error('the sample goes without OpenCode:', (error as Error).message)
+    console.error('the sample goes without OpenCode:', messageOf(error))
   }
   return installed
 }
@@ -43,7 +44,7 @@ function installRipgrep(home: string) {
   try {
     link(codexFile('codex-path', name), join(home, '.cache', 'opencode', 'bin', name))
   } catch (error) {
-    console.error('OpenCode goes without ripgrep:', (error as Error).message)
+    console.error('OpenCode goes without ripgrep:', messageOf(error))
   }
 }
 
@@ -60,7 +61,7 @@ function installCodex(home: string, settings: string[]) {
     mkdirSync(dirname(launcher), { recursive: true })
     writeFileSync(launcher, `#!/bin/sh\nexec ${quote(program)} ${options} "$@"\n`, { mode: 0o700 })
   } catch (error) {
-    console.error('Codex goes without the sample model:', (error as Error).message)
+    console.error('Codex goes without the sample model:', messageOf(error))
   }
   return launcher
 }

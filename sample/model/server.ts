@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '../../src/shared/message-of.js'
 import { chatFormat } from './chat-format.js'
 import { messagesFormat } from './messages-format.js'
 import type { ModelRequest } from './request.js'
@@ -137,7 +138,7 @@ export async function startSampleModel({
     } catch (error) {
       if (gone.signal.aborted) return
       if (response.headersSent) response.destroy()
-      else sendJson(response, 400, { error: { message: (error as Error).message } })
+      else sendJson(response, 400, { error: { message: messageOf(error) } })
     }
   })
   server.listen(port, '127.0.0.1')

@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { messageOf } from '../shared/message-of.js'
 import { renameFile } from './rename-file.js'
 
 export type JsonFile =
@@ -82,7 +83,7 @@ export function keepDamagedFile(path: string): string | null {
       if (existsSync(kept)) continue
       // A file without read permission, or a folder: it can still be renamed.
       renameFile(path, kept)
-      console.warn('[files] 읽지 못한 파일을 옮겨 두었어요:', (error as Error).message)
+      console.warn('[files] 읽지 못한 파일을 옮겨 두었어요:', messageOf(error))
       return kept
     }
   }

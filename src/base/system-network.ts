@@ -2,6 +2,7 @@ import http, { type ClientRequest, type RequestOptions } from 'node:http'
 import https from 'node:https'
 import { isIP, type LookupFunction, type Socket } from 'node:net'
 import tls from 'node:tls'
+import { messageOf } from '../shared/message-of.js'
 
 /** The proxies for an address in the format of a proxy script: "PROXY host:8080; DIRECT". */
 export type ResolveProxy = (url: string) => Promise<string>
@@ -29,7 +30,7 @@ function trustSystemCertificates() {
   try {
     if (read && write) write([...read('default'), ...read('system')])
   } catch (error) {
-    console.warn('[network] 시스템 인증서를 읽지 못했어요:', (error as Error).message)
+    console.warn('[network] 시스템 인증서를 읽지 못했어요:', messageOf(error))
   }
 }
 

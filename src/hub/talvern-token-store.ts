@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
+import { messageOf } from '../shared/message-of.js'
 
 /** The member who is logged in to the hub; stored as the hub sent it. */
 export interface TalvernMember {
@@ -37,7 +38,7 @@ export function createTokenStore(file: string, secretStorage: SecretStorage | nu
         const login = decode(readFileSync(file), storage) as TalvernLogin | null
         return typeof login?.token === 'string' ? { token: login.token, member: login.member ?? null } : null
       } catch (error) {
-        console.warn('[talvern] 저장한 로그인을 읽지 못했어요:', (error as Error).message)
+        console.warn('[talvern] 저장한 로그인을 읽지 못했어요:', messageOf(error))
         return null
       }
     },

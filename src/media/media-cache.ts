@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { renameFile } from '../base/rename-file.js'
 import { MAX_MEDIA_BYTES, maxBytesFor, SIGNATURE_BYTES, sniffMediaType } from '../shared/media-rules.js'
+import { messageOf } from '../shared/message-of.js'
 import { type OpenAddressOptions, openAddress } from './open-address.js'
 import { isRefusal, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
 
@@ -65,7 +66,7 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
       return file
     } catch (error) {
       if (isRefusal(error)) throw error
-      console.warn('[media] 내려받지 못했어요:', (error as NodeJS.ErrnoException).code ?? (error as Error).message)
+      console.warn('[media] 내려받지 못했어요:', (error as NodeJS.ErrnoException).code ?? messageOf(error))
       throw refusal(502, FETCH_FAILED)
     }
   }

@@ -10,6 +10,7 @@ import {
   SIGNATURE_BYTES,
   sniffMediaType,
 } from '../shared/media-rules.js'
+import { messageOf } from '../shared/message-of.js'
 import type { Result } from '../shared/result.js'
 import { localFile } from './local-file.js'
 import { createMediaCache } from './media-cache.js'
@@ -119,7 +120,7 @@ export function createMediaServer({
         if (!source) throw refusal(400, UNREADABLE)
         return await fileResponse(await fileOf(source), request.headers.get('range'))
       } catch (error) {
-        const { message } = error as Error
+        const message = messageOf(error)
         const [status, text] = isRefusal(error) ? [error.status, message] : [500, `미디어를 열지 못했어요: ${message}`]
         return new Response(text, { status, headers: typed('text/plain; charset=utf-8') })
       }

@@ -4,6 +4,7 @@ import { writeFileAtomically } from '../base/atomic-file.js'
 import { requestOnce } from '../base/request-once.js'
 import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
+import { messageOf } from '../shared/message-of.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookies } from '../shell/shell.js'
 import { createWebTokenMint, fetchDesktopToken, readCookieHeader } from './login/desktop-token.js'
@@ -202,7 +203,7 @@ export function createProductLink({
         const toolCount = await countMcpTools(probe())
         report({ status: 'connected', source, toolCount, error: null })
       } catch (error) {
-        report({ ...DISCONNECTED, error: (error as Error).message })
+        report({ ...DISCONNECTED, error: messageOf(error) })
       }
     },
 
@@ -227,7 +228,7 @@ export function createProductLink({
         await authorizeIn(openWindow)
         return { ok: true as const, notice: '렌필드 계정이 연결됐어요.' }
       } catch (error) {
-        return { ok: false as const, error: (error as Error).message }
+        return { ok: false as const, error: messageOf(error) }
       }
     }),
 

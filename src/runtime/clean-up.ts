@@ -1,3 +1,5 @@
+import { messageOf } from '../shared/message-of.js'
+
 type Disposer = () => unknown
 
 /** Collects what a task must give back, and gives it back in reverse order. One failure doesn't keep the others. */
@@ -7,7 +9,7 @@ export function createCleanUp(warn: (text: string) => void = console.warn) {
     try {
       await disposer()
     } catch (error) {
-      warn(`[tasks] 자원 정리 실패: ${(error as Error).message}`)
+      warn(`[tasks] 자원 정리 실패: ${messageOf(error)}`)
     }
   }
   return {

@@ -1,5 +1,6 @@
 import type { NamedShop } from '../product/shop-pin.js'
 import { buildHandoffContext, buildResumeContext } from '../sessions/resume-context.js'
+import { messageOf } from '../shared/message-of.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
@@ -69,7 +70,7 @@ export function createTaskConversation(
         savedProjectId = facts.projectId ?? null
         return { saved: true, count: items.length, title: stored.title }
       } catch (error) {
-        console.warn('[conversations] 저장하지 못했어요:', (error as Error).message)
+        console.warn('[conversations] 저장하지 못했어요:', messageOf(error))
         // Once, not with every piece of an answer.
         if (!failed) notice('대화를 저장하지 못했어요. 저장 공간을 확인해 주세요.')
         failed = true

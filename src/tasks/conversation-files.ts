@@ -3,6 +3,7 @@ import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFil
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
+import { messageOf } from '../shared/message-of.js'
 import { isRecord } from '../shared/read-value.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 
@@ -52,7 +53,7 @@ export function createConversationFiles(dir: string) {
       else heads.delete(name)
       return found
     } catch (error) {
-      return { state: 'damaged', reason: (error as Error).message }
+      return { state: 'damaged', reason: messageOf(error) }
     }
   }
 

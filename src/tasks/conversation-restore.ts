@@ -1,4 +1,5 @@
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
+import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, listOf, parseJson } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { ConversationStore } from './conversation-store.js'
@@ -47,13 +48,13 @@ export async function restoreConversations({
       // An invalid record isn't marked as handled: the server may send it again, corrected.
       if (result.saved || result.exists) handled.add(id)
     } catch (error) {
-      console.warn('[conversation-restore] 대화를 넣지 못했어요:', (error as Error).message)
+      console.warn('[conversation-restore] 대화를 넣지 못했어요:', messageOf(error))
     }
   }
   try {
     writeFileAtomically(markerFile, `${JSON.stringify([...handled])}\n`)
   } catch (error) {
-    console.warn('[conversation-restore] 처리 표시를 저장하지 못했어요:', (error as Error).message)
+    console.warn('[conversation-restore] 처리 표시를 저장하지 못했어요:', messageOf(error))
   }
   return { imported, retry: false }
 }

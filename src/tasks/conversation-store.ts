@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { keepDamagedFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
+import { messageOf } from '../shared/message-of.js'
 import type { Result } from '../shared/result.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 import { conversationText, createConversationFiles } from './conversation-files.js'
@@ -176,7 +177,7 @@ export function makeConversationStore(
           // The list holds the files that were written last: an old conversation must not displace a recent one.
           utimesSync(files.pathOf(nameOf(id)), updatedAt / 1000, updatedAt / 1000)
         } catch (error) {
-          report(`${nameOf(id)} 의 시각을 맞추지 못했어요: ${(error as Error).message}`)
+          report(`${nameOf(id)} 의 시각을 맞추지 못했어요: ${messageOf(error)}`)
         }
       }
       return { saved: true }
@@ -209,7 +210,7 @@ export function makeConversationStore(
         transcripts.removed(nameOf(id))
         return { ok: true }
       } catch (error) {
-        return { ok: false, error: (error as Error).message }
+        return { ok: false, error: messageOf(error) }
       }
     },
   }
@@ -218,7 +219,7 @@ export function makeConversationStore(
     try {
       return files.newestNames()
     } catch (error) {
-      report(`대화 폴더를 읽지 못했어요: ${(error as Error).message}`)
+      report(`대화 폴더를 읽지 못했어요: ${messageOf(error)}`)
       return []
     }
   }

@@ -5,6 +5,7 @@ import { writeFileAtomically } from '../../base/atomic-file.js'
 import { fileIdentity } from '../../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
 import type { OpencodeAccountsState } from '../../shared/accounts.js'
+import { messageOf } from '../../shared/message-of.js'
 import { cutText, fieldsOf, parseJson } from '../../shared/read-value.js'
 
 /** All versions of OpenCode read their key from this variable. */
@@ -90,7 +91,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
       const bytes = encode(record, storage)
       if (bytes) write(bytes)
     } catch (error) {
-      console.warn('[opencode] the key file could not be encrypted:', (error as Error).message)
+      console.warn('[opencode] the key file could not be encrypted:', messageOf(error))
     }
   }
 
@@ -182,7 +183,7 @@ function readBytes(path: string): Buffer {
   try {
     return readFileSync(path)
   } catch (error) {
-    console.warn('[opencode] the key file could not be opened:', (error as Error).message)
+    console.warn('[opencode] the key file could not be opened:', messageOf(error))
     return Buffer.alloc(0)
   }
 }

@@ -2,6 +2,7 @@ import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaServer } from '../../media/media-server.js'
 import type { Services } from '../../runtime/services.js'
+import { messageOf } from '../../shared/message-of.js'
 
 /** Handles a chat page's requests about a picture, video or sound that it shows. */
 export function connectMediaRequests(
@@ -22,7 +23,7 @@ export function connectMediaRequests(
       await copyFile(medium.filename, filePath)
       return { ok: true, path: filePath }
     } catch (error) {
-      console.warn('[media] 저장하지 못했어요:', (error as Error).message)
+      console.warn('[media] 저장하지 못했어요:', messageOf(error))
       return { ok: false, error: '저장하지 못했어요.' }
     }
   })

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Services } from '../../runtime/services.js'
+import { messageOf } from '../../shared/message-of.js'
 import { restoreConversations } from '../../tasks/conversation-restore.js'
 import { shopCookie } from '../shop-cookie.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
@@ -34,7 +35,7 @@ export function scheduleSupportRestore(
       if (imported > 0) tasks.scheduleTaskState()
       if (!retry) return
     } catch (error) {
-      console.warn('[conversation-restore] 실패:', (error as Error).message)
+      console.warn('[conversation-restore] 실패:', messageOf(error))
     }
     schedule(++retries <= SOON_RETRIES ? SOON_MS : LATER_MS)
   }

@@ -4,6 +4,7 @@ import { failureData } from '../../base/failures.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult, TaskList, TaskRuntime, TaskStart } from '../../runtime/task-interfaces.js'
 import { isTaskId } from '../../shared/ids.js'
+import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
 import { removeProject } from './project-removal.js'
@@ -106,7 +107,7 @@ export function createTaskOpener(
         // Otherwise the window would stay empty, and the title bar's buttons would have no handler.
         if (tasks.activeRuntime === runtime && previous && !previous.closed) tasks.activateRuntime(previous)
       }
-      return refuse((error as Error).message)
+      return refuse(messageOf(error))
     } finally {
       clearTimeout(watch)
     }
@@ -134,7 +135,7 @@ export function createTaskOpener(
       if (tasks.closing) return refuse(request.isolated ? `${CLOSING} 생성된 작업 공간은 보존했어요.` : CLOSING)
       return await start({ id, projectId, ...prepared })
     } catch (error) {
-      return refuse((error as Error).message)
+      return refuse(messageOf(error))
     }
   }
 
@@ -152,7 +153,7 @@ export function createTaskOpener(
     try {
       await runtime.ready
     } catch (error) {
-      return refuse((error as Error).message)
+      return refuse(messageOf(error))
     }
     if (tasks.activeRuntime === runtime) runtime.activate()
     return { ok: true, id }

@@ -6,6 +6,7 @@ import type { Services } from '../../runtime/services.js'
 import { taskFolder } from '../../runtime/task-folder.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { Result } from '../../shared/result.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
@@ -55,7 +56,7 @@ export async function removeTask(dependencies: TaskRemovalDependencies, id: unkn
     const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(dependencies, id)
     if (late) return { ok: false, error: late }
   } catch (error) {
-    return { ok: false, error: (error as Error).message }
+    return { ok: false, error: messageOf(error) }
   }
   const removed = conversations.remove(id)
   if (!removed.ok) return removed

@@ -3,6 +3,7 @@ import type { TurnLedger } from '../../review/turn-ledger.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult } from '../../runtime/task-interfaces.js'
 import { isTaskId } from '../../shared/ids.js'
+import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
@@ -44,7 +45,7 @@ export function connectTaskRequests(
       if (outcome.ok) tasks.broadcastTaskState()
       return outcome
     } catch (error) {
-      console.warn(`[tasks] ${failure}`, (error as Error).message)
+      console.warn(`[tasks] ${failure}`, messageOf(error))
       return refuse(failure)
     }
   }
@@ -62,7 +63,7 @@ export function connectTaskRequests(
       await Promise.all(tasks.present().map((runtime) => runtime.disconnectWrenfield()))
       return { ok: true }
     } catch (error) {
-      console.warn('[product] 연결을 해제하지 못했어요:', (error as Error).message)
+      console.warn('[product] 연결을 해제하지 못했어요:', messageOf(error))
       return refuse('렌필드 연결을 해제하지 못했어요. 다시 시도해 주세요.')
     }
   })
@@ -96,7 +97,7 @@ export function connectTaskRequests(
       if (!root.saved) return refuse('상위 작업 정보를 저장하지 못했어요.')
       if ((root.record.projectId ?? null) !== projectId) return refuse('상위 작업의 프로젝트 정보가 일치하지 않아요.')
     } catch (error) {
-      return refuse((error as Error).message)
+      return refuse(messageOf(error))
     }
     return opener.addTask({ projectId, parentTaskId, isolated })
   })
@@ -130,7 +131,7 @@ export function connectTaskRequests(
         const others = uiState.pinOrder().filter((other) => other !== id)
         uiState.setPinOrder(pinned ? [id, ...others] : others)
       } catch (error) {
-        console.warn('[tasks] 고정 순서를 저장하지 못했어요:', (error as Error).message)
+        console.warn('[tasks] 고정 순서를 저장하지 못했어요:', messageOf(error))
       }
       return { ok: true as const }
     }),

@@ -1,5 +1,6 @@
 import type { Services } from '../../runtime/services.js'
 import { clampPanelWidth, clampTaskRailWidth } from '../../runtime/ui-state.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
 import { layoutWindow, panelMax, taskRailMax } from './geometry.js'
@@ -39,7 +40,7 @@ export function createPanels(
     try {
       write()
     } catch (error) {
-      console.warn(`[tasks] ${what} 저장하지 못했어요:`, (error as Error).message)
+      console.warn(`[tasks] ${what} 저장하지 못했어요:`, messageOf(error))
     }
   }
 

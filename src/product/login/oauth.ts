@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { messageOf } from '../../shared/message-of.js'
 import { isWebAddress } from '../../shared/web-rules.js'
 import { openCallback } from './oauth-callback.js'
 import type { TokenStore } from './oauth-token-store.js'
@@ -187,7 +188,7 @@ export async function ensureFreshToken(store: TokenStore): Promise<OAuthBundle |
     store.save(renewed)
     return renewed
   } catch (error) {
-    console.warn('[oauth] 로그인을 이어 가지 못했어요:', (error as Error).message)
+    console.warn('[oauth] 로그인을 이어 가지 못했어요:', messageOf(error))
     return null
   }
 }

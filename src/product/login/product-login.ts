@@ -2,6 +2,7 @@ import { readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretStorage } from '../../base/encrypted-record.js'
 import { singleFlight } from '../../base/single-flight.js'
+import { messageOf } from '../../shared/message-of.js'
 import { makeMcpConnectionPreference } from '../mcp-connection-preference.js'
 import { ensureFreshToken } from './oauth.js'
 import { makeTokenStore } from './oauth-token-store.js'
@@ -41,7 +42,7 @@ export function createProductLogin({
     removeOldTokens(userDataDir, now())
     if ((statSync(logFile, { throwIfNoEntry: false })?.size ?? 0) > LARGE_LOG) renameSync(logFile, `${logFile}.1`)
   } catch (error) {
-    console.warn('[product] 지난 실행의 파일을 정리하지 못했어요:', (error as Error).message)
+    console.warn('[product] 지난 실행의 파일을 정리하지 못했어요:', messageOf(error))
   }
 
   return {

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/message-of.js'
 import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
 
 /** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
@@ -71,7 +72,7 @@ async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisti
 
 let warned = false
 function warnOnce(error: unknown) {
-  if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', (error as Error).message)
+  if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', messageOf(error))
   warned = true
 }
 

@@ -1,4 +1,5 @@
 import { appendFileSync, readFileSync } from 'node:fs'
+import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { readShopPin } from '../shop-pin.js'
@@ -18,7 +19,7 @@ function answerLocally(read: () => ToolResult): RpcReply {
   try {
     return { result: read() }
   } catch (error) {
-    return toolError((error as Error).message)
+    return toolError(messageOf(error))
   }
 }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/message-of.js'
 import type { TaskView } from '../../shared/tasks.js'
 import { byId, el } from '../shared/elements.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
@@ -83,7 +84,7 @@ export function createNewTaskMenu({
       if (answer?.ok) close()
       else error = answer?.error ?? ''
     } catch (failure) {
-      error = (failure as Error).message
+      error = messageOf(failure)
     }
     setPending(false)
     if (error === null) return

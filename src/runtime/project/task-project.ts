@@ -1,5 +1,6 @@
 import type { TaskWorktree } from '../../ade/task-worktree.js'
 import type { AppState } from '../../shared/app-state.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { ProjectView } from '../../shared/tasks.js'
 import type { ProjectRegistry } from '../../tasks/projects.js'
 
@@ -61,7 +62,7 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
       try {
         if (id) projects.touch(id)
       } catch (error) {
-        console.warn('[projects] 마지막 사용 시각을 저장하지 못했어요:', (error as Error).message)
+        console.warn('[projects] 마지막 사용 시각을 저장하지 못했어요:', messageOf(error))
       }
     },
     view: (): NonNullable<AppState['project']> => ({ current: current(), list: projects.list(), ...isolation() }),

@@ -1,4 +1,5 @@
 import type { ProductLink } from '../../product/product-link.js'
+import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { isVendorId, VENDORS, type VendorId } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
@@ -47,7 +48,7 @@ export function handleAgentRequests(
     try {
       services.onboarding.setVendor(next)
     } catch (error) {
-      console.warn('[vendor] 선택을 저장하지 못했어요:', (error as Error).message)
+      console.warn('[vendor] 선택을 저장하지 못했어요:', messageOf(error))
     }
     notice(`${vendorLabel}(으)로 전환하는 중…`)
     await sessions.startSession()

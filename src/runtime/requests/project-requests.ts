@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { TaskProject } from '../project/task-project.js'
@@ -55,7 +56,7 @@ export function handleProjectRequests(
     try {
       services.conversations.setProject(task.id, project.id, project.current()?.path ?? null)
     } catch (error) {
-      console.warn('[tasks] 작업의 프로젝트를 저장하지 못했어요:', (error as Error).message)
+      console.warn('[tasks] 작업의 프로젝트를 저장하지 못했어요:', messageOf(error))
     }
   }
 
@@ -124,7 +125,7 @@ export function handleProjectRequests(
       const isLinked = parentTaskId !== null || tasks.hasChildTasks(task.id)
       if (next !== project.id && isLinked) return refuse('연결된 상위·하위 작업의 프로젝트는 바꿀 수 없어요.')
     } catch (error) {
-      return refuse((error as Error).message)
+      return refuse(messageOf(error))
     }
     // The running turn stays where it is.
     if (state.get().turn.running) return tasks.addTask({ projectId: next })

@@ -12,6 +12,7 @@ import type { OptionPreferences } from '../../sessions/agent-session-options.js'
 import { isConfigurableOption, pickModelOption } from '../../sessions/session-options.js'
 import type { OnboardingState } from '../../setup/onboarding-store.js'
 import type { SessionOption } from '../../shared/app-state.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { Result } from '../../shared/result.js'
 import { refuse } from '../../shared/result.js'
 import { type ConfigOption, isVendorId, VENDOR_IDS, type VendorId } from '../../shared/sessions.js'
@@ -156,7 +157,7 @@ export function createAgentOptions(
           await withTimeout(session.setConfigOption(id, next), CHANGE_MS, '설정 변경 응답이 없어요.')
         } catch (error) {
           refreshOptions()
-          return refuse((error as Error).message)
+          return refuse(messageOf(error))
         }
         if (sessionOf(vendor) === session) rememberOptions(vendor, session.configOptions)
       }
@@ -167,7 +168,7 @@ export function createAgentOptions(
       try {
         onboarding.setOption(vendor, id, next)
       } catch (error) {
-        console.warn('[options] 선택을 저장하지 못했어요:', (error as Error).message)
+        console.warn('[options] 선택을 저장하지 못했어요:', messageOf(error))
       }
       return { ok: true }
     },

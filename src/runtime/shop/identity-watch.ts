@@ -5,6 +5,7 @@ import {
   shouldRestartForIdentity,
 } from '../../product/login/member-identity.js'
 import { isWrenfieldSessionCookie } from '../../product/login/wrenfield-login-cookies.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
 
 /** A renewed login arrives as a removal and a new cookie. */
@@ -66,7 +67,7 @@ export function createIdentityWatch({
       if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
       return disposed ? undefined : answer
     } catch (error) {
-      if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', (error as Error).message)
+      if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', messageOf(error))
       return undefined
     }
   }

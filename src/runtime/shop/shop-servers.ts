@@ -1,4 +1,5 @@
 import { profiledUrl } from '../../product/search-profile.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskShop } from './task-shop.js'
@@ -27,7 +28,7 @@ export async function openShopServers(
     )
     return { servers, isUnreachable: false }
   } catch (error) {
-    const { message } = error as Error
+    const message = messageOf(error)
     notice(`렌필드 연결 실패: ${message}`)
     state.set({ wrenfield: { ...NO_TOOLS, error: message } })
     return { servers: [], isUnreachable: true }

@@ -4,6 +4,7 @@ import { access, mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isImageType, MAX_ATTACHMENTS, MAX_INLINE_BYTES, mediaKind, sniffMediaType } from '../../shared/media-rules.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { ChatAttachment } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 
@@ -58,7 +59,7 @@ export async function buildAttachmentBlocks(
     try {
       blocks.push(await blockOf(attachment))
     } catch (error) {
-      console.warn('[attachment] 첨부를 싣지 못했어요:', (error as Error).message)
+      console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
     }
   }
   return { blocks, dropped: given.length - blocks.length }

@@ -92,7 +92,7 @@ export function createPromptRun(
       loadHistory: conversation.history,
       isCurrent: () => !session.userCancelled && sessions.current === session && !task.closed,
       send: (record) => task.sendToChat('agent.onUpdate', record),
-      warn: (error) => console.warn('[rewrite] 답을 다시 쓰지 못했어요:', maskSecrets((error as Error).message)),
+      warn: (error) => console.warn('[rewrite] 답을 다시 쓰지 못했어요:', maskSecrets(messageOf(error))),
     })
   }
 

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFile
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRunning } from '../../base/is-running.js'
+import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf, parseJson, textOr } from '../../shared/read-value.js'
 
 const FLUSH_LINES = 100
@@ -40,7 +41,7 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
     try {
       events = readFileSync(join(folder, name), 'utf8').split('\n').filter(parseJson)
     } catch (error) {
-      console.warn('[diagnostics] 남은 기록을 읽지 못했어요:', (error as Error).message)
+      console.warn('[diagnostics] 남은 기록을 읽지 못했어요:', messageOf(error))
     }
     const { at } = fieldsOf(parseJson(events[0] ?? ''))
     const startedAt = textOr(at, new Date(now()).toISOString())

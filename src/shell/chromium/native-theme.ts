@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { messageOf } from '../../shared/message-of.js'
 import type { Shell } from '../shell.js'
 
 /**
@@ -51,7 +52,7 @@ export function createNativeTheme(path: string, apply: (dark: boolean) => void, 
       try {
         writeFileSync(path, next ? 'dark' : 'light')
       } catch (error) {
-        log(`[shell] ${path}: ${(error as Error).message}`)
+        log(`[shell] ${path}: ${messageOf(error)}`)
       }
     },
   }

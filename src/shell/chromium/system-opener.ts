@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
+import { messageOf } from '../../shared/message-of.js'
 import type { Shell } from '../shell.js'
 
 export const hasDesktop = () =>
@@ -20,7 +21,7 @@ export function createSystemOpener(log: (text: string) => void): Shell['shell'] 
       return ''
     } catch (error) {
       log(`열기: ${target}`)
-      return (error as Error).message
+      return messageOf(error)
     }
   }
 

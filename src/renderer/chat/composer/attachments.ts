@@ -1,5 +1,6 @@
 import type { BrowserContext } from '../../../shared/browser.js'
 import { MAX_ATTACHMENTS, MAX_INLINE_BYTES } from '../../../shared/media-rules.js'
+import { messageOf } from '../../../shared/message-of.js'
 import type { ChatAttachment } from '../../../shared/prompts.js'
 import type { CardDraft } from '../../../shared/task-cards.js'
 import type { AttachedFile } from '../../../shared/transcript.js'
@@ -83,7 +84,7 @@ export function createAttachments(
           const data = await read(file)
           addAttachment({ kind: 'data', data, name: file.name || PASTED_NAME, mime: file.type || PASTED_TYPE })
         } catch (error) {
-          notice((error as Error).message, true)
+          notice(messageOf(error), true)
         }
       }
     },

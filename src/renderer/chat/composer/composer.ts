@@ -1,4 +1,5 @@
 import type { AppState } from '../../../shared/app-state.js'
+import { messageOf } from '../../../shared/message-of.js'
 import { type CardDraft, isSimilarPrompt } from '../../../shared/task-cards.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
 import { byId, label } from '../../shared/elements.js'
@@ -150,7 +151,7 @@ export function createComposer(
     try {
       for (const file of await agent.pickFiles()) attachments.addAttachment(file)
     } catch (error) {
-      notice((error as Error).message, true)
+      notice(messageOf(error), true)
     }
     input.focus()
   })

@@ -1,4 +1,5 @@
 import type { BrowserContext } from '../../../shared/browser.js'
+import { messageOf } from '../../../shared/message-of.js'
 import { browserReference } from '../../../shared/transcript/browser-reference.js'
 import type { BrowserReference } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
@@ -34,7 +35,7 @@ export function createPageReference(
       const answer = await agent.selectBrowser(reference as BrowserContext)
       if (!answer?.ok) notice(answer?.error || failure, true)
     } catch (error) {
-      notice((error as Error).message || failure, true)
+      notice(messageOf(error) || failure, true)
     }
   }
 

@@ -1,4 +1,5 @@
 import type { BrowserContext } from '../../../shared/browser.js'
+import { messageOf } from '../../../shared/message-of.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { cardEvent } from '../../../shared/task-cards.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
@@ -93,7 +94,7 @@ export function createSendQueue(
         notice('요청이 중지됐어요. 다시 보내 주세요.')
       }
     } catch (error) {
-      notice((error as Error).message || '요청을 보내지 못했어요.', true)
+      notice(messageOf(error) || '요청을 보내지 못했어요.', true)
     }
     endTurn(wasStopped)
   }
@@ -115,7 +116,7 @@ export function createSendQueue(
     for (const { item } of dropped) setTag(item, DROPPED)
   }
 
-  const stopTurn = () => agent.cancel().catch((error: Error) => notice(error.message, true))
+  const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
 
   async function steer(text: string, content: MessageContent) {
     const item = addItem(text, STEERED, content)

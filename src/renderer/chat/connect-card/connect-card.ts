@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/message-of.js'
 import './connect-card.css'
 import type { AppState } from '../../../shared/app-state.js'
 import type { Result } from '../../../shared/result.js'
@@ -118,7 +119,7 @@ export function addConnectCard(page: ChatPage) {
     const asked = action
     const { run, failed } = requests[asked]
     button.disabled = true
-    const answer = await run().catch((error: Error) => ({ ok: false as const, error: error.message }))
+    const answer = await run().catch((error) => ({ ok: false as const, error: messageOf(error) }))
     button.disabled = false
     if (answer?.ok) return
     notice(failed(answer?.error), true)

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/message-of.js'
 import './header.css'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
@@ -26,7 +27,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
     newChatButton.disabled = false
   })
   toolsButton.addEventListener('click', () => {
-    agent.openTools().catch((error: Error) => notice(error.message, true))
+    agent.openTools().catch((error) => notice(messageOf(error), true))
   })
 
   onState((state) => {

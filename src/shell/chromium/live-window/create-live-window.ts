@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { WebSocket } from 'ws'
+import { messageOf } from '../../../shared/message-of.js'
 import type { CreateLiveWindow, LiveWindow } from '../surface.js'
 import { createAppClipboard } from './app-clipboard.js'
 import { createAppMenu, type MenuRole } from './app-menu.js'
@@ -160,7 +161,7 @@ export async function createLiveWindow(
       try {
         await receive(page, JSON.parse(String(data)) as ToApp)
       } catch (error) {
-        log(`[live-window] ${(error as Error).message}`)
+        log(`[live-window] ${messageOf(error)}`)
       }
     })
     socket.on('error', (error) => log(`[live-window] ${error.message}`))

@@ -1,4 +1,5 @@
 import { withTimeout } from '../../../base/with-timeout.js'
+import { messageOf } from '../../../shared/message-of.js'
 import type { EditCommand, KeyInput } from './protocol.js'
 import type { Seats } from './view-controllers.js'
 
@@ -20,7 +21,7 @@ export function createTyping(
     const next = turn ? turn.then(act) : act()
     if (!next) return
     const settled: Promise<void> = next
-      .catch((error: Error) => log(`[live-window] ${error.message}`))
+      .catch((error) => log(`[live-window] ${messageOf(error)}`))
       .finally(() => {
         if (turn === settled) turn = null
       })

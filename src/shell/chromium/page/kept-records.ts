@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { keepDamagedFile } from '../../../base/atomic-file.js'
 import { changeFile } from '../../../base/change-file.js'
+import { messageOf } from '../../../shared/message-of.js'
 import type { Shell } from '../../shell.js'
 
 /** Changes of one moment are written together. */
@@ -58,7 +59,7 @@ export function createKeptRecords<Value>(
       })
       changes = new Map()
     } catch (error) {
-      log(`[shell] ${path}: ${(error as Error).message}`)
+      log(`[shell] ${path}: ${messageOf(error)}`)
     }
   }
 
