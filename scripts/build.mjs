@@ -27,7 +27,7 @@ const pageScripts = pages
   .map((path) => join(dirname(path), `${dirname(path).split(/[\\/]/).at(-1)}.ts`))
   .filter(existsSync)
 const sharedScripts = [...files('src'), ...files('sample')].filter((path) =>
-  /[\\/](theme[\\/]theme|page[\\/]companion|terminal[\\/]xterm)\.ts$/.test(path),
+  /[\\/](theme[\\/]theme|page[\\/]view-script|terminal[\\/]xterm)\.ts$/.test(path),
 )
 const preloads = files('src/preload').filter((path) => path.endsWith('-preload.ts'))
 const assets = [...files('src'), ...files('sample')].filter(

@@ -116,9 +116,9 @@ test('the keyboard reaches every view and a child window, and a new task keeps t
 
   const release = holdShop()
   await rail.evaluate('void agent.newTask()')
-  await window.locator('.stand-in').first().waitFor()
+  await window.locator('.placeholder').first().waitFor()
   release()
-  await expect.poll(() => window.locator('.stand-in').count()).toBe(0)
+  await expect.poll(() => window.locator('.placeholder').count()).toBe(0)
 
   await keyboard.press('Control+,')
   const heading = window.getByRole('heading', { name: 'Wrenfield Desktop 설정' })

@@ -2,7 +2,7 @@ import electron from 'electron'
 import { requireKeychain } from './keychain.js'
 import type { Shell } from './shell.js'
 
-/** Electron itself. That it fits the interface is checked by the compiler, right here. */
+/** Electron itself. This assignment makes the compiler check it against the interface. */
 const platform: Shell = electron
 
 // Not a copy: Electron loads each of its modules when it is first read.

@@ -1,7 +1,7 @@
 import type { Shell } from './shell.js'
 
 /**
- * On a Linux desktop without a keychain Electron "encrypts" with a password that everybody knows. That doesn't count as
+ * On a Linux desktop without a keychain Electron "encrypts" with a publicly known password. That doesn't count as
  * available encryption, so that secrets stay in memory there.
  */
 export function requireKeychain(

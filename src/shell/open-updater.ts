@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ShellApp } from './shell.js'
 import type { Updater } from './updater.js'
 
-/** Loads the platform's updater. `install` is the last step where the app does not run in Electron. */
+/** Loads the platform's updater. Outside of Electron, `install` replaces the final installation step. */
 export async function openUpdater(
   app: Pick<ShellApp, 'isPackaged' | 'getVersion' | 'getPath'>,
   install: (archive: string) => void = (archive) => {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createPageLine } from '../../test/support/page-line.js'
+import { createInProcessBridge } from '../../test/support/in-process-bridge.js'
 import type { Operation, PageRole } from '../shared/bridge/operations.js'
 import { BRIDGE, type NoticeName, type RequestName } from '../shared/bridge/tables.js'
 import type { ThemeState } from '../shared/theme.js'
@@ -7,7 +7,7 @@ import type { ThemeState } from '../shared/theme.js'
 const delivered = () => new Promise((resolve) => setImmediate(resolve))
 
 /** Registers every operation of the tables; answers what reached the main process. */
-function answerAll({ bridge }: ReturnType<typeof createPageLine>) {
+function answerAll({ bridge }: ReturnType<typeof createInProcessBridge>) {
   const reached: string[] = []
   for (const [object, table] of Object.entries(BRIDGE)) {
     for (const [short, operation] of Object.entries<Operation>(table)) {
@@ -30,7 +30,7 @@ async function callAll(page: object) {
 }
 
 test('every operation of a page has its counterpart in the main process', async () => {
-  const line = createPageLine()
+  const line = createInProcessBridge()
   const reached = answerAll(line)
   line.bridge.answerQuery('appearance.get', () => ({}) as ThemeState)
   const missing: string[] = []
@@ -48,7 +48,7 @@ test('every operation of a page has its counterpart in the main process', async 
 })
 
 test('the web page of the shop reaches its own few operations and nothing else', async () => {
-  const line = createPageLine()
+  const line = createInProcessBridge()
   const reached = answerAll(line)
   await callAll(line.open('product').load())
   expect(reached.filter((name) => !name.startsWith('wrenfieldDesktop.'))).toEqual([])
@@ -60,7 +60,7 @@ test('the web page of the shop reaches its own few operations and nothing else',
 })
 
 test('a page that may not ask hears what the operation has to say to it', async () => {
-  const line = createPageLine()
+  const line = createInProcessBridge()
   answerAll(line)
   const [titlebar, chat, usage] = [line.open('titlebar'), line.open('chat'), line.open('usage')]
   const refused = (error: string) => ({ ok: false, error })
@@ -76,7 +76,7 @@ test('a page that may not ask hears what the operation has to say to it', async 
 })
 
 test('answers, failures and events reach the page in the order in which they left', async () => {
-  const { bridge, open } = createPageLine()
+  const { bridge, open } = createInProcessBridge()
   const page = open('chat')
   const seen: unknown[] = []
   const complaint = vi.spyOn(console, 'error').mockReturnValue()
@@ -105,7 +105,7 @@ test('answers, failures and events reach the page in the order in which they lef
 })
 
 test('an answer that comes after a reload is not taken for one of the new document', async () => {
-  const { bridge, open } = createPageLine()
+  const { bridge, open } = createInProcessBridge()
   const answers: ((saved: boolean) => void)[] = []
   bridge.handle('agent.getTaskCardVisibility', () => new Promise((resolve) => answers.push(resolve)))
   const page = open('chat')

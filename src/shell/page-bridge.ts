@@ -14,10 +14,10 @@ import { BRIDGE_CHANNEL } from '../shared/bridge/transport.js'
 import { messageOf } from '../shared/message-of.js'
 import type { Shell, ShellFrame, ShellWebContents } from './shell.js'
 
-/** Who sent a message. */
+/** The sender of a message. */
 export interface PageEvent {
   readonly sender: ShellWebContents
-  /** null when the frame has gone meanwhile. */
+  /** Null when the frame no longer exists. */
   readonly senderFrame: ShellFrame | null
   readonly role: PageRole | null
 }
@@ -26,7 +26,7 @@ type Handler = (event: PageEvent, ...values: unknown[]) => unknown
 type Refuse = (event: PageEvent) => unknown
 type AnyRequest = RequestOperation<never[], unknown>
 
-/** The operations that the main process answers, by full name. */
+/** The operations that the main process handles, by full name. */
 const operations = new Map<string, Operation>(
   Object.entries(BRIDGE).flatMap(([object, table]) =>
     Object.entries<Operation>(table)
@@ -39,8 +39,8 @@ const refusalOf = ({ role }: PageEvent, refusal: unknown) => (typeof refusal ===
 const isMainFrame = ({ sender, senderFrame }: PageEvent) => !senderFrame || senderFrame === sender.mainFrame
 
 /**
- * The main process's side of every page: takes requests and notices from the pages that may send them, and sends
- * events. Answers and events of one page travel on one channel, so that they arrive in the order in which they left.
+ * The main process's side of the bridge: handles requests and notices of the pages that may send them, and sends
+ * events. Responses and events of one page share a channel, so that they arrive in order.
  */
 export function createPageBridge(
   ipcMain: Shell['ipcMain'],
@@ -53,7 +53,7 @@ export function createPageBridge(
   const mayAsk = (event: PageEvent, from: readonly PageRole[]) =>
     event.role !== null && from.includes(event.role) && isMainFrame(event)
 
-  /** Declared, but nobody has registered it: a fault of the program. */
+  /** The operation is declared, but has no handler: a bug. */
   const logUnhandled = (name: string) => log(`[bridge] no handler for ${name}`)
 
   function result(event: PageEvent, name: string, { from, refusal }: AnyRequest, values: unknown[]) {
@@ -72,7 +72,7 @@ export function createPageBridge(
     }
     try {
       const answered = result(event, name, operation, values)
-      // What is known now leaves now, before any event that follows.
+      // A synchronous result is sent at once, before any later event.
       reply(answered instanceof Promise ? await answered : answered)
     } catch (error) {
       reply(messageOf(error), true)
@@ -99,11 +99,14 @@ export function createPageBridge(
   })
 
   return {
-    /** Says what a page is, when its view is made. An unknown page reaches nothing but the queries. */
+    /** Sets the role of a page, when its view is created. A page without a role can only use the queries. */
     registerPage(page: ShellWebContents, role: PageRole) {
       roles.set(page, role)
     },
-    /** Answers a request. `refuse` may know a better answer than the table for a page that must not ask. */
+    /**
+     * Registers a request's handler. `refuse` may return a better response than the table's for a page that lacks the
+     * permission.
+     */
     handle<Name extends RequestName>(name: Name, handler: RequestHandler<Name, PageEvent>, refuse?: Refuse) {
       if (requests.has(name)) throw new Error(`"${name}" has a handler already`)
       requests.set(name, { handler: handler as Handler, refuse })
@@ -111,7 +114,7 @@ export function createPageBridge(
     on<Name extends NoticeName>(name: Name, listener: NoticeListener<Name, PageEvent>) {
       notices.set(name, [...(notices.get(name) ?? []), listener as Handler])
     },
-    /** Answers a synchronous query of any page. */
+    /** Registers the handler of a synchronous query, which any page may send. */
     answerQuery<Name extends QueryName>(name: Name, answerNow: () => QueryAnswer<Name>) {
       ipcMain.on(name, (event) => {
         event.returnValue = answerNow()

@@ -10,7 +10,7 @@ export interface Rectangle {
   height: number
 }
 
-/** For taking a listener away, whatever it listens to. */
+/** For removing a listener of any event. */
 // biome-ignore lint/suspicious/noExplicitAny: it takes what its event brings
 export type AnyListener = (...values: any[]) => void
 
@@ -139,7 +139,7 @@ export interface ShellFrame {
   readonly url: string
 }
 
-/** What a message of a page tells of its sender. `senderFrame` is null when the frame has gone meanwhile. */
+/** The sender of a page's message. `senderFrame` is null when the frame no longer exists. */
 export interface ShellMessageEvent {
   readonly sender: ShellWebContents
   readonly senderFrame: ShellFrame | null
@@ -178,7 +178,7 @@ export interface ShellImage {
 
 export interface WindowRequest {
   url: string
-  /** All that is told of the frame that asks. Its address is empty when the frame withholds it. */
+  /** The URL of the requesting frame; empty when the referrer policy withholds it. */
   referrer: { url: string }
 }
 
@@ -202,7 +202,7 @@ export interface NavigationEntry {
   pageState?: string
 }
 
-/** A destroyed page throws at everything but `id`, `isDestroyed` and its listeners. */
+/** On a destroyed page, everything throws except `id`, `isDestroyed` and the listener methods. */
 export interface ShellWebContents {
   /** Stable for the life of the page; never reused. */
   readonly id: number
@@ -210,7 +210,7 @@ export interface ShellWebContents {
   readonly mainFrame: ShellFrame
   readonly debugger: ShellDebugger
   isDestroyed(): boolean
-  /** Does not ask the page whether it wants to stay. */
+  /** Does not run the page's `beforeunload` handler. */
   close(options?: { waitForBeforeUnload: false }): void
   getURL(): string
   getTitle(): string
@@ -240,7 +240,7 @@ export interface ShellWebContents {
     /** For a page that has loaded nothing yet. Resolves when the entry at `index`, or the last one, has loaded. */
     restore(options: { entries: NavigationEntry[]; index?: number }): Promise<void>
   }
-  /** Answers every request of the page for a new window. Without a handler, the window opens. */
+  /** Called for every window that the page wants to open. Without a handler, the window opens. */
   setWindowOpenHandler(handler: WindowOpenHandler): void
   on(
     event: 'will-navigate' | 'will-frame-navigate' | 'will-redirect',
@@ -261,7 +261,7 @@ export interface ShellWebContents {
     listener: (event: ShellEvent, code: number, description: string, url: string, isMainFrame: boolean) => void,
   ): unknown
   on(event: 'did-finish-load' | 'dom-ready' | 'did-stop-loading' | 'did-start-loading', listener: () => void): unknown
-  /** The page asks to stay. It stays unless the listener prevents that. */
+  /** The page's `beforeunload` handler wants to stay. It does, unless the listener prevents that. */
   on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
   on(event: 'before-mouse-event', listener: (event: ShellEvent, mouse: { type: string }) => void): unknown
   on(event: 'before-input-event', listener: (event: ShellEvent, input: { type: string; key: string }) => void): unknown
@@ -289,11 +289,11 @@ export interface WebPreferences {
   nodeIntegration?: boolean
   /** False keeps the page of a hidden view "visible", with its animation frames and timers. */
   backgroundThrottling?: boolean
-  /** Unless this is false, the page takes the keyboard whenever it navigates. */
+  /** Unless this is false, the page takes the keyboard focus whenever it navigates. */
   focusOnNavigation?: boolean
 }
 
-/** What a window knows of the views on it. */
+/** A view as a child of a window. */
 export interface ShellArea {
   setBounds(bounds: Rectangle): void
   getBounds(): Rectangle
@@ -427,7 +427,7 @@ export interface MenuItem {
   submenu?: MenuItem[]
 }
 
-/** A built menu. The app only hands it on. */
+/** A built menu, opaque to the app. */
 export type ShellMenu = object
 
 export interface ShellNotification {
@@ -477,7 +477,7 @@ export interface Shell {
     ): void
   }
   readonly ipcMain: {
-    /** One-way messages; a listener that sets `returnValue` answers a page's synchronous query. */
+    /** One-way messages. For a synchronous query, the listener sets `returnValue`. */
     on(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
     removeListener(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
   }
@@ -494,7 +494,7 @@ export interface Shell {
   }
   readonly shell: {
     openExternal(url: string): Promise<void>
-    /** Resolves with the empty text, or with the system's error text. */
+    /** Resolves with an empty string, or with the system's error message. */
     openPath(path: string): Promise<string>
     showItemInFolder(path: string): void
   }

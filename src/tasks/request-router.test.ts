@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { createPageLine } from '../../test/support/page-line.js'
+import { createInProcessBridge } from '../../test/support/in-process-bridge.js'
 import { createTaskIpcRouter } from './request-router.js'
 import { createTaskActivity } from './task-activity.js'
 
 const noTask = { ok: false, error: '작업 화면에서 요청해 주세요.' }
 
 test('each task answers its own pages only, whichever task is shown', async () => {
-  const { bridge, open } = createPageLine()
+  const { bridge, open } = createInProcessBridge()
   const [one, other] = [{ name: '하나' }, { name: '둘' }]
   const [chatOfOne, chatOfOther, usage] = [open('chat'), open('chat'), open('usage')]
   const frameInOne = open('chat', { url: 'https://embedded.example/' })

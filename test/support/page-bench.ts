@@ -122,7 +122,7 @@ export async function createPageBench() {
         focus: ignore,
         focusView: ignore,
         close: ignore,
-        surroundings: ignore,
+        displaySettings: ignore,
         role: ignore,
       }
       const openHiddenPage = () => Promise.reject(new Error('The bench has no clipboard'))

@@ -1,13 +1,13 @@
 import { childProcesses } from '../../base/child-processes.js'
 import { createBrowserProfile } from './browser/browser-profile.js'
 
-/** A window that ends sooner than this was never there. */
+/** A browser that exits sooner than this has not shown a window. */
 const APPEARS_MS = 3_000
 
 /** Shows the window's page in an application window of the browser, without tabs or an address bar. */
 export function openAppWindow(
   { program, userDataPath, url }: { program: string; userDataPath: string; url: string },
-  /** `shown` is false when there was no window to close. */
+  /** `shown` is false when the browser failed to open a window. */
   closed: (shown: boolean) => void,
 ) {
   const profile = createBrowserProfile(userDataPath)
@@ -31,7 +31,7 @@ export function openAppWindow(
     { last: true, stdio: 'ignore', env: { ...process.env, ...profile.env } },
   )
   let ending = false
-  const gone = new Promise<void>((resolve) => {
+  const exited = new Promise<void>((resolve) => {
     const end = () => {
       profile.remove()
       resolve()
@@ -42,6 +42,6 @@ export function openAppWindow(
   })
   return async () => {
     ending = true
-    await Promise.all([childProcesses.end(child), gone])
+    await Promise.all([childProcesses.end(child), exited])
   }
 }

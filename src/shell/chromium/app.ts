@@ -5,7 +5,7 @@ import type { ShellApp } from '../shell.js'
 import { shellEvent } from './shell-event.js'
 import type { Windows } from './windows.js'
 
-/** The app's own clean-up gets this long once the browser has gone. */
+/** The time for the app's own clean-up after the browser has exited. */
 const LAST_WORK_MS = 5_000
 
 interface AppOptions {
@@ -14,7 +14,7 @@ interface AppOptions {
   userDataPath: string
 }
 
-/** The app object, and the order in which everything ends. `end` closes the browser and saves what it holds. */
+/** The app object, and the order of a quit. `end` saves the browser's cookies and storage and closes it. */
 export function createApp(
   options: AppOptions,
   windows: Pick<Windows, 'closeAll' | 'destroyAll'>,
@@ -73,8 +73,8 @@ export function createApp(
   return {
     app,
     isReady: () => ready,
-    /** Without the browser nothing is left to ask or to save in: the windows close, and the app ends with an error. */
-    browserGone(details: { type: string; reason: string; exitCode: number; name: string }) {
+    /** No page can be asked to close any more: destroys all windows and exits with an error. */
+    browserExited(details: { type: string; reason: string; exitCode: number; name: string }) {
       events.emit('child-process-gone', shellEvent(), details)
       failed = true
       windows.destroyAll()

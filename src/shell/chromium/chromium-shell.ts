@@ -23,19 +23,19 @@ export interface ChromiumShellOptions {
   version: string
   appPath: string
   userDataPath: string
-  /** Runs the pages. It may still be coming up. */
+  /** Runs the pages. It may still be starting. */
   browser: Promise<BrowserProcess>
   /** Opens a window of its own on the screen. */
   program: string
-  /** Shows the window at once where there is a display. */
+  /** Opens the window at start-up if there is a display. */
   open: boolean
-  /** The app gets no encryption for its secrets. */
+  /** Reports that no encryption is available for secrets. */
   withoutKeychain?: boolean
   log(text: string): void
 }
 
 export interface ChromiumShell extends Shell {
-  /** Where the window can be looked at. */
+  /** The address at which a browser shows the window. */
   readonly windowUrl: string
 }
 
@@ -49,7 +49,7 @@ const QUERIES = Object.entries(BRIDGE).flatMap(([object, table]) =>
     .map(([name]) => `${object}.${name}`),
 )
 
-/** Gives the app its desktop on plain Node: an installed Chromium runs the pages, and a page on loopback shows them. */
+/** Implements the platform on plain Node: an installed Chromium runs the pages, and a page on loopback shows them. */
 export async function createChromiumShell(
   options: ChromiumShellOptions,
   { createLive = createLiveWindow as CreateLiveWindow, exit = (code: number): void => process.exit(code) } = {},
@@ -91,7 +91,7 @@ export async function createChromiumShell(
       showSaveDialog: (id, asked) => surface.showSaveDialog(windows.windowOf(id) ?? 1, asked),
     },
   )
-  const theme = createNativeTheme(join(userDataPath, 'system-theme'), (dark) => pages.setLook({ dark }), log)
+  const theme = createNativeTheme(join(userDataPath, 'system-theme'), (dark) => pages.setAppearance({ dark }), log)
   const app = createApp(options, windows, {
     exitProcess: exit,
     async end() {
@@ -106,9 +106,9 @@ export async function createChromiumShell(
     openHiddenPage: pages.openHidden,
     events: {
       ...windows.liveEvents,
-      surroundings({ dark, scale, ...latest }) {
+      displaySettings({ dark, scale, ...latest }) {
         reducedMotion = latest.reducedMotion
-        pages.setLook({ reducedMotion, scale })
+        pages.setAppearance({ reducedMotion, scale })
         theme.setSystemDark(dark)
       },
       role(role, viewId) {
@@ -138,10 +138,10 @@ export async function createChromiumShell(
     throw error
   })
 
-  void browser.gone.then(({ code, signal }) => {
+  void browser.exited.then(({ code, signal }) => {
     if (ending) return
     log('화면을 그리는 Chromium이 갑자기 끝나서 앱을 닫아요.')
-    app.browserGone({ type: 'Browser', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 1, name: 'Chromium' })
+    app.browserExited({ type: 'Browser', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 1, name: 'Chromium' })
   })
 
   function WebContentsView({ webPreferences = {}, webContents }: ViewOptions = {}): ShellView {

@@ -1,4 +1,4 @@
-/** What Electron keeps on the JavaScript side of an object, and so still has when the rest is gone. */
+/** Members that Electron keeps on the JavaScript side, so that they still work on a destroyed object. */
 const SURVIVING = new Set<string | symbol>(['id', 'isDestroyed', 'on', 'removeListener'])
 
 /** Makes a page or window throw once it has been destroyed, as Electron's do. */

@@ -6,7 +6,7 @@ const EMPTY = Buffer.alloc(0)
 
 /** Wraps a PNG picture. Anything else counts as empty. */
 export function createImage(data: Buffer): ShellImage {
-  // Read only when someone looks closer: most pictures are handed on as they are.
+  // Decoded on first use: most pictures are passed on unchanged.
   let bitmap: Bitmap | null | undefined
   const pixels = () => {
     bitmap ??= decodePng(data)

@@ -5,8 +5,8 @@ import { valueCodec } from './preload/value-codec.js'
 type SenderFrame = () => ShellFrame | null
 
 /**
- * The main process's side of all messages. A page can't wait for an answer here, so the answers to synchronous queries
- * are asked for ahead and kept ready in each page.
+ * The main process's side of all messages. A page can't block on a reply here, so the answers to synchronous queries
+ * are computed in advance and cached in each page.
  */
 export function createIpcMain(queries: readonly string[]) {
   const events = new EventEmitter().setMaxListeners(0)
@@ -27,7 +27,7 @@ export function createIpcMain(queries: readonly string[]) {
     receive(sender: ShellWebContents, frame: SenderFrame, [channel, ...values]: unknown[]) {
       events.emit(String(channel), eventOf(sender, frame), ...values)
     },
-    /** What the queries are answered at this moment, as text to compare and to send. */
+    /** The current answers to all queries, encoded for comparing and sending. */
     answers(sender: ShellWebContents, frame: SenderFrame): string {
       const answered = queries.flatMap((channel) => {
         const event = eventOf(sender, frame)

@@ -4,8 +4,8 @@ import { messageOf } from '../../shared/message-of.js'
 import type { Shell } from '../shell.js'
 
 /**
- * The system's colour scheme, unless the app asks for one of its own. Only a browser that shows the window knows the
- * system's; until it has come, the one of the last run holds, which is kept at `path`. So the window opens in its colours.
+ * The system's colour scheme, unless the app sets its own. Only a connected client reports the system's; until then the
+ * one of the last run applies, which is stored at `path`. So the window opens in the right colours.
  */
 export function createNativeTheme(path: string, apply: (dark: boolean) => void, log: (text: string) => void) {
   const events = new EventEmitter().setMaxListeners(0)
@@ -18,7 +18,7 @@ export function createNativeTheme(path: string, apply: (dark: boolean) => void, 
     try {
       return readFileSync(path, 'utf8') === 'dark'
     } catch {
-      return false // The first run.
+      return false // Not stored yet.
     }
   }
 

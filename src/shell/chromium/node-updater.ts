@@ -57,6 +57,6 @@ export function createNodeUpdater(app: Pick<ShellApp, 'getVersion' | 'getPath'>,
     }
   }
 
-  // On Linux it would ask for a feed that no release publishes.
+  // On Linux it would request a feed that no release publishes.
   return Object.assign(new NodeUpdater(), { _testOnlyOptions: { platform: 'darwin' } })
 }

@@ -1,6 +1,6 @@
 import { deflateSync, inflateSync } from 'node:zlib'
 
-/** Pixels of four bytes: red, green, blue, opacity. */
+/** RGBA pixels. */
 export interface Bitmap {
   width: number
   height: number
@@ -22,7 +22,7 @@ function checksum(data: Buffer) {
   return (value ^ 0xffffffff) >>> 0
 }
 
-/** The kind of each chunk with its data; nothing for data that is no PNG. */
+/** The data of each chunk by type; empty for data that is no PNG. */
 function chunksOf(png: Buffer) {
   const chunks = new Map<string, Buffer[]>()
   if (!png.subarray(0, START.length).equals(START)) return chunks
@@ -35,7 +35,7 @@ function chunksOf(png: Buffer) {
   return chunks
 }
 
-/** The neighbour that is closest to what left, up and corner let expect. */
+/** The Paeth predictor of PNG filter type 4. */
 function paeth(left: number, up: number, corner: number) {
   const toLeft = Math.abs(up - corner)
   const toUp = Math.abs(left - corner)
@@ -44,7 +44,7 @@ function paeth(left: number, up: number, corner: number) {
   return toUp <= toCorner ? up : corner
 }
 
-/** Each byte of a line is stored as its difference from what its neighbours let expect. */
+/** Each byte of a row is stored as its difference from a value predicted from its neighbours. */
 function undoFilter(kind: number, line: Uint8Array, above: Uint8Array, step: number) {
   if (kind === 0) return
   for (let at = 0; at < line.length; at++) {
@@ -58,7 +58,7 @@ function undoFilter(kind: number, line: Uint8Array, above: Uint8Array, step: num
   }
 }
 
-/** Reads a picture as the browser takes it: eight bits a colour, not interlaced. null for any other. */
+/** Decodes PNG files like the browser's screenshots: 8 bits per channel, not interlaced. Returns null for others. */
 export function decodePng(png: Buffer): Bitmap | null {
   const chunks = chunksOf(png)
   const header = chunks.get('IHDR')?.[0]
@@ -111,7 +111,7 @@ export function encodePng({ width, height, data }: Bitmap): Buffer {
   ])
 }
 
-/** Each new pixel is the mean of those that it covers, so that small text stays readable. */
+/** Each new pixel is the average of those that it covers, so that small text stays readable. */
 export function scaleBitmap(from: Bitmap, width: number, height: number): Bitmap {
   const data = new Uint8Array(width * height * 4)
   const { data: source } = from

@@ -1,4 +1,4 @@
-/** The proxy that Chromium takes from the environment for an address, in the words of a proxy script. */
+/** The proxy that Chromium uses for an address according to the environment, in the format of a PAC script. */
 export function resolveProxy(address: string, env: NodeJS.ProcessEnv): string {
   const { protocol, hostname } = new URL(address)
   const setting = (name: string) => env[name] || env[name.toUpperCase()] || ''

@@ -9,7 +9,7 @@ const NONCE_BYTES = 12
 const TAG_BYTES = 16
 const VERSION = Buffer.from('w1')
 
-/** Reads the profile's key, or makes one that two copies of the app agree on, however close together they start. */
+/** Reads the profile's key, or creates it. Two instances that start at the same time get the same key. */
 function loadKey(path: string): Buffer {
   for (;;) {
     try {
@@ -24,7 +24,7 @@ function loadKey(path: string): Buffer {
     const draft = `${path}.${randomUUID()}`
     writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true })
     try {
-      // A link is there whole or not at all, and never takes another one's place.
+      // Creating a link is atomic and never replaces an existing file.
       linkSync(draft, path)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
@@ -38,14 +38,14 @@ const refuseWithoutKeychain = () => {
   throw new Error('Encryption is not available.')
 }
 
-/** What Electron offers on a computer without a keychain. */
+/** Behaves like Electron on a computer without a keychain. */
 export const NO_KEYCHAIN: Shell['safeStorage'] = {
   isEncryptionAvailable: () => false,
   encryptString: refuseWithoutKeychain,
   decryptString: refuseWithoutKeychain,
 }
 
-/** Encrypts secrets with a random key that lies in a private file of the profile. */
+/** Encrypts secrets with a random key in a private file of the profile. */
 export function createSafeStorage(keyPath: string): Shell['safeStorage'] {
   const key = loadKey(keyPath)
   return {

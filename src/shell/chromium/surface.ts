@@ -1,15 +1,15 @@
 import type { MenuItem, MessageBoxOptions, OpenDialogOptions, Rectangle, SaveDialogOptions } from '../shell.js'
 
-/** A line to the DevTools session of one page. */
-export interface PageLine {
-  /** Sends a DevTools command to the page. Places are in CSS pixels of the page, whatever its zoom and scale. */
+/** A connection to the DevTools session of one page. */
+export interface PageConnection {
+  /** Sends a DevTools command to the page. Positions are in CSS pixels of the page, independent of zoom and scale. */
   call<Result = unknown>(method: string, parameters?: object): Promise<Result>
-  /** Listens to a DevTools event of the page; returns the way to stop. */
+  /** Listens to a DevTools event of the page. Returns a function that removes the listener. */
   on<Event = unknown>(method: string, listener: (event: Event) => void): () => void
 }
 
-/** A view as the live window draws it: its place, and a line to its page. */
-export interface DrawnView extends PageLine {
+/** A view as the live window draws it: its position, and a connection to its page. */
+export interface DrawnView extends PageConnection {
   readonly id: number
   /** Within its window's content. */
   readonly bounds: Rectangle
@@ -20,11 +20,11 @@ export interface DrawnView extends PageLine {
   readonly zoom?: number
   /** Nothing has been loaded yet. */
   readonly isBlank?: boolean
-  /** One of the app's tools answers the page's file choosers for now; the user is not asked. */
+  /** One of the app's tools handles the page's file choosers at the moment, so no dialog opens. */
   readonly toolChoosesFiles?: boolean
 }
 
-/** A window of the app. The first one fills the live window page; its children stand in it as sheets. */
+/** A window of the app. The first one fills the live window page; its children are drawn inside it as sheets. */
 export interface DrawnWindow {
   readonly id: number
   readonly parentId: number | null
@@ -36,8 +36,8 @@ export interface DrawnWindow {
   readonly views: readonly DrawnView[]
 }
 
-/** What the browser that draws the window tells of the system it runs on. */
-export interface Surroundings {
+/** The display settings of the system on which a client shows the window. */
+export interface DisplaySettings {
   dark: boolean
   reducedMotion: boolean
   /** Device pixels for one window pixel. Views are drawn at the same scale, so that text stays sharp. */
@@ -47,24 +47,24 @@ export interface Surroundings {
 export interface LiveWindowEvents {
   /** The page that draws the window has another size (content pixels). */
   resize(size: { width: number; height: number }): void
-  /** The person at the screen works in this window now, or in none. */
+  /** The focused window has changed; null without any focus. */
   focus(windowId: number | null): void
-  /** A view got the keyboard. */
+  /** A view has received the keyboard focus. */
   focusView(viewId: number | null): void
-  /** The person asks to close a window. */
+  /** The user has clicked a window's close button. */
   close(windowId: number): void
-  surroundings(surroundings: Surroundings): void
+  displaySettings(displaySettings: DisplaySettings): void
   /** A menu item was chosen whose role the live window can't carry out itself: zoom and quit. */
   role(role: 'zoomIn' | 'zoomOut' | 'resetZoom' | 'quit', viewId: number | null): void
 }
 
-/** The one page on loopback that shows all windows of the app and passes mouse, keys and composed text on to them. */
+/** The page on loopback that shows all windows of the app and forwards mouse, keyboard and IME input to them. */
 export interface LiveWindow {
-  /** Holds the random key that lets a browser in. */
+  /** Contains the random key that grants access. */
   readonly url: string
-  /** Called after every change of a window, a view, their order or their places. */
+  /** Called after every change of a window or view, their order or their bounds. */
   draw(windows: readonly DrawnWindow[]): void
-  /** In pixels of the main window's content. */
+  /** The pointer's position, in pixels of the main window's content. */
   cursor(): { x: number; y: number }
   focusView(viewId: number): void
   setMenu(items: readonly MenuItem[] | null): void
@@ -82,8 +82,8 @@ export type CreateLiveWindow = (options: {
   height: number
   events: LiveWindowEvents
   /**
-   * Opens a page that no window shows, in the same browser as the views. The live window keeps its clipboard page
+   * Opens a page that no window shows, in the same browser as the views. The live window opens its clipboard page
    * there, since all pages of one browser share a clipboard.
    */
-  openHiddenPage(url: string): Promise<PageLine>
+  openHiddenPage(url: string): Promise<PageConnection>
 }) => Promise<LiveWindow>

@@ -6,10 +6,10 @@ import { shellEvent } from './shell-event.js'
 import type { DrawnView, DrawnWindow, LiveWindow, LiveWindowEvents } from './surface.js'
 
 const DEFAULT_SIZE = { width: 800, height: 600 }
-/** What a sheet's border and title bar take, with a little room around them. */
+/** The size of a child window's border and title bar, with a margin. */
 const SHEET_FRAME = { width: 18, height: 62 }
 
-/** A child window is drawn inside its parent and can't be moved, so what stood out could not be reached. */
+/** A child window is drawn inside its parent and can't be moved, so it must fit in. */
 const fitSheet = (wanted: typeof DEFAULT_SIZE, room: typeof DEFAULT_SIZE) => ({
   width: Math.max(1, Math.min(wanted.width, room.width - SHEET_FRAME.width)),
   height: Math.max(1, Math.min(wanted.height, room.height - SHEET_FRAME.height)),
@@ -41,7 +41,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
 
   const pageWithId = (id: number | null) => [...views.values()].find(({ drawn }) => drawn.id === id)?.page
 
-  /** One picture of all changes that are made in one go. */
+  /** Draws once for all changes of the current task. */
   function draw() {
     if (drawing) return
     drawing = true
@@ -65,8 +65,8 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     if (id === focusedView) return
     const before = pageWithId(focusedView)
     focusedView = id
-    before?.tellFocus(false)
-    pageWithId(id)?.tellFocus(true)
+    before?.emitFocus(false)
+    pageWithId(id)?.emitFocus(true)
   }
 
   function createView(page: WebContents): ShellView {
@@ -239,16 +239,16 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       draw()
     },
     focusPage(id: number) {
-      // The live window has to know of a window or view that was shown just now.
+      // The live window must receive a window or view that was shown in this task first.
       drawNow()
       live?.focusView(id)
       focusView(id)
     },
     isPageFocused: (id: number) => focusedView === id && focusedWindow !== null,
-    /** The window that a page stands on. */
+    /** The window that shows a page. */
     windowOf: (pageId: number | null) =>
       windows.find(({ views }) => views.some(({ drawn }) => drawn.id === pageId))?.window.id ?? null,
-    /** Asks every window to close; stops at the first that stays. */
+    /** Closes all windows; stops at the first that prevents it. */
     closeAll: () => [...windows].reverse().every((window) => window.close()),
     destroyAll() {
       for (const { window } of [...windows].reverse()) if (!window.isDestroyed()) window.destroy()

@@ -8,19 +8,19 @@ const START_MS = 30_000
 const CLOSE_MS = 3_000
 
 const NO_FEATURES = [
-  // Hidden pages for the address bar of each window, which nobody sees here.
+  // Hidden pages for the address bar of each window, which is never visible here.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'WebUIOmniboxFullPopup',
-  // A page that comes back to life would have lost its line to the app.
+  // A page restored from this cache would have lost its connection to the app.
   'BackForwardCache',
   'Prerender2',
-  // Asks the user by a prompt that no one could answer.
+  // Its permission prompt could not be answered in a headless browser.
   'LocalNetworkAccessChecks',
   'Translate',
   'OptimizationHints',
   'MediaRouter',
-  // A process for a page that may come: memory that every open window would pay for.
+  // Starts a process ahead of the next page: memory that every open window would cost.
   'SpareRendererForSitePerProcess',
 ]
 
@@ -28,7 +28,7 @@ const FLAGS = [
   '--headless=new',
   '--remote-debugging-pipe',
   '--no-startup-window',
-  // Pages have sizes of their own; the browser's windows around them are seen by nobody.
+  // Pages have sizes of their own; the browser's windows around them are never visible.
   '--window-size=300,100',
   '--no-first-run',
   '--no-default-browser-check',
@@ -37,11 +37,11 @@ const FLAGS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-breakpad',
-  // Error pages would try again by themselves, over and over.
+  // Error pages would reload themselves repeatedly.
   '--disable-auto-reload',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  // The app itself answers every window that a page wants to open.
+  // The app itself decides about every window that a page wants to open.
   '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
   '--password-store=basic',
@@ -54,41 +54,44 @@ const FLAGS = [
 const LOCALE = { LC_ALL: 'C.UTF-8', LANGUAGE: 'ko' }
 
 export interface BrowserProcess {
-  /** Takes commands from the beginning; they are carried out as soon as the browser has come up. */
+  /** Accepts commands at once and queues them until the browser has started. */
   readonly connection: DevToolsConnection
-  /** Resolves when the browser has come up; fails when it hasn't. Browser tools can attach at `debugUrl` from then on. */
+  /**
+   * Resolves when the browser has started; rejects if it fails to. Browser tools can attach at `debugUrl` from then on.
+   */
   readonly ready: Promise<{ debugUrl: string | null }>
-  /** A folder that goes with the browser. */
+  /** Deleted with the browser's profile. */
   readonly downloadsPath: string
-  /** Resolves when the browser has gone, for whatever reason. */
-  readonly gone: Promise<{ code: number | null; signal: NodeJS.Signals | null }>
-  /** Ends the browser and removes what it has left on disk. */
+  /** Resolves when the browser has exited, for whatever reason. */
+  readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>
+  /** Closes the browser and deletes its profile. */
   close(): Promise<void>
 }
 
 /**
- * Where the debug port has opened, or null when it couldn't be had. The browser may answer on its pipe before that, and
- * goes over to another address when the port is taken: only its own words tell.
+ * Resolves with the address of the debug port, or null if it is not available. The browser may respond on its pipe
+ * before that, and falls back to another address when the port is in use: only its standard error output names the real
+ * one.
  */
-function readDebugUrl(words: Readable) {
+function readDebugUrl(stderr: Readable) {
   return new Promise<string | null>((resolve) => {
     let text = ''
-    words.on('data', function read(piece) {
+    stderr.on('data', function read(piece) {
       text += piece
-      const said = /DevTools listening on ws:\/\/([^/]+)\/|Cannot start http server/.exec(text)
-      if (!said) return
-      words.off('data', read)
-      resolve(said[1]?.startsWith('127.0.0.1:') ? `http://${said[1]}` : null)
+      const match = /DevTools listening on ws:\/\/([^/]+)\/|Cannot start http server/.exec(text)
+      if (!match) return
+      stderr.off('data', read)
+      resolve(match[1]?.startsWith('127.0.0.1:') ? `http://${match[1]}` : null)
     })
   })
 }
 
-/** Starts the installed Chromium without a window of its own. It ends with the app, since its pipe ends then. */
+/** Starts the installed Chromium headless. It exits with the app, since its pipe closes then. */
 export async function startBrowser(options: {
   program: string
   userDataPath: string
   debugPort?: number
-  /** Public keys whose self-made certificates pages accept. */
+  /** Hashes of public keys whose self-signed certificates pages accept. */
   trustedKeys?: string
 }): Promise<BrowserProcess> {
   const { program, userDataPath, debugPort, trustedKeys } = options
@@ -109,36 +112,36 @@ export async function startBrowser(options: {
       env: { ...process.env, ...LOCALE, ...profile.env },
     },
   )
-  const gone = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
+  const exited = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.once('exit', (code, signal) => resolve({ code, signal }))
     child.once('error', () => resolve({ code: null, signal: null }))
   })
   if (child.pid === undefined) {
-    await gone
+    await exited
     profile.remove()
     throw new Error(`Chromium을 시작하지 못했어요. 설치되어 있는지 확인해 주세요: ${program}`)
   }
-  let lastWords = ''
+  let lastOutput = ''
   child.stderr!.on('data', (text) => {
-    lastWords = (lastWords + text).slice(-2_000)
+    lastOutput = (lastOutput + text).slice(-2_000)
   })
 
   const connection = createDevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
   async function close() {
     connection.browser.call('Browser.close').catch(() => {})
     const timer = setTimeout(() => void childProcesses.end(child, 0), CLOSE_MS)
-    await gone
+    await exited
     clearTimeout(timer)
     profile.remove()
   }
-  async function comeUp() {
+  async function waitUntilReady() {
     const timer = setTimeout(() => void childProcesses.end(child, 0), START_MS)
-    const opened = debugPort === undefined ? null : Promise.race([readDebugUrl(child.stderr!), gone.then(() => null)])
+    const opened = debugPort === undefined ? null : Promise.race([readDebugUrl(child.stderr!), exited.then(() => null)])
     const [, debugUrl] = await Promise.all([connection.browser.call('Browser.getVersion'), opened])
       .catch(async (cause) => {
-        await gone
+        await exited
         profile.remove()
-        throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastWords.trim()}`.trim(), { cause })
+        throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastOutput.trim()}`.trim(), { cause })
       })
       .finally(() => clearTimeout(timer))
     if (opened && !debugUrl) {
@@ -147,8 +150,8 @@ export async function startBrowser(options: {
     }
     return { debugUrl }
   }
-  const ready = comeUp()
-  // Whoever waits for the browser hears of it.
+  const ready = waitUntilReady()
+  // The failure reaches the callers that await `ready`.
   ready.catch(() => {})
-  return { connection, ready, downloadsPath: join(profile.path, 'downloads'), gone, close }
+  return { connection, ready, downloadsPath: join(profile.path, 'downloads'), exited, close }
 }

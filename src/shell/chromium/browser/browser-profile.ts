@@ -5,12 +5,12 @@ import { childProcesses } from '../../../base/child-processes.js'
 import { isRunning } from '../../../base/is-running.js'
 
 const PREFIX = 'browser-'
-/** With less of it Chromium can end in the middle of its work. In a container there are often 64 MB. */
+/** With less, Chromium may crash. Containers often have only 64 MB. */
 const SHARED_MEMORY_BYTES = 4 * 1000 ** 3
 
-/** What a person would set in the browser so that it behaves like the inside of an app. */
+/** Browser settings that make pages behave as inside an app. */
 const PREFERENCES = {
-  // Sign-in providers within a frame need their cookies.
+  // Sign-in providers in an embedded frame need their cookies.
   profile: { cookie_controls_mode: 0, block_third_party_cookies: false, password_manager_leak_detection: false },
   credentials_enable_service: false,
   intl: { accept_languages: 'ko-KR,ko,en-US,en' },
@@ -22,14 +22,14 @@ function hasSharedMemory() {
     const { bavail, bsize } = statfsSync('/dev/shm')
     return bavail * bsize >= SHARED_MEMORY_BYTES
   } catch {
-    // Another system shares memory in another way.
+    // Other systems have no /dev/shm.
     return true
   }
 }
 
 /**
- * Removes the profiles of apps that have gone. The start doesn't wait for it: the browser of an app that was killed a
- * moment ago still writes to its own.
+ * Removes the profiles of processes that no longer run. The start doesn't wait for it: the browser of an app that was
+ * just killed may still be writing to its own.
  */
 function removeLeftProfiles(userDataPath: string) {
   for (const name of readdirSync(userDataPath)) {
@@ -42,8 +42,8 @@ function removeLeftProfiles(userDataPath: string) {
 }
 
 /**
- * Makes the folder that one run of the browser works in. It holds nothing to keep (cookies and page storage are kept
- * by the app itself), so two runs on one user-data folder don't meet in it.
+ * Creates the profile folder for one run of the browser. It is temporary, since the app itself stores cookies and page
+ * storage. So two instances with the same user-data folder don't conflict.
  */
 export function createBrowserProfile(userDataPath: string) {
   removeLeftProfiles(userDataPath)
@@ -51,8 +51,8 @@ export function createBrowserProfile(userDataPath: string) {
   const { path } = profile
   mkdirSync(join(path, 'Default'))
   writeFileSync(join(path, 'Default', 'Preferences'), JSON.stringify(PREFERENCES))
-  // A browser that is told to end leaves its own temporary folder behind. The path of this one has to be short:
-  // Chromium makes a socket in it.
+  // A terminated browser leaves its temporary files behind, so they get a folder that is removed here. Its path has to
+  // be short: Chromium creates a socket in it.
   const temporary = childProcesses.makeTemporaryFolder('wfd-')
   return {
     path,

@@ -22,27 +22,27 @@ interface Attached {
   waitingForDebugger: boolean
 }
 
-/** The process of a page has ended; the page can be loaded again. */
+/** Called when a page's process has exited. The page can be reloaded. */
 type CrashListener = (details: { reason: string; exitCode: number }) => void
 
-/** By this a page that the app has opened is told from a window that a page asks for. */
+/** Distinguishes pages that the app opens from pop-ups that a page opens. */
 const OWN = 'about:blank#wrenfield'
 
-/** Opens and closes pages in browser contexts, and hands on the windows that pages open by themselves. */
+/** Opens and closes pages in browser contexts, and calls `onPopup` for each window that a page opens. */
 export function createBrowserTargets({ browser, session }: DevToolsConnection, onPopup: (popup: Popup) => void) {
   const opened = new Map<string, DevToolsSession>()
   const ownContexts = new Set<string>()
   const crashListeners = new Map<string, CrashListener>()
   let lastCreated: Promise<unknown> = Promise.resolve()
 
-  /** The line to a frame or worker that one of the app's own lines has been told of. */
+  /** The session of a frame or worker that has been attached through another session. */
   function child(sessionId: string) {
-    const line = session(sessionId)
-    if (!line) throw new Error(`No session with given id: ${sessionId}`)
-    return line
+    const pageSession = session(sessionId)
+    if (!pageSession) throw new Error(`No session with given id: ${sessionId}`)
+    return pageSession
   }
 
-  /** Another line to a page that is open already. */
+  /** Opens an additional session to an open page. */
   async function attach(targetId: string) {
     const { sessionId } = await browser.call<{ sessionId: string }>('Target.attachToTarget', {
       targetId,
@@ -52,15 +52,15 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
   }
 
   browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-    const line = child(sessionId)
+    const pageSession = child(sessionId)
     const { targetId, url, openerId, browserContextId = '' } = targetInfo
-    // Only a page that is new waits; this is another line to one that is known.
+    // Only a new page waits for the debugger. This is an additional session to a known one.
     if (!waitingForDebugger) return
-    if (url === OWN) opened.set(targetId, line)
-    else if (ownContexts.has(browserContextId)) onPopup({ targetId, session: line, openerId })
+    if (url === OWN) opened.set(targetId, pageSession)
+    else if (ownContexts.has(browserContextId)) onPopup({ targetId, session: pageSession, openerId })
     else {
-      // Another program's page, opened through the debug port.
-      line.call('Runtime.runIfWaitingForDebugger').catch(() => {})
+      // A page that another program has opened through the debug port.
+      pageSession.call('Runtime.runIfWaitingForDebugger').catch(() => {})
       browser.call('Target.detachFromTarget', { sessionId }).catch(() => {})
     }
   })
@@ -73,7 +73,7 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
     ['Target.setDiscoverTargets', { discover: true, filter }],
     ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }],
   ] as const) {
-    // It fails only when the browser has gone.
+    // It fails only when the browser has exited.
     browser.call(method, parameters).catch(() => {})
   }
 
@@ -86,30 +86,32 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
       ownContexts.add(browserContextId)
       return browserContextId
     },
-    /** Opens an empty page that waits: what it is told before "Runtime.runIfWaitingForDebugger" holds from the start. */
+    /**
+     * Opens an empty page that is paused: commands sent before "Runtime.runIfWaitingForDebugger" apply from its start.
+     */
     async open(browserContextId: string, { hidden = false } = {}): Promise<OpenedTarget> {
-      // Each in a window of its own: a tab behind another one hardly paints.
+      // Each in a window of its own: Chromium throttles the painting of background tabs.
       const asked = { url: OWN, browserContextId, ...(hidden ? { hidden } : { newWindow: true }) }
-      // A window takes the browser long. One after the other, each page comes on while the next one is made.
+      // Opening a window is slow. In sequence, each page can already load while the next window opens.
       const created = lastCreated.then(() => browser.call<{ targetId: string }>('Target.createTarget', asked))
       lastCreated = created.catch(() => {})
       const { targetId } = await created
-      // Of a hidden page the browser doesn't tell by itself.
-      const line = opened.get(targetId) ?? (await attach(targetId))
-      line.onEnd(() => {
+      // The browser emits no event for a hidden page.
+      const pageSession = opened.get(targetId) ?? (await attach(targetId))
+      pageSession.onEnd(() => {
         opened.delete(targetId)
         crashListeners.delete(targetId)
       })
-      return { targetId, session: line }
+      return { targetId, session: pageSession }
     },
     async close(targetId: string) {
       await browser.call('Target.closeTarget', { targetId })
     },
     attach,
-    /** Ends a line. Commands on their way fail at once. */
-    detach(line: DevToolsSession) {
-      line.end()
-      browser.call('Target.detachFromTarget', { sessionId: line.id }).catch(() => {})
+    /** Closes a session. Its pending commands fail at once. */
+    detach(pageSession: DevToolsSession) {
+      pageSession.end()
+      browser.call('Target.detachFromTarget', { sessionId: pageSession.id }).catch(() => {})
     },
     child,
     onCrash: (targetId: string, listener: CrashListener) => void crashListeners.set(targetId, listener),

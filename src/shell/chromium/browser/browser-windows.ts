@@ -5,7 +5,7 @@ import type { DevToolsSession } from './devtools-connection.js'
  * shown last is the front tab, and the window is minimised only when all of its pages are hidden.
  */
 export function createBrowserWindows(call: DevToolsSession['call']) {
-  /** In the order of their last change. */
+  /** Ordered by their last change. */
   const pages = new Map<string, { windowId: Promise<number | null>; shown: boolean }>()
   let arranged = Promise.resolve()
 
@@ -30,7 +30,7 @@ export function createBrowserWindows(call: DevToolsSession['call']) {
       if (!page) return arranged
       pages.delete(targetId)
       pages.set(targetId, { ...page, shown })
-      // It fails only when the page has gone.
+      // It fails only when the page is closed.
       arranged = arranged.then(async () => arrange(await page.windowId)).catch(() => {})
       return arranged
     },

@@ -9,20 +9,20 @@ interface Message {
   sessionId?: string
 }
 
-/** Hears every event of a session and of those opened through it; `sessionId` is empty for the session's own. */
+/** Receives every event of a session and its child sessions; `sessionId` is empty for the session's own. */
 export type AnyEventListener = (method: string, parameters: object, sessionId: string) => void
 
-/** A line of commands and events to a page, to a frame of it or to the browser itself. */
+/** A DevTools protocol session with a page, a frame, a worker or the browser itself. */
 export interface DevToolsSession {
   /** Empty for the browser. */
   readonly id: string
   call<Result = unknown>(method: string, parameters?: object): Promise<Result>
-  /** Returns the way to stop. */
+  /** Returns a function that removes the listener. */
   on<Event = unknown>(method: string, listener: (event: Event) => void): () => void
   onAny(listener: AnyEventListener): () => void
-  /** Tells once that the session has ended, from whichever side. */
+  /** Calls the listener once when either side has closed the session. */
   onEnd(listener: () => void): void
-  /** Hears and says no more. What is on its way fails at once. */
+  /** Closes the session. Pending commands fail at once. */
   end(): void
 }
 
@@ -37,7 +37,7 @@ interface Command {
   reject(error: Error): void
 }
 
-/** Speaks the DevTools protocol over a pair of pipes: JSON messages, each ended by a zero byte. */
+/** A DevTools protocol connection over a pair of pipes: JSON messages, each terminated by a zero byte. */
 export function createDevToolsConnection(output: Writable, input: Readable) {
   const sessions = new Map<string, OpenSession>()
   let lastCommand = 0
@@ -103,7 +103,7 @@ export function createDevToolsConnection(output: Writable, input: Readable) {
   function receive(text: string) {
     const message: Message = JSON.parse(text)
     const session = sessions.get(message.sessionId ?? '')
-    // A late word from a session that has ended.
+    // A late message for a closed session.
     if (!session) return
     if (message.id !== undefined) return session.answer(message)
     const parameters = (message.params ?? {}) as { sessionId?: string }
@@ -126,12 +126,12 @@ export function createDevToolsConnection(output: Writable, input: Readable) {
     if (start < chunk.length) parts.push(chunk.subarray(start))
   })
   input.once('close', () => browser.end())
-  // What can't be written any more is told by the end of the connection.
+  // A failed write is reported by the close of the connection.
   output.on('error', () => {})
 
   return {
     browser: browser as DevToolsSession,
-    /** A session of which "Target.attachedToTarget" has told. */
+    /** A session that a "Target.attachedToTarget" event has announced. */
     session(id: string): DevToolsSession | undefined {
       return sessions.get(id)
     },

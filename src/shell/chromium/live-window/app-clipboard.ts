@@ -1,4 +1,4 @@
-import type { PageLine } from '../surface.js'
+import type { PageConnection } from '../surface.js'
 
 export interface ClipboardContent {
   text: string
@@ -16,7 +16,7 @@ const SCRIPT = `
     try {
       return await readNow()
     } catch (error) {
-      // Someone copied again in between.
+      // The clipboard has changed during the read.
       if (error.name === 'InvalidStateError') return readAll()
       throw error
     }
@@ -43,20 +43,20 @@ const SCRIPT = `
 `
 
 /**
- * The clipboard that all views share inside their browser, reached through a hidden page. `onCopy` gets what a view puts
- * there, so that it can go on to the clipboard of the person's system.
+ * The clipboard that all views share inside their browser, accessed through a hidden page. `onCopy` receives what a
+ * view has copied, so that it can be forwarded to the clipboard of the user's system.
  */
 export function createAppClipboard(
-  openPage: () => Promise<PageLine>,
+  openPage: () => Promise<PageConnection>,
   address: string,
   onCopy: (content: ClipboardContent) => void,
   { log = console.warn } = {},
 ) {
   let known = JSON.stringify({ text: '', html: '', picture: '' } satisfies ClipboardContent)
   let stopListening: (() => void) | null = null
-  let ready: Promise<PageLine> | null = null
+  let ready: Promise<PageConnection> | null = null
 
-  const runOn = async <Result>(page: PageLine, expression: string) => {
+  const runOn = async <Result>(page: PageConnection, expression: string) => {
     const parameters = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
     const { result, exceptionDetails } = await page.call<{
       result: { value: Result }
@@ -66,7 +66,7 @@ export function createAppClipboard(
     return result.value
   }
 
-  async function listen(page: PageLine) {
+  async function listen(page: PageConnection) {
     const { targetInfo } = await page.call<{ targetInfo: { browserContextId?: string } }>('Target.getTargetInfo')
     for (const name of ['clipboard-read', 'clipboard-write']) {
       await page.call('Browser.setPermission', {
@@ -76,27 +76,27 @@ export function createAppClipboard(
         browserContextId: targetInfo.browserContextId,
       })
     }
-    const pass = async () => {
+    const forward = async () => {
       const content = await runOn<ClipboardContent>(page, 'readAll()')
       const text = JSON.stringify(content)
       if (text === known) return
       known = text
       onCopy(content)
     }
-    const tell = (error: Error) => log(`[live-window] ${error.message}`)
+    const logFailure = (error: Error) => log(`[live-window] ${error.message}`)
     stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
-      if (name === BINDING) pass().catch(tell)
+      if (name === BINDING) forward().catch(logFailure)
     })
     await page.call('Runtime.addBinding', { name: BINDING })
     await runOn(page, SCRIPT)
     // Something may have been copied while the page opened.
-    pass().catch(tell)
+    forward().catch(logFailure)
     return page
   }
   function open() {
     if (ready) return ready
     ready = openPage().then(listen)
-    // Whoever reads or writes hears of it, and the next one tries again.
+    // The failure reaches the caller, and the next call retries.
     ready.catch(() => {
       ready = null
     })
@@ -105,10 +105,10 @@ export function createAppClipboard(
   const run = async <Result>(expression: string) => runOn<Result>(await open(), expression)
 
   return {
-    /** Somebody works in the window, and may copy something. */
+    /** Called on input, since a copy may follow. */
     watch: () => void open(),
     read: async () => (await run<ClipboardContent>('readAll()')).text,
-    /** `quiet`: the person's own clipboard has it already. */
+    /** With `quiet`, `onCopy` is not called: the user's clipboard has the content already. */
     async write(text: string, { html = '', quiet = false } = {}) {
       if (quiet) known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
       await run(`writeAll(${JSON.stringify({ text, html })})`)

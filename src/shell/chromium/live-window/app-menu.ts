@@ -2,7 +2,7 @@ import type { MenuItem } from '../../shell.js'
 import type { KeyInput, MenuLine } from './protocol.js'
 
 type Role = NonNullable<MenuItem['role']>
-/** Roles that only a system with windows of its own can carry out. */
+/** Roles that need native windows, and so are disabled here. */
 const SYSTEM_ROLES = ['about', 'services', 'hide', 'hideOthers', 'unhide', 'minimize', 'zoom', 'front'] as const
 export type MenuRole = Exclude<Role, 'appMenu' | 'editMenu' | 'windowMenu' | (typeof SYSTEM_ROLES)[number]>
 const isEnabled = ({ enabled, role }: MenuItem) => enabled !== false && !SYSTEM_ROLES.some((one) => one === role)
@@ -51,7 +51,7 @@ const ROLE_MENUS: Partial<Record<Role, MenuItem[]>> = {
   ],
   windowMenu: [{ role: 'togglefullscreen' }, separator, { role: 'quit' }],
 }
-/** A page does these by itself when it gets their keys. */
+/** Pages handle the shortcuts of these themselves. */
 const LEFT_TO_PAGES = new Set<Role>(['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'])
 
 const KEY_NAMES: Record<string, string> = {
@@ -67,7 +67,10 @@ const KEY_NAMES: Record<string, string> = {
   numsub: 'num-',
 }
 
-/** Whether a key press is the one that "CmdOrCtrl+Shift+K" names. Letters go by their place, also on a Korean keyboard. */
+/**
+ * Returns true if a key press matches a shortcut such as "CmdOrCtrl+Shift+K". Letters also match by key position, for
+ * Korean layouts.
+ */
 export function matchesShortcut(shortcut: string, { key, code, location, modifiers }: KeyInput, mac = false): boolean {
   const parts = shortcut.toLowerCase().split('+')
   const wanted = parts.pop() || '+'
@@ -79,7 +82,7 @@ export function matchesShortcut(shortcut: string, { key, code, location, modifie
   if (modifiers.alt !== has('alt', 'option')) return false
   const typed = location === 3 && /^[+-]$/.test(key) ? `num${key}` : key.toLowerCase()
   const place = /^Key[A-Z]$/.test(code) ? code.slice(3).toLowerCase() : /^Digit\d$/.test(code) ? code.slice(5) : ''
-  // A sign may need Shift to be typed at all.
+  // Typing a symbol may itself need Shift.
   const isSign = name.length === 1 && !/[a-z0-9 ]/.test(name)
   if (!isSign && modifiers.shift !== has('shift')) return false
   return typed === name || (place !== '' && place === name)
@@ -88,7 +91,7 @@ export function matchesShortcut(shortcut: string, { key, code, location, modifie
 const shortcutText = (shortcut: string) =>
   shortcut.replace(/CmdOrCtrl|CommandOrControl/i, 'Ctrl').replace(/\+Plus$/i, '++')
 
-/** The application's menu: what the page draws of it, and what a choice or a shortcut does. */
+/** The application menu: the items that the page draws, and the action of each item and shortcut. */
 export function createAppMenu(doRole: (role: MenuRole) => void, { platform = process.platform as string } = {}) {
   let items = new Map<number, MenuItem>()
   let lines: MenuLine[] = []
@@ -129,7 +132,7 @@ export function createAppMenu(doRole: (role: MenuRole) => void, { platform = pro
       const item = items.get(id)
       if (item) choose(item)
     },
-    /** Carries out the shortcut that this key is, if any: the page then doesn't get it. */
+    /** Runs the menu item with this shortcut. Returns true if there is one; the page then doesn't receive the key. */
     press(key: KeyInput): boolean {
       for (const item of items.values()) {
         if (item.role && LEFT_TO_PAGES.has(item.role) && !item.click) continue

@@ -7,7 +7,7 @@ import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
 import { launchBrowser } from '../../../../test/support/page-bench.js'
-import type { DrawnView, DrawnWindow, LiveWindow, PageLine } from '../surface.js'
+import type { DrawnView, DrawnWindow, LiveWindow, PageConnection } from '../surface.js'
 import { createLiveWindow } from './create-live-window.js'
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 120_000 })
@@ -50,7 +50,7 @@ const events = {
   focus: vi.fn(),
   focusView: vi.fn(),
   close: vi.fn(),
-  surroundings: vi.fn(),
+  displaySettings: vi.fn(),
   role: vi.fn(),
 }
 let folder = ''
@@ -65,7 +65,7 @@ let window: Page
 let blank: Page
 let keyboard: CDPSession
 
-async function lineTo(page: Page): Promise<PageLine> {
+async function connectTo(page: Page): Promise<PageConnection> {
   const session = await page.context().newCDPSession(page)
   for (const domain of ['Page', 'Runtime', 'DOM']) await session.send(`${domain}.enable` as 'Page.enable')
   return {
@@ -80,7 +80,7 @@ async function lineTo(page: Page): Promise<PageLine> {
 async function openView(id: number, html: string, bounds: DrawnView['bounds'], background = '#ffffff') {
   const page = await app.newPage({ viewport: { width: bounds.width, height: bounds.height } })
   await page.setContent(html)
-  return { page, view: { id, bounds, visible: true, background, ...(await lineTo(page)) } }
+  return { page, view: { id, bounds, visible: true, background, ...(await connectTo(page)) } }
 }
 
 const mainWindow = (shown: DrawnView[]): DrawnWindow => ({
@@ -113,7 +113,7 @@ beforeAll(async () => {
   const openHiddenPage = async (url: string) => {
     const page = await app.newPage()
     await page.goto(url)
-    return lineTo(page)
+    return connectTo(page)
   }
   live = await createLiveWindow({ width: 800, height: 500, events, openHiddenPage }, { built: folder })
   const left = await openView(11, SHOP, { x: 0, y: 0, width: 480, height: 500 })

@@ -13,40 +13,42 @@ import { createPictureStreams } from './picture-streams.js'
 import type { Listing, ToApp, ToPage } from './protocol.js'
 import { createQuestions } from './questions.js'
 import { createTyping } from './typing.js'
-import { createSeats } from './view-controllers.js'
-import { createAudience, type Page } from './window-clients.js'
-import { createScene } from './window-layout.js'
+import { createViewControllers } from './view-controllers.js'
+import { createWindowClients, type WindowClient } from './window-clients.js'
+import { createWindowLayout } from './window-layout.js'
 import { createWindowServer } from './window-server.js'
 
-/** Draws the app's windows into one page on loopback that any browser can open, and brings what is done there back. */
+/**
+ * Serves a page on loopback that shows the app's windows in any browser, and forwards the user's input to the views.
+ */
 export async function createLiveWindow(
   { width, height, events, openHiddenPage }: Parameters<CreateLiveWindow>[0],
   { built = fileURLToPath(new URL('../../../', import.meta.url)), log = console.warn } = {},
 ): Promise<LiveWindow> {
-  const script = await readFile(join(built, 'shell/chromium/live-window/page/companion.js'), 'utf8')
-  const audience = createAudience({ width, height }, events)
-  const { tellAll, tellLeader } = audience
-  const scene = createScene()
-  const streams = createPictureStreams(audience.scale)
-  const questions = createQuestions(tellAll)
-  const notifications = createNotifications(tellAll)
+  const script = await readFile(join(built, 'shell/chromium/live-window/page/view-script.js'), 'utf8')
+  const clients = createWindowClients({ width, height }, events)
+  const { broadcast, sendToPrimary } = clients
+  const layout = createWindowLayout()
+  const streams = createPictureStreams(clients.scale)
+  const questions = createQuestions(broadcast)
+  const notifications = createNotifications(broadcast)
   const dialogs = createDialogs(questions)
-  const seats = createSeats(
+  const controllers = createViewControllers(
     script,
-    (view, report) => tellAll({ type: 'view', view, report }),
-    (options) => dialogs.showOpenDialog(scene.frontId(), options),
+    (view, report) => broadcast({ type: 'view', view, report }),
+    (options) => dialogs.showOpenDialog(layout.frontId(), options),
   )
   const typing = createTyping(
-    () => seats.get(scene.focusedView()?.id ?? -1),
+    () => controllers.get(layout.focusedView()?.id ?? -1),
     (text, html) => clipboard.write(text, { html, quiet: true }),
     (backwards) => {
-      const next = scene.nextView(backwards)
+      const next = layout.nextView(backwards)
       if (next) focus(next.id)
     },
     { log },
   )
   const menu = createAppMenu((role: MenuRole) => {
-    if (role === 'togglefullscreen') tellLeader({ type: 'fullscreen' })
+    if (role === 'togglefullscreen') sendToPrimary({ type: 'fullscreen' })
     else if (role === 'zoomIn' || role === 'zoomOut' || role === 'resetZoom' || role === 'quit') {
       events.role(role, focusedView)
     } else typing.edit(role)
@@ -54,56 +56,56 @@ export async function createLiveWindow(
   let cursor = { x: 0, y: 0 }
   let closed = false
 
-  // --- what pages and app are told, each time it has changed
+  // --- state that clients and app are notified of when it changes
   let focusedWindow: number | null = null
   let focusedView: number | null = null
   let drawn = ''
-  const sceneMessage = (): ToPage => ({
-    type: 'scene',
-    windows: scene.picture(),
-    scale: audience.scale(),
+  const layoutMessage = (): ToPage => ({
+    type: 'layout',
+    windows: layout.toMessage(),
+    scale: clients.scale(),
     focused: focusedView,
   })
   const refresh = () => {
     const [windowBefore, viewBefore] = [focusedWindow, focusedView]
-    focusedWindow = audience.isActive() ? scene.frontId() : null
-    focusedView = scene.focusedView()?.id ?? null
-    const message = sceneMessage()
+    focusedWindow = clients.isActive() ? layout.frontId() : null
+    focusedView = layout.focusedView()?.id ?? null
+    const message = layoutMessage()
     const text = JSON.stringify(message)
-    if (text !== drawn) tellAll(message)
+    if (text !== drawn) broadcast(message)
     drawn = text
     if (focusedWindow !== windowBefore) events.focus(focusedWindow)
     if (focusedView === viewBefore) return
-    seats.get(viewBefore ?? -1)?.companion.setFocus(false)
-    seats.get(focusedView ?? -1)?.companion.setFocus(true)
+    controllers.get(viewBefore ?? -1)?.viewScript.setFocus(false)
+    controllers.get(focusedView ?? -1)?.viewScript.setFocus(true)
     events.focusView(focusedView)
   }
   const focus = (view: number) => {
-    scene.focus(view)
+    layout.focus(view)
     refresh()
   }
 
-  /** Folders are read only for someone who is choosing a file. */
+  /** Folders are read only while a file dialog is open. */
   const list = async (id: number, read: (hidden: boolean) => Promise<Listing>) => {
     const question = questions.question(id)
     if (!question || question.kind === 'message') return
-    tellAll({ type: 'listing', id, listing: await read(question.kind === 'open' && question.hidden) })
+    broadcast({ type: 'listing', id, listing: await read(question.kind === 'open' && question.hidden) })
   }
 
-  const receive = (page: Page, message: ToApp): void | Promise<void> => {
-    const seat = 'view' in message ? seats.get(message.view) : undefined
+  const receive = (client: WindowClient, message: ToApp): void | Promise<void> => {
+    const controller = 'view' in message ? controllers.get(message.view) : undefined
     switch (message.type) {
-      case 'surroundings': {
-        const first = page.told === null
-        audience.hear(page, message)
-        // Now in the colours that fit the page.
-        if (first) page.tell(sceneMessage())
-        if (page.visible) streams.watch(page)
-        else streams.leave(page)
+      case 'client-state': {
+        const first = client.state === null
+        clients.update(client, message)
+        // The client's display settings are known only now.
+        if (first) client.send(layoutMessage())
+        if (client.visible) streams.watch(client)
+        else streams.leave(client)
         return refresh()
       }
       case 'drawn':
-        return streams.drawn(page, message.view)
+        return streams.drawn(client, message.view)
       case 'cursor':
         cursor = { x: message.x, y: message.y }
         return
@@ -112,11 +114,11 @@ export async function createLiveWindow(
           clipboard.watch()
           focus(message.view)
         }
-        return seat?.input.pointer(message.input)
+        return controller?.input.pointer(message.input)
       case 'leave':
-        return seat?.input.leave()
+        return controller?.input.leave()
       case 'wheel':
-        return seat?.input.wheel(message.x, message.y, message.deltaX, message.deltaY, message.modifiers)
+        return controller?.input.wheel(message.x, message.y, message.deltaX, message.deltaY, message.modifiers)
       case 'key':
         clipboard.watch()
         if (message.input.down && menu.press(message.input)) return
@@ -130,12 +132,12 @@ export async function createLiveWindow(
       case 'paste':
         return typing.paste(message.text, message.html, message.files)
       case 'drag':
-        return seat?.input.drag(message.kind, message.x, message.y, message.files ? [server.placeholder] : [])
+        return controller?.input.drag(message.kind, message.x, message.y, message.files ? [server.placeholder] : [])
       case 'drop':
         focus(message.view)
-        return seat?.input.drop(message.x, message.y, message.files, message.text)
+        return controller?.input.drop(message.x, message.y, message.files, message.text)
       case 'picked':
-        return seat?.companion.answerPicker(message.id, message.value)
+        return controller?.viewScript.answerPicker(message.id, message.value)
       case 'menu':
         return menu.choose(message.id)
       case 'answer':
@@ -152,22 +154,22 @@ export async function createLiveWindow(
   }
 
   const onSocket = (socket: WebSocket) => {
-    const page = audience.join(socket)
+    const client = clients.add(socket)
     const menuMessage: ToPage = { type: 'menu', lines: menu.lines() }
     for (const message of [menuMessage, ...questions.messages(), ...notifications.messages()]) {
-      page.tell(message)
+      client.send(message)
     }
     socket.on('message', async (data) => {
       try {
-        await receive(page, JSON.parse(String(data)) as ToApp)
+        await receive(client, JSON.parse(String(data)) as ToApp)
       } catch (error) {
         log(`[live-window] ${messageOf(error)}`)
       }
     })
     socket.on('error', (error) => log(`[live-window] ${error.message}`))
     socket.on('close', () => {
-      audience.leave(page)
-      streams.leave(page)
+      clients.remove(client)
+      streams.leave(client)
       refresh()
     })
   }
@@ -177,7 +179,7 @@ export async function createLiveWindow(
   const clipboard = createAppClipboard(
     () => openHiddenPage(clipboardAddress),
     clipboardAddress,
-    (content) => tellLeader({ type: 'clipboard', ...content }),
+    (content) => sendToPrimary({ type: 'clipboard', ...content }),
     { log },
   )
 
@@ -185,17 +187,17 @@ export async function createLiveWindow(
     url: server.url,
     draw(windows) {
       if (closed) return
-      scene.set(windows)
-      seats.set(scene.views())
-      streams.show(scene.views())
-      questions.keep(scene.windowIds())
+      layout.set(windows)
+      controllers.set(layout.views())
+      streams.show(layout.views())
+      questions.keep(layout.windowIds())
       refresh()
     },
     cursor: () => cursor,
     focusView: focus,
     setMenu(items) {
       menu.set(items)
-      tellAll({ type: 'menu', lines: menu.lines() })
+      broadcast({ type: 'menu', lines: menu.lines() })
     },
     ...dialogs,
     showNotification: notifications.show,
@@ -205,9 +207,9 @@ export async function createLiveWindow(
       if (!closed) {
         closed = true
         questions.dispose()
-        tellAll({ type: 'ended' })
+        broadcast({ type: 'ended' })
         clipboard.dispose()
-        seats.set([])
+        controllers.set([])
         streams.dispose()
       }
       await server.close()

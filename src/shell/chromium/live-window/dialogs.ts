@@ -6,7 +6,7 @@ import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '..
 import { listFolder } from './folder-listing.js'
 import type { Questions } from './questions.js'
 
-/** The folder and the name that a dialog begins with; a path that doesn't exist names a file to be. */
+/** The initial folder and file name of a dialog. A path that doesn't exist is a proposed file name. */
 async function beginning(path: string | undefined) {
   const whole = path && isAbsolute(path) ? resolve(path) : join(homedir(), path ?? '')
   if ((await stat(whole).catch(() => null))?.isDirectory()) return { folder: whole, name: '' }
@@ -15,12 +15,12 @@ async function beginning(path: string | undefined) {
 
 const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value)
 
-/** The dialogs of a desktop, as questions in the live window. */
+/** Message boxes and file dialogs, shown in the live window. */
 export function createDialogs(questions: Questions) {
   const showMessageBox = (window: number | null, options: MessageBoxOptions) => {
     const buttons = options.buttons?.length ? options.buttons : ['확인']
     const last = buttons.length - 1
-    // Without a mark, a button that says no is the one for leaving.
+    // Without a `cancelId`, a button labelled like a refusal is the cancel button.
     const no = buttons.findIndex((button) => /^(취소|아니요|아니오|닫기|나중에|cancel|no)$/i.test(button.trim()))
     const cancelId = options.cancelId ?? (no >= 0 ? no : buttons.length === 1 ? 0 : last)
     return questions.ask(

@@ -1,5 +1,5 @@
 import type { FileFilter, OpenDialogOptions } from '../../shell.js'
-import type { DrawnView, PageLine } from '../surface.js'
+import type { DrawnView, PageConnection } from '../surface.js'
 
 const KINDS: Record<string, string[]> = {
   'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic'],
@@ -14,22 +14,22 @@ const KINDS: Record<string, string[]> = {
   'video/mp4': ['mp4'],
 }
 
-/** The file types that a field's `accept` names; none when one of them is unknown here. */
+/** Converts a field's `accept` to file filters. Returns none if it has a type that isn't listed above. */
 export function fileTypes(accept: string): FileFilter[] {
   const wanted = accept.split(',').map((part) => part.trim().toLowerCase())
   const extensions = wanted.flatMap((part) => (part.startsWith('.') ? [part.slice(1)] : (KINDS[part] ?? [''])))
   return extensions.includes('') ? [] : [{ name: '고를 수 있는 파일', extensions }]
 }
 
-/** Answers a page that asks for files with the window's own dialog. */
+/** Opens the live window's file dialog when a page opens a file chooser. */
 export function answerFileChoosers(
-  page: PageLine & Pick<DrawnView, 'toolChoosesFiles'>,
+  page: PageConnection & Pick<DrawnView, 'toolChoosesFiles'>,
   choose: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
   { log = console.warn } = {},
 ): () => void {
   const answer = async (mode: string, backendNodeId: number) => {
     const { node } = await page.call<{ node: { attributes?: string[] } }>('DOM.describeNode', { backendNodeId })
-    // Names and values take turns.
+    // Alternating names and values.
     const pairs = node.attributes ?? []
     const attributes = new Map(
       pairs.flatMap((name, at) => (at % 2 === 0 ? [[name, pairs[at + 1] ?? ''] as const] : [])),

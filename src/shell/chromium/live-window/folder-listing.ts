@@ -5,7 +5,7 @@ import type { FolderEntry, Listing } from './protocol.js'
 
 const MOST_ENTRIES = 5_000
 
-/** Reads a folder for someone who chooses a file there: folders first, names in Korean order. */
+/** Reads a folder for a file dialog: folders first, names in Korean order. */
 export async function listFolder(path: string, hidden = false): Promise<Listing> {
   const folder = isAbsolute(path) ? resolve(path) : homedir()
   const parent = dirname(folder) === folder ? null : dirname(folder)
@@ -36,7 +36,7 @@ export async function listFolder(path: string, hidden = false): Promise<Listing>
   }
 }
 
-/** Makes a folder and shows it from inside; a name that can't be had is said in the listing of where it was wanted. */
+/** Creates a folder and returns its listing. On failure, returns the parent's listing with an error. */
 export async function makeFolder(path: string, name: string, hidden = false): Promise<Listing> {
   const refused = async (error: string) => ({ ...(await listFolder(path, hidden)), error })
   if (!name.trim() || /[\\/\0]/.test(name) || name === '.' || name === '..')

@@ -6,8 +6,8 @@ interface Notification {
   on: { click(): void; close(): void }
 }
 
-/** Keeps the app's notifications until someone clicks one or its time is over. */
-export function createNotifications(tell: (message: ToPage) => void) {
+/** Keeps the app's notifications until they are clicked or time out. */
+export function createNotifications(broadcast: (message: ToPage) => void) {
   const open = new Map<number, Notification>()
   let last = 0
 
@@ -15,7 +15,7 @@ export function createNotifications(tell: (message: ToPage) => void) {
     const notification = open.get(id)
     if (!notification) return
     open.delete(id)
-    tell({ type: 'notice-gone', id })
+    broadcast({ type: 'notice-gone', id })
     if (clicked) notification.on.click()
     else notification.on.close()
   }
@@ -24,11 +24,11 @@ export function createNotifications(tell: (message: ToPage) => void) {
     show({ title, body }: { title: string; body: string }, on: Notification['on']) {
       const id = ++last
       open.set(id, { title, body, on })
-      tell({ type: 'notice', id, title, body })
+      broadcast({ type: 'notice', id, title, body })
       return { close: () => settle(id) }
     },
     settle,
-    /** What a page that has just come must show. */
+    /** The open notifications, for a new client. */
     messages: (): ToPage[] => [...open].map(([id, { title, body }]) => ({ type: 'notice', id, title, body })),
   }
 }

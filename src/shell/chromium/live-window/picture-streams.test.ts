@@ -20,7 +20,10 @@ test('a slow page gets few pictures and the newest, and the view waits for it', 
     },
   }
   const shown: string[] = []
-  const page: Viewer = { visible: true, send: (message) => shown.push(message.subarray(PICTURE_HEADER).toString()) }
+  const page: Viewer = {
+    visible: true,
+    sendPicture: (message) => shown.push(message.subarray(PICTURE_HEADER).toString()),
+  }
   const streams = createPictureStreams(() => 1)
   const asked = () => calls.filter((method) => method === 'Page.screencastFrameAck').length
   // Begins like every JPEG file.

@@ -2,13 +2,13 @@ import type { DrawnView } from '../surface.js'
 import { PICTURE_HEADER } from './protocol.js'
 import { createViewPictures, type ViewPictures } from './view-pictures.js'
 
-/** So many pictures of a view may be on their way to a page that hasn't drawn them yet. */
+/** The number of pictures of a view that may be sent before the client has confirmed one. */
 const ON_THE_WAY = 2
 
 /** A page that draws the window. */
 export interface Viewer {
   readonly visible: boolean
-  send(message: Buffer): void
+  sendPicture(message: Buffer): void
 }
 
 interface Stream {
@@ -16,7 +16,7 @@ interface Stream {
   view: DrawnView
   number: number
   message: Buffer | null
-  /** Ask the view for its next pictures, once a page has room for them. */
+  /** Acknowledge received pictures, so that the view sends the next. Called once a client can take more. */
   more: (() => void)[]
   sent: Map<Viewer, { number: number; open: number }>
 }
@@ -25,8 +25,8 @@ export const isTransparent = (color: string) =>
   /^#(?:[0-9a-f]{3}0|[0-9a-f]{6}00)$/i.test(color) || color === 'transparent'
 
 /**
- * Brings the pictures of all views to all pages that draw the window. A view sends its next picture when one of them has
- * drawn the last, so a slow page sees fewer pictures and never old ones.
+ * Streams the pictures of all views to all clients. A view sends its next picture when one of them has drawn the last,
+ * so a slow client skips pictures instead of falling behind.
  */
 export function createPictureStreams(scale: () => number) {
   const streams = new Map<number, Stream>()
@@ -39,7 +39,7 @@ export function createPictureStreams(scale: () => number) {
     if (sent.number === stream.number || sent.open >= ON_THE_WAY) return
     sent.number = stream.number
     sent.open++
-    viewer.send(stream.message)
+    viewer.sendPicture(stream.message)
   }
   const hasRoom = (stream: Stream) =>
     [...viewers].some((viewer) => viewer.visible && (stream.sent.get(viewer)?.open ?? 0) < ON_THE_WAY)
@@ -83,7 +83,7 @@ export function createPictureStreams(scale: () => number) {
   }
 
   return {
-    /** Takes the views as they are now. */
+    /** Updates the set of views. */
     show(views: readonly DrawnView[]) {
       const gone = new Set(streams.keys())
       for (const view of views) {
@@ -97,7 +97,7 @@ export function createPictureStreams(scale: () => number) {
       }
       refresh()
     },
-    /** A page has come, or can be seen again. */
+    /** Called when a client has connected or is visible again. */
     watch(viewer: Viewer) {
       viewers.add(viewer)
       refresh()

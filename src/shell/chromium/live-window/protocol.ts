@@ -1,7 +1,7 @@
 /**
- * What the live window's two halves tell each other: the server in the app, and the page that draws the window.
- * Records travel as JSON texts, pictures as binary messages: the view, a running number, and 1 for a picture that is
- * smaller than its view and wants to be stretched (three 32-bit whole numbers), then the picture file.
+ * The messages between the live window's server in the app and its clients, the pages that draw the window. Records are
+ * sent as JSON, pictures as binary messages: a header of three 32-bit integers (view, sequence number, and 1 for a
+ * picture that is smaller than its view and must be stretched), then the picture file.
  */
 export const PICTURE_HEADER = 12
 
@@ -12,20 +12,20 @@ export interface Place {
   height: number
 }
 
-export interface SceneView extends Place {
+export interface LayoutView extends Place {
   id: number
   visible: boolean
   background: string
 }
 
-export interface SceneWindow {
+export interface LayoutWindow {
   id: number
   parentId: number | null
   title: string
   background: string
   width: number
   height: number
-  views: SceneView[]
+  views: LayoutView[]
 }
 
 export interface Modifiers {
@@ -39,7 +39,7 @@ export type MouseButton = 'none' | 'left' | 'middle' | 'right' | 'back' | 'forwa
 
 export interface PointerInput {
   kind: 'moved' | 'pressed' | 'released'
-  /** Within the view, in window pixels; a drag may lead outside. */
+  /** Relative to the view, in window pixels; outside of it during a drag. */
   x: number
   y: number
   button: MouseButton
@@ -62,7 +62,7 @@ export interface KeyInput {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
 
-/** A line of a menu as the page draws it; the server keeps what happens on a choice. */
+/** A menu item as the client draws it; the server keeps its action. */
 export interface MenuLine {
   id: number
   label: string
@@ -110,13 +110,13 @@ export type Question =
       newFolder: boolean
       hidden: boolean
       types: FileType[]
-      /** Where to begin. */
+      /** The initial folder. */
       listing: Listing
       selected: string
     }
   | { kind: 'save'; title: string; button: string; types: FileType[]; listing: Listing; name: string }
 
-/** A field whose list or calendar opens outside its page: the browser that draws the window opens its own. */
+/** A form field whose list or calendar is opened by the client's browser instead of the page's. */
 export type Picker =
   | {
       kind: 'select'
@@ -125,16 +125,16 @@ export type Picker =
     }
   | { kind: 'value'; type: string; value: string; min: string; max: string; step: string }
 
-/** What a script in each view tells of its page; places in window pixels of the view. */
+/** Reports of the view script. Positions are in window pixels, relative to the view. */
 export type ViewReport =
   | { about: 'pointer'; cursor: string; title: string }
-  /** Where text goes in; null when nothing can be typed. */
+  /** The position of the caret; null when no text field has the focus. */
   | { about: 'caret'; place: Place | null; field: Place | null; color: string }
   | { about: 'picker'; id: number; place: Place | null; picker: Picker }
   | { about: 'menu'; editable: boolean; selection: boolean }
 
 export type ToPage =
-  | { type: 'scene'; windows: SceneWindow[]; scale: number; focused: number | null }
+  | { type: 'layout'; windows: LayoutWindow[]; scale: number; focused: number | null }
   | { type: 'view'; view: number; report: ViewReport }
   | { type: 'menu'; lines: MenuLine[] }
   | { type: 'question'; id: number; window: number | null; question: Question }
@@ -148,15 +148,15 @@ export type ToPage =
 
 export type ToApp =
   | {
-      type: 'surroundings'
+      type: 'client-state'
       width: number
       height: number
       scale: number
       dark: boolean
       reducedMotion: boolean
-      /** The page can be seen. */
+      /** The page is visible. */
       visible: boolean
-      /** The person works in it. */
+      /** The page has the focus. */
       active: boolean
     }
   | { type: 'drawn'; view: number; number: number }
@@ -165,7 +165,7 @@ export type ToApp =
   | { type: 'leave'; view: number }
   | { type: 'wheel'; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: Modifiers }
   | { type: 'key'; input: KeyInput }
-  /** Text that is still being put together, as it stands now; empty when it was given up. */
+  /** The current text of an IME composition; empty when it was cancelled. */
   | { type: 'compose'; text: string }
   | { type: 'commit'; text: string }
   | { type: 'edit'; command: EditCommand }

@@ -3,19 +3,19 @@ import type { Question, ToPage } from './protocol.js'
 interface OpenQuestion {
   window: number | null
   question: Question
-  /** Takes the page's answer if it makes sense; false leaves the question open. */
+  /** Accepts a valid answer. Returns false for an invalid one, and the question stays open. */
   settle(answer: unknown): boolean
   giveUp(): void
 }
 
-/** Keeps the questions that stand in the window until someone answers them, on whichever page that is. */
-export function createQuestions(tell: (message: ToPage) => void) {
+/** Keeps the open dialogs until they are answered in any client. */
+export function createQuestions(broadcast: (message: ToPage) => void) {
   const open = new Map<number, OpenQuestion>()
   let last = 0
 
   const close = (id: number) => {
     open.delete(id)
-    tell({ type: 'settled', id })
+    broadcast({ type: 'settled', id })
   }
   const giveUp = (id: number) => {
     const question = open.get(id)
@@ -25,7 +25,10 @@ export function createQuestions(tell: (message: ToPage) => void) {
   }
 
   return {
-    /** `read` makes the answer out of what the page sends, or undefined; `without` is the answer when the window goes. */
+    /**
+     * `read` parses a client's answer, or returns undefined for an invalid one. `without` is the answer if the window
+     * closes.
+     */
     ask<Answer>(
       window: number | null,
       question: Question,
@@ -47,17 +50,17 @@ export function createQuestions(tell: (message: ToPage) => void) {
           },
           giveUp: () => done(without),
         })
-        tell({ type: 'question', id, window, question })
+        broadcast({ type: 'question', id, window, question })
       })
     },
     answer(id: number, answer: unknown) {
       if (open.get(id)?.settle(answer)) close(id)
     },
     question: (id: number) => open.get(id)?.question,
-    /** What a page that has just come must show. */
+    /** The open dialogs, for a new client. */
     messages: (): ToPage[] =>
       [...open].map(([id, { window, question }]) => ({ type: 'question', id, window, question })),
-    /** Gives up the questions of windows that are gone. */
+    /** Cancels the dialogs of closed windows. */
     keep(windows: readonly number[]) {
       for (const [id, { window }] of open) if (window !== null && !windows.includes(window)) giveUp(id)
     },

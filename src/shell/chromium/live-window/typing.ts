@@ -1,17 +1,17 @@
 import { withTimeout } from '../../../base/with-timeout.js'
 import { messageOf } from '../../../shared/message-of.js'
 import type { EditCommand, KeyInput } from './protocol.js'
-import type { Seats } from './view-controllers.js'
+import type { ViewControllers } from './view-controllers.js'
 
-type TypingSeat = NonNullable<ReturnType<Seats['get']>>
+type TypingController = NonNullable<ReturnType<ViewControllers['get']>>
 
-/** A page that hangs must not hold up the keys meant for other views. */
+/** An unresponsive page must not block the keys of other views. */
 const TAB_MS = 3_000
 const TAB = { key: 'Tab', code: 'Tab', keyCode: 9 }
 
-/** Brings text to the view that has the keyboard, in the order it was typed, also behind a paste that takes a moment. */
+/** Forwards keys and text to the focused view in the order in which they were typed, also after a slow paste. */
 export function createTyping(
-  seat: () => TypingSeat | undefined,
+  controller: () => TypingController | undefined,
   setClipboard: (text: string, html: string) => Promise<void>,
   focusNextView: (backwards: boolean) => void,
   { log = console.warn } = {},
@@ -28,22 +28,22 @@ export function createTyping(
     turn = settled
   }
 
-  /** Tab past a view's last control goes on to the next view, F6 at once; with Shift both go backwards. */
+  /** Tab after a view's last control moves the focus to the next view, F6 always does. Shift reverses both. */
   async function moveFocus(input: KeyInput) {
     const backwards = input.modifiers.shift
-    const from = seat()
+    const from = controller()
     if (from && input.key === 'Tab') {
-      await from.companion.markEdge(backwards ? 'start' : 'end')
+      await from.viewScript.markEdge(backwards ? 'start' : 'end')
       await from.input.key(input)
-      if (!(await from.companion.removeMark()) || seat()?.input !== from.input) return
+      if (!(await from.viewScript.removeMark()) || controller()?.input !== from.input) return
     }
     focusNextView(backwards)
-    const into = seat()
+    const into = controller()
     if (!into) return
-    // From the edge, the page's own tab order finds its first control.
-    await into.companion.markEdge(backwards ? 'end' : 'start', { focus: true })
+    // A Tab from the edge lets the page's own tab order choose its first control.
+    await into.viewScript.markEdge(backwards ? 'end' : 'start', { focus: true })
     await into.input.key({ ...input, ...TAB })
-    await into.companion.removeMark()
+    await into.viewScript.removeMark()
   }
 
   return {
@@ -51,16 +51,18 @@ export function createTyping(
       const { alt, ctrl, meta } = input.modifiers
       const moves = input.down && (input.key === 'Tab' || input.key === 'F6') && !alt && !ctrl && !meta
       inOrder(() =>
-        moves ? withTimeout(moveFocus(input), TAB_MS, 'a view does not answer Tab') : void seat()?.input.key(input),
+        moves
+          ? withTimeout(moveFocus(input), TAB_MS, 'a view does not answer Tab')
+          : void controller()?.input.key(input),
       )
     },
-    compose: (text: string) => inOrder(() => seat()?.input.compose(text)),
-    commit: (text: string) => inOrder(() => seat()?.input.commit(text)),
-    edit: (command: EditCommand) => inOrder(() => seat()?.input.edit(command)),
+    compose: (text: string) => inOrder(() => controller()?.input.compose(text)),
+    commit: (text: string) => inOrder(() => controller()?.input.commit(text)),
+    edit: (command: EditCommand) => inOrder(() => controller()?.input.edit(command)),
     paste: (text: string, html: string, files: string[]) =>
       inOrder(async () => {
-        const into = seat()
-        if (files.length > 0 && (await into?.companion.pasteFiles(files, text, html))) return
+        const into = controller()
+        if (files.length > 0 && (await into?.viewScript.pasteFiles(files, text, html))) return
         if (!text) return
         await setClipboard(text, html)
         await into?.input.edit('paste')

@@ -3,15 +3,15 @@ import type { DrawnView } from '../surface.js'
 import { answerFileChoosers } from './file-choosers.js'
 import type { Place, ViewReport } from './protocol.js'
 import { createViewInput } from './view-input.js'
-import { createViewCompanion } from './view-script.js'
+import { connectViewScript } from './view-script.js'
 
-interface Seat {
+interface ViewController {
   input: ReturnType<typeof createViewInput>
-  companion: ReturnType<typeof createViewCompanion>
+  viewScript: ReturnType<typeof connectViewScript>
   dispose(): void
 }
 
-/** A zoomed page counts in larger pixels than the window. */
+/** Converts CSS pixels of a zoomed page to window pixels. */
 function inWindowPixels(report: ViewReport, zoom: number): ViewReport {
   if (zoom === 1 || !('place' in report)) return report
   const grow = (place: Place | null) =>
@@ -20,39 +20,39 @@ function inWindowPixels(report: ViewReport, zoom: number): ViewReport {
   return report.about === 'caret' ? { ...report, place, field: grow(report.field) } : { ...report, place }
 }
 
-/** For each view, what passes the person's doings on to its page and hears from it. */
-export function createSeats(
+/** Forwards the user's input to each view's page and receives its reports. */
+export function createViewControllers(
   script: string,
   onReport: (view: number, report: ViewReport) => void,
   chooseFiles: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
 ) {
-  const seats = new Map<number, Seat & { view: DrawnView }>()
+  const controllers = new Map<number, ViewController & { view: DrawnView }>()
 
   const open = (first: DrawnView) => {
-    const zoom = () => seats.get(first.id)?.view.zoom ?? 1
+    const zoom = () => controllers.get(first.id)?.view.zoom ?? 1
     const input = createViewInput(first, zoom)
-    const companion = createViewCompanion(first, script, (report) => onReport(first.id, inWindowPixels(report, zoom())))
+    const viewScript = connectViewScript(first, script, (report) => onReport(first.id, inWindowPixels(report, zoom())))
     const stopChoosers = answerFileChoosers(first, chooseFiles)
     const dispose = () => {
       input.dispose()
-      companion.dispose()
+      viewScript.dispose()
       stopChoosers()
     }
-    return { input, companion, dispose }
+    return { input, viewScript, dispose }
   }
 
   return {
-    get: (view: number): Seat | undefined => seats.get(view),
-    /** Takes the views as they are now. */
+    get: (view: number): ViewController | undefined => controllers.get(view),
+    /** Updates the set of views. */
     set(views: readonly DrawnView[]) {
-      for (const view of views) seats.set(view.id, { ...(seats.get(view.id) ?? open(view)), view })
-      for (const [id, seat] of seats) {
+      for (const view of views) controllers.set(view.id, { ...(controllers.get(view.id) ?? open(view)), view })
+      for (const [id, controller] of controllers) {
         if (views.some((view) => view.id === id)) continue
-        seat.dispose()
-        seats.delete(id)
+        controller.dispose()
+        controllers.delete(id)
       }
     },
   }
 }
 
-export type Seats = ReturnType<typeof createSeats>
+export type ViewControllers = ReturnType<typeof createViewControllers>

@@ -1,7 +1,7 @@
-import type { PageLine } from '../surface.js'
+import type { PageConnection } from '../surface.js'
 import type { EditCommand, KeyInput, Modifiers, MouseButton, PointerInput } from './protocol.js'
 
-/** Editing goes by the keys that every page knows; macOS also wants the command's name. */
+/** Edit commands are sent as their standard shortcuts; macOS also needs the command's name. */
 const EDIT_KEYS: Record<EditCommand, { letter: string; shift?: boolean }> = {
   undo: { letter: 'z' },
   redo: { letter: 'z', shift: true },
@@ -20,12 +20,16 @@ interface DragData {
 const modifierBits = ({ alt, ctrl, meta, shift }: Modifiers) =>
   (alt ? 1 : 0) | (ctrl ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
 
-/** Does in a view's page what the person does in the window, in the same order. */
-export function createViewInput(page: PageLine, zoom: () => number, { platform = process.platform as string } = {}) {
-  /** It fails only when the page has gone meanwhile, and then there is nothing left to press. */
+/** Dispatches the user's input to a view's page, in order. */
+export function createViewInput(
+  page: PageConnection,
+  zoom: () => number,
+  { platform = process.platform as string } = {},
+) {
+  /** It fails only when the page has closed, and then the input is obsolete. */
   const send = (method: string, parameters: object) => page.call(method, parameters).catch(() => {})
 
-  // Of moves and wheel turns only the latest waits while the page is still busy with one.
+  // While the page is busy with a move or wheel event, only the latest one is queued.
   let busy = false
   let waiting: { type: string; deltaX?: number; deltaY?: number; [name: string]: unknown } | null = null
   const sendWaiting = () => {
@@ -48,13 +52,14 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
     if (!busy) sendWaiting()
   }
 
-  // A drag that began in the page: Chromium hands it over and waits. The person's moves then go on as a drag.
+  // A drag that began in the page: Chromium intercepts it and waits. The user's moves are then dispatched as drag
+  // events.
   let dragged: DragData | null = null
   let pressed = false
   let pointer = { x: 0, y: 0 }
   void send('Input.setInterceptDrags', { enabled: true })
   const stopListening = page.on<{ data: DragData }>('Input.dragIntercepted', ({ data }) => {
-    // Already let go of, or begun by a tool that works in the same page.
+    // The button is released already, or a tool has started the drag.
     const type = pressed ? 'dragEnter' : 'dragCancel'
     if (pressed) dragged = data
     void send('Input.dispatchDragEvent', { type, ...pointer, data })
@@ -92,7 +97,7 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
       sendWaiting()
       void send('Input.dispatchMouseEvent', event)
     },
-    /** The pointer is no longer over the view: nothing in it stays highlighted. */
+    /** Called when the pointer has left the view, so that nothing in it stays highlighted. */
     leave() {
       follow({ type: 'mouseMoved', x: -1, y: -1, button: 'none', buttons: 0 })
     },
@@ -118,7 +123,7 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
         modifiers: modifierBits(modifiers),
       })
     },
-    /** Text that is still being put together stands at the caret, underlined, until it is committed or given up. */
+    /** Shows the text of an IME composition at the caret until it is committed or cancelled. */
     compose(text: string) {
       void send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
     },
@@ -139,11 +144,11 @@ export function createViewInput(page: PageLine, zoom: () => number, { platform =
         send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
       ])
     },
-    /** Files on their way over the view. The page learns their kind, and reads them only after the drop. */
+    /** Files dragged over the view. The page receives their types, and can read them only after the drop. */
     drag(kind: 'enter' | 'over' | 'leave', x: number, y: number, files: string[]) {
       const data = fileDrag(files)
       const type = kind === 'enter' ? 'dragEnter' : 'dragOver'
-      // The page hears that they have left only from a move to the outside, not from the end of the drag.
+      // The page gets its dragleave event only from a move outside, not from the cancelled drag.
       const at = kind === 'leave' ? { x: -1, y: -1 } : place(x, y)
       void send('Input.dispatchDragEvent', { type, ...at, data })
       if (kind === 'leave') void send('Input.dispatchDragEvent', { type: 'dragCancel', ...at, data })

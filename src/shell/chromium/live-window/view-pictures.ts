@@ -1,23 +1,23 @@
-import type { DrawnView, PageLine } from '../surface.js'
+import type { DrawnView, PageConnection } from '../surface.js'
 
 /** Pictures that follow each other faster than this are motion. */
 const MOTION_GAP_MS = 90
 const MOTION_PICTURES = 4
-/** So long after its last picture a view counts as still. */
+/** A view counts as still this long after its last picture. */
 const REST_MS = 160
 /** Pictures that follow each other within this time are a series, such as the steps of a spinner. */
 const SERIES_GAP_MS = 300
-/** A stream that hasn't begun after this time is asked for again. */
+/** A stream without a picture after this time is restarted. */
 const SILENCE_MS = 1_000
-/** So often a view is asked again when its last picture has the wrong size or doesn't come. */
+/** How often a stream is restarted when its last picture has the wrong size or is missing. */
 const CORRECTIONS = 5
 const MOTION_QUALITY = 82
-/** Chromium copies each picture several times, and copies far more cheaply what stays below a megabyte. */
+/** Chromium copies each picture several times, which is far cheaper below a megabyte. */
 const LIGHT_PIXELS = 240_000
-/** A picture that arrives later than this tells of a machine that can't keep up. */
+/** Pictures that arrive later than this mean that the machine can't keep up. */
 const LATE_MS = 45
 const LATE_PICTURES = 6
-/** After this time the machine may be free again. */
+/** After this time full-size pictures are tried again. */
 const TRY_AGAIN_MS = 15_000
 
 interface ScreencastFrame {
@@ -38,7 +38,7 @@ interface Size {
   height: number
 }
 
-/** The size stands in the first bytes of the file. */
+/** Reads the size from the file header. */
 function pngSize(data: string): Size {
   const head = Buffer.from(data.slice(0, 32), 'base64')
   return { width: head.readUInt32BE(16), height: head.readUInt32BE(20) }
@@ -57,12 +57,12 @@ export interface ViewPictures {
 }
 
 /**
- * Streams the pictures of one view: lossless while it stands still or changes now and then, JPEG while it moves, and
- * smaller ones while the machine can't keep up with that. Text is therefore always sharp where someone reads it.
- * `onPicture` gets each picture, and a function that asks for more.
+ * Streams the pictures of one view: lossless PNG while it is still or changes occasionally, JPEG while it moves, and
+ * smaller ones while the machine can't keep up with that. So text is always sharp while it can be read.
+ * `onPicture` receives each picture, and a function that requests the next.
  */
 export function createViewPictures(
-  page: PageLine & Pick<DrawnView, 'isBlank'>,
+  page: PageConnection & Pick<DrawnView, 'isBlank'>,
   transparent: boolean,
   expected: () => Size,
   onPicture: (picture: Picture, more: () => void) => void,
@@ -72,7 +72,7 @@ export function createViewPictures(
   let format: 'png' | 'jpeg' = 'png'
   let last = { data: '', at: 0 }
   let quick = 0
-  /** Changed pictures of the present stream. */
+  /** The number of changed pictures in the current stream. */
   let count = 0
   let inSeries = false
   let rest: NodeJS.Timeout | undefined
@@ -80,9 +80,9 @@ export function createViewPictures(
   let wanted: Size = { width: 0, height: 0 }
   let late = 0
   let lightUntil = 0
-  /** The largest size that Chromium may send from now on; undefined for the view's own. */
+  /** The size limit of the current stream; undefined for full-size pictures. */
   let limit: { maxWidth: number; maxHeight: number } | undefined
-  /** The stream that the last picture belonged to: some still come after the next one was asked for. */
+  /** The stream of the last picture. Some pictures still arrive after the next stream was requested. */
   let stream = { id: -1, light: false }
 
   const fits = ({ width, height }: Size) => {
@@ -92,7 +92,7 @@ export function createViewPictures(
     return Math.abs(width - now.width) <= 2 && Math.abs(height - now.height) <= 2
   }
 
-  /** A page on its way to another address can't be asked; it is asked again when it has arrived. */
+  /** Fails while the page navigates; the navigation's events then repeat the command. */
   const ask = (method: string, parameters?: object) => void page.call(method, parameters).catch(() => {})
   const askAgain = (wait: number) => {
     clearTimeout(rest)
@@ -101,7 +101,7 @@ export function createViewPictures(
     corrections++
   }
   const open = (next: 'png' | 'jpeg') => {
-    // Its first document will ask.
+    // The first document's events open the stream.
     if (page.isBlank) return
     format = next
     quick = 0
@@ -122,7 +122,7 @@ export function createViewPictures(
       const more = () => ask('Page.screencastFrameAck', { sessionId })
       if (!running) return
       clearTimeout(rest)
-      // On a busy machine everything takes longer, motion too.
+      // On a busy machine pictures of a motion are further apart.
       const delay = metadata.timestamp ? Math.max(0, Date.now() - metadata.timestamp * 1000) : 0
       const now = performance.now()
       const seriesGap = SERIES_GAP_MS + 2 * delay
@@ -130,18 +130,20 @@ export function createViewPictures(
       if (isMotion(data)) rest = setTimeout(() => change('png'), REST_MS + 2 * delay)
       else if (fits(pngSize(data))) {
         corrections = 0
-        // Chromium drops pictures while earlier ones are unacknowledged, also the last of a series. A new stream brings it.
+        // Chromium drops pictures while earlier ones are unacknowledged, also the last of a series. A new stream brings
+        // it.
         if (inSeries) rest = setTimeout(() => change('png'), seriesGap)
       }
-      // While a view changes its size its pictures lag behind, and Chromium doesn't always send a last one that is right.
+      // While a view changes its size its pictures lag behind, and Chromium doesn't always send a last one that is
+      // right.
       else askAgain(REST_MS)
-      // Others take pictures of the view too, and each of theirs brings one here that shows nothing new.
+      // Each screenshot that a tool takes of the view adds an unchanged picture to the stream.
       if (data === last.data) return more()
       quick = now - last.at < MOTION_GAP_MS + delay ? quick + 1 : 0
       last = { data, at: now }
       if (sessionId !== stream.id) stream = { id: sessionId, light: limit !== undefined }
       onPicture({ data: Buffer.from(data, 'base64'), light: stream.light }, more)
-      // JPEG knows no transparency.
+      // JPEG has no transparency.
       if (transparent) return
       if (format === 'png' && quick >= MOTION_PICTURES) return change('jpeg')
       late = delay > LATE_MS ? late + 1 : 0
@@ -149,11 +151,11 @@ export function createViewPictures(
       lightUntil = Date.now() + TRY_AGAIN_MS
       if (!limit && lightSize(expected())) change('jpeg')
     }),
-    // A page that takes the place of another one, also after a crash, needs a stream of its own.
+    // A new document needs a new stream, also after a crash.
     page.on<{ frame: { parentId?: string } }>('Page.frameNavigated', ({ frame }) => {
       if (running && !frame.parentId) change('png')
     }),
-    // A stream that begins while its page takes the place of another one may stay with what is going.
+    // A stream that starts during a navigation may stay attached to the previous document.
     page.on('Page.loadEventFired', () => {
       if (running) change('png')
     }),

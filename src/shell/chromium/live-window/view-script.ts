@@ -1,12 +1,12 @@
-import type { PageLine } from '../surface.js'
+import type { PageConnection } from '../surface.js'
 import type { ViewReport } from './protocol.js'
 
 const WORLD = 'live-window'
 const BINDING = '__liveWindow'
 
-/** Speaks with the script that runs beside a view's page, in a world that the page can't see. */
-export function createViewCompanion(page: PageLine, script: string, onReport: (report: ViewReport) => void) {
-  /** The frame that has spoken last, which is the one that the person works in. */
+/** Injects the view script into a view's page, in an isolated world, and exchanges messages with it. */
+export function connectViewScript(page: PageConnection, script: string, onReport: (report: ViewReport) => void) {
+  /** The frame that has reported last, which is the one that the user works in. */
   let context: number | undefined
 
   const forget = (gone?: number) => {
@@ -27,7 +27,7 @@ export function createViewCompanion(page: PageLine, script: string, onReport: (r
       },
     ),
   ]
-  /** It fails only when the page has gone meanwhile. */
+  /** It fails only when the page has closed. */
   const send = (method: string, parameters: object) => void page.call(method, parameters).catch(() => {})
   send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
   send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true })
@@ -43,22 +43,25 @@ export function createViewCompanion(page: PageLine, script: string, onReport: (r
       const parameters = { contextId: await mainContext(), expression, returnByValue: true }
       return (await page.call<{ result: { value?: unknown } }>('Runtime.evaluate', parameters)).result.value
     } catch {
-      return undefined // The page has gone, and its focus with it.
+      return undefined // The page has closed.
     }
   }
 
   return {
-    /** The keyboard comes to this view, or goes. */
-    setFocus: (focused: boolean) => void evaluate(focused ? 'comeBack()' : 'leave()'),
+    /** Called when the view gains or loses the keyboard focus. */
+    setFocus: (focused: boolean) => void evaluate(focused ? 'restoreFocus()' : 'blurPage()'),
     /** Puts an invisible tab stop before or after all of the page's own. */
     markEdge: (edge: 'start' | 'end', { focus = false } = {}) => evaluate(`markEdge('${edge}', ${focus})`),
-    /** True when the focus has arrived at the mark. */
+    /** Returns true if the focus has reached the mark. */
     removeMark: async () => (await evaluate('removeMark()')) === true,
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
       send('Runtime.evaluate', { contextId: context, expression, userGesture: true })
     },
-    /** Files can't be put on Chromium's clipboard, so the page gets them with a paste event made for it. False: it has no use for them. */
+    /**
+     * Chromium's clipboard can't hold files, so this dispatches a synthetic paste event. Returns false if the page
+     * ignores it.
+     */
     async pasteFiles(files: string[], text: string, html: string): Promise<boolean> {
       const { result } = await page.call<{ result: { objectId: string } }>('Runtime.evaluate', {
         contextId: context ?? (await mainContext()),

@@ -1,68 +1,72 @@
 import type { WebSocket } from 'ws'
-import type { LiveWindowEvents, Surroundings } from '../surface.js'
+import type { DisplaySettings, LiveWindowEvents } from '../surface.js'
 import type { Viewer } from './picture-streams.js'
 import type { ToApp, ToPage } from './protocol.js'
 
-type Told = Extract<ToApp, { type: 'surroundings' }>
+type ClientState = Extract<ToApp, { type: 'client-state' }>
 
 /** A page in some browser that draws the window. */
-export interface Page extends Viewer {
-  told: Told | null
-  tell(message: ToPage): void
+export interface WindowClient extends Viewer {
+  /** Null until its first report. */
+  state: ClientState | null
+  send(message: ToPage): void
 }
 
-/** The pages that draw the window. Several may look; the one that someone works in gives the size and the looks. */
-export function createAudience(
+/**
+ * The pages that draw the window. There may be several: the one that the user worked in last is the primary client, and
+ * determines the window's size and its display settings.
+ */
+export function createWindowClients(
   size: { width: number; height: number },
-  events: Pick<LiveWindowEvents, 'resize' | 'surroundings'>,
+  events: Pick<LiveWindowEvents, 'resize' | 'displaySettings'>,
 ) {
-  const pages = new Set<Page>()
-  let leader: Page | null = null
-  let surroundings: Surroundings | null = null
+  const clients = new Set<WindowClient>()
+  let primary: WindowClient | null = null
+  let displaySettings: DisplaySettings | null = null
 
-  const lead = (page: Page, { width, height, dark, reducedMotion, scale }: Told) => {
-    leader = page
+  const makePrimary = (client: WindowClient, { width, height, dark, reducedMotion, scale }: ClientState) => {
+    primary = client
     if (width !== size.width || height !== size.height) {
       size = { width, height }
       events.resize(size)
     }
     const next = { dark, reducedMotion, scale }
-    if (JSON.stringify(next) === JSON.stringify(surroundings)) return
-    surroundings = next
-    events.surroundings(next)
+    if (JSON.stringify(next) === JSON.stringify(displaySettings)) return
+    displaySettings = next
+    events.displaySettings(next)
   }
 
   return {
-    join(socket: WebSocket): Page {
-      const page: Page = {
-        told: null,
+    add(socket: WebSocket): WindowClient {
+      const client: WindowClient = {
+        state: null,
         get visible() {
-          return this.told?.visible ?? false
+          return this.state?.visible ?? false
         },
-        send: (picture) => socket.send(picture),
-        tell: (message) => socket.send(JSON.stringify(message)),
+        sendPicture: (picture) => socket.send(picture),
+        send: (message) => socket.send(JSON.stringify(message)),
       }
-      pages.add(page)
-      return page
+      clients.add(client)
+      return client
     },
-    leave(page: Page) {
-      pages.delete(page)
-      if (leader !== page) return
-      leader = null
-      const next = [...pages].at(-1)
-      if (next?.told) lead(next, next.told)
+    remove(client: WindowClient) {
+      clients.delete(client)
+      if (primary !== client) return
+      primary = null
+      const next = [...clients].at(-1)
+      if (next?.state) makePrimary(next, next.state)
     },
-    /** A page tells of its size, its looks and whether someone works in it. */
-    hear(page: Page, told: Told) {
-      page.told = told
-      if (told.active || !leader || leader === page) lead(page, told)
+    /** Called with each report of a client. */
+    update(client: WindowClient, state: ClientState) {
+      client.state = state
+      if (state.active || !primary || primary === client) makePrimary(client, state)
     },
-    /** Someone works in the window right now. */
-    isActive: () => leader?.told?.active ?? false,
-    scale: () => surroundings?.scale ?? 1,
-    tellAll(message: ToPage) {
-      for (const page of pages) page.tell(message)
+    /** True while the window has the focus in the primary client. */
+    isActive: () => primary?.state?.active ?? false,
+    scale: () => displaySettings?.scale ?? 1,
+    broadcast(message: ToPage) {
+      for (const client of clients) client.send(message)
     },
-    tellLeader: (message: ToPage) => leader?.tell(message),
+    sendToPrimary: (message: ToPage) => primary?.send(message),
   }
 }

@@ -1,5 +1,5 @@
 import type { DrawnView, DrawnWindow } from '../surface.js'
-import type { SceneWindow } from './protocol.js'
+import type { LayoutWindow } from './protocol.js'
 
 export const isShown = (view: DrawnView) => view.visible && view.bounds.width > 0 && view.bounds.height > 0
 
@@ -8,7 +8,7 @@ const area = ({ bounds }: DrawnView) => bounds.width * bounds.height
 const contains = ({ bounds }: DrawnView, x: number, y: number) =>
   x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
 
-/** The shown views of a window that others don't cover, from left to right and from top to bottom. */
+/** The visible views of a window that no other view covers, from left to right and from top to bottom. */
 function reachableViews(window: DrawnWindow | undefined) {
   const shown = window?.views.filter(isShown) ?? []
   const isCovered = ({ bounds: { x, y, width, height } }: DrawnView, above: DrawnView[]) =>
@@ -21,18 +21,18 @@ function reachableViews(window: DrawnWindow | undefined) {
 }
 
 /**
- * What stands in the window now: which window is in front and which view has the keyboard. Both follow from the windows
- * that the app draws and from what the person clicks.
+ * The current windows and views: which window is in front, and which view has the keyboard focus. Both follow from the
+ * windows that the app draws and from the user's clicks.
  */
-export function createScene() {
+export function createWindowLayout() {
   let windows: readonly DrawnWindow[] = []
-  /** For each window the view that had the keyboard last. */
+  /** For each window, the view that was focused last. */
   const focused = new Map<number, number>()
 
   const front = () => windows.findLast(({ parentId }) => parentId !== null) ?? windows[0]
   const windowOf = (viewId: number) => windows.find(({ views }) => views.some(({ id }) => id === viewId))
 
-  /** The view that gets keys: the one that was given them, and while that is hidden, the largest. */
+  /** The view that receives keys: the one focused last, or the largest while that one is hidden. */
   function focusedView(): DrawnView | null {
     const window = front()
     const chosen = window?.views.find((view) => view.id === focused.get(window.id) && isShown(view))
@@ -46,7 +46,7 @@ export function createScene() {
     },
     windowIds: () => windows.map(({ id }) => id),
     views: () => windows.flatMap(({ views }) => views),
-    /** The window that input goes to: the last child, else the main window. */
+    /** The window that receives input: the last child window, or the main window. */
     frontId: () => front()?.id ?? null,
     focusedView,
     /** The view after the focused one in tab order, or the one before it. */
@@ -60,8 +60,8 @@ export function createScene() {
       const window = windowOf(viewId)
       if (window) focused.set(window.id, viewId)
     },
-    /** The records that the page draws from. */
-    picture: (): SceneWindow[] =>
+    /** The windows as the clients draw them. */
+    toMessage: (): LayoutWindow[] =>
       windows.map(({ id, parentId, title, background, width, height, views }) => ({
         id,
         parentId,

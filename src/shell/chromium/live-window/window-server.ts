@@ -20,16 +20,16 @@ const CONTENT_TYPES: Record<string, string> = {
 const BLANK_PAGE = '<!doctype html><html lang="ko"><meta charset="utf-8"><title>clipboard</title></html>'
 
 export interface WindowServer {
-  /** The address of the page, with the key that lets a browser in. */
+  /** The address of the page, with the secret key that grants access. */
   readonly url: string
-  /** A file that a page can be promised before the real ones have arrived. */
+  /** An empty file that stands for dragged files until their upload. */
   readonly placeholder: string
   close(): Promise<void>
 }
 
 /**
- * Serves the live window's page on loopback, takes files that are dropped or pasted, and opens the line to the page.
- * The key stands in the path, so it reaches no other server and needs no cookie.
+ * Serves the live window's page on loopback, receives uploads of dropped or pasted files, and accepts the WebSocket.
+ * The key is in the path, so that it is sent to no other server and needs no cookie.
  */
 export async function createWindowServer(
   onSocket: (socket: WebSocket) => void,
@@ -44,7 +44,7 @@ export async function createWindowServer(
     icons: join(built, 'renderer/icons'),
   }
 
-  /** The path behind the key; null for everyone else. */
+  /** The path after the key; null for a request that isn't allowed. */
   const allowedPath = (request: IncomingMessage): string | null => {
     const { host, origin } = request.headers
     if (host !== `127.0.0.1:${port}` && host !== `localhost:${port}`) return null
@@ -103,7 +103,7 @@ export async function createWindowServer(
 
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 32 * 1024 * 1024 })
   server.on('upgrade', (request, socket, head) => {
-    // Anybody may connect here and hang up.
+    // Any local program may connect here and disconnect early.
     socket.on('error', () => {})
     if (allowedPath(request) !== 'line') return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, onSocket)
@@ -119,7 +119,7 @@ export async function createWindowServer(
     placeholder,
     close() {
       closed ??= (async () => {
-        // A page that doesn't answer the goodbye must not hold up the end of the app.
+        // A client that doesn't answer the close frame must not delay the quit.
         const timer = setTimeout(() => {
           for (const socket of sockets.clients) socket.terminate()
         }, 500)

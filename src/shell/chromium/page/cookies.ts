@@ -4,7 +4,7 @@ import type { ShellCookie, ShellCookies } from '../../shell.js'
 import { shellEvent } from '../shell-event.js'
 import type { KeptRecords } from './kept-records.js'
 
-/** A cookie as the DevTools protocol tells of it. */
+/** A cookie in the DevTools protocol. */
 export interface BrowserCookie {
   name: string
   value: string
@@ -24,8 +24,8 @@ export interface BrowserCookie {
 type CookieChange = Partial<BrowserCookie> & { name: string; value: string }
 type Call = <Result>(method: string, parameters: object) => Promise<Result>
 
-/** Servers and pages set cookies without a word, so the app looks after them. */
-const LOOK_MS = 1_000
+/** The protocol has no event for cookie changes, so they are polled. */
+const POLL_MS = 1_000
 
 const SAME_SITE = { Strict: 'strict', Lax: 'lax', None: 'no_restriction' } as const
 const sameSiteOf = { unspecified: undefined, no_restriction: 'None', lax: 'Lax', strict: 'Strict' } as const
@@ -62,7 +62,7 @@ function isUnder(host: string, domain: string) {
   return host === bare || host.endsWith(`.${bare}`)
 }
 
-/** Whether a request to the address would carry the cookie. */
+/** Returns true if a request to the address would send the cookie. */
 function goesTo(address: string, { domain, path, secure }: BrowserCookie) {
   const { hostname, pathname, protocol } = new URL(address)
   const isHere = domain.startsWith('.') ? isUnder(hostname, domain) : hostname === domain
@@ -71,7 +71,7 @@ function goesTo(address: string, { domain, path, secure }: BrowserCookie) {
   return isHere && isBelow && (isSafe || !secure)
 }
 
-/** The cookies of one partition. Those with a date outlive the app when there is a place to keep them. */
+/** The cookies of one partition. Persistent ones are stored in `kept`, unless that is null. */
 export function createCookies(
   call: Call,
   createContext: () => Promise<string>,
@@ -79,8 +79,8 @@ export function createCookies(
 ) {
   const events = new EventEmitter().setMaxListeners(0)
   let known = new Map<string, BrowserCookie>()
-  let looking: Promise<void> | null = null
-  let lookAgain = false
+  let refreshing: Promise<void> | null = null
+  let refreshAgain = false
 
   const write = async (cookies: CookieChange[], browserContextId: string) => {
     await call('Storage.setCookies', { cookies, browserContextId })
@@ -88,7 +88,7 @@ export function createCookies(
   const contextId = createContext().then(async (id) => {
     const cookies = [...(kept?.read().values() ?? [])].filter((cookie) => !isExpired(cookie))
     known = new Map(cookies.map((cookie) => [keyOf(cookie), cookie]))
-    // One cookie that the browser won't have any more must not cost the others.
+    // One cookie that the browser rejects must not cost the others.
     if (cookies.length > 0) {
       await write(cookies, id).catch(() => Promise.allSettled(cookies.map((cookie) => write([cookie], id))))
     }
@@ -103,7 +103,7 @@ export function createCookies(
     return cookies
   }
 
-  const tell = (cookie: BrowserCookie, cause: string, removed: boolean) =>
+  const emitChange = (cookie: BrowserCookie, cause: string, removed: boolean) =>
     events.emit('changed', shellEvent(), toShell(cookie), cause, removed)
 
   function compare(cookies: BrowserCookie[]) {
@@ -112,46 +112,46 @@ export function createCookies(
     for (const [key, cookie] of before) {
       if (known.has(key)) continue
       kept?.set(key, undefined)
-      tell(cookie, isExpired(cookie) ? 'expired' : 'explicit', true)
+      emitChange(cookie, isExpired(cookie) ? 'expired' : 'explicit', true)
     }
     for (const [key, cookie] of known) {
       const old = before.get(key)
       if (old && JSON.stringify(old) === JSON.stringify(cookie)) continue
       if (!cookie.session) kept?.set(key, cookie)
       else if (old && !old.session) kept?.set(key, undefined)
-      if (old) tell(old, 'overwrite', true)
-      tell(cookie, 'inserted', false)
+      if (old) emitChange(old, 'overwrite', true)
+      emitChange(cookie, 'inserted', false)
     }
   }
 
-  /** Finds out what has changed and tells of it. A call during a look gets one that begins after it. */
-  async function look(): Promise<void> {
-    if (looking) {
-      lookAgain = true
-      return looking
+  /** Reads the cookies and emits an event for each change. A call during a refresh starts another one after it. */
+  async function refresh(): Promise<void> {
+    if (refreshing) {
+      refreshAgain = true
+      return refreshing
     }
-    looking = (async () => {
+    refreshing = (async () => {
       do {
-        lookAgain = false
+        refreshAgain = false
         compare(await readAll())
-      } while (lookAgain)
+      } while (refreshAgain)
     })().finally(() => {
-      looking = null
+      refreshing = null
     })
-    return looking
+    return refreshing
   }
-  const timer = setInterval(() => void look().catch(() => clearInterval(timer)), LOOK_MS)
+  const timer = setInterval(() => void refresh().catch(() => clearInterval(timer)), POLL_MS)
   timer.unref()
 
   async function change(cookies: CookieChange[]) {
     await write(cookies, await contextId)
-    await look()
+    await refresh()
   }
 
   const cookies: ShellCookies = {
     async get({ url, name, domain }) {
-      // A change is told before anybody can read it.
-      await look()
+      // The events of a change are emitted before it can be read.
+      await refresh()
       return [...known.values()]
         .filter((cookie) => name === undefined || cookie.name === name)
         .filter((cookie) => domain === undefined || isUnder(cookie.domain.replace(/^\./, ''), domain))
@@ -160,7 +160,7 @@ export function createCookies(
     },
     async set({ url, name = '', value = '', domain, path, secure = false, httpOnly, expirationDate, sameSite }) {
       const { hostname, pathname } = new URL(url)
-      // A domain means all hosts below it, whether it begins with a dot or not.
+      // A domain includes its subdomains, with or without a leading dot.
       const host = domain?.replace(/^\./, '')
       const wide = host && host !== 'localhost' && !isIP(host)
       await change([
@@ -181,7 +181,7 @@ export function createCookies(
       if (gone.length > 0) await change(gone.map((cookie) => ({ ...cookie, expires: 1 })))
     },
     async flushStore() {
-      await look()
+      await refresh()
       kept?.flush()
     },
     on: events.on.bind(events),
@@ -190,9 +190,9 @@ export function createCookies(
 
   return {
     cookies,
-    /** The browser context that these cookies belong to, once they are in it. */
+    /** Resolves with the browser context once the stored cookies are restored in it. */
     contextId,
-    look: () => void look().catch(() => {}),
+    refresh: () => void refresh().catch(() => {}),
     dispose: () => clearInterval(timer),
   }
 }

@@ -7,8 +7,8 @@ const MAKE_INPUT = `Object.assign(document.createElementNS('http://www.w3.org/19
 const DELIVER = 'async function () { deliver(await this.files[0].text()); return true }'
 
 /**
- * Hands a long text to a page's relay through a file input that is in no document, and returns whether it arrived. As an
- * argument of a command it would be converted several times and then compiled as a script, at a few megabytes a second.
+ * Passes a long text to a page's relay through a detached file input. Returns true if it arrived. As an argument of a
+ * command it would be converted several times and then compiled as a script, at a few megabytes a second.
  */
 export async function deliverByFile(page: PageTarget, contextId: number, text: string) {
   const folder = childProcesses.makeTemporaryFolder('wfd-message-')
@@ -24,7 +24,7 @@ export async function deliverByFile(page: PageTarget, contextId: number, text: s
     const call = { objectId, functionDeclaration: DELIVER, awaitPromise: true, silent: true }
     return (await page.call<{ result: { value?: unknown } }>('Runtime.callFunctionOn', call)).result.value === true
   } finally {
-    if (objectId) page.tell('Runtime.releaseObject', { objectId })
+    if (objectId) page.send('Runtime.releaseObject', { objectId })
     folder.remove()
   }
 }

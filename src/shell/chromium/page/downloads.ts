@@ -19,15 +19,15 @@ async function move(from: string, to: string) {
   try {
     await rename(from, to)
   } catch {
-    // Another disk.
+    // The target is on another disk.
     await copyFile(from, to)
   }
 }
 
-/** Lets the user say where a download goes, as Electron does when the app doesn't decide. */
+/** Asks the user where to save each download, as Electron does by default. */
 export function createDownloads(
   { call, on }: BrowserTargets,
-  /** Holds what is on its way. */
+  /** Holds unfinished downloads. */
   folder: string,
   { chooseFile, log }: { chooseFile: ChooseFile; log(text: string): void },
 ) {

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 
-/** A file as a page sees it, and where it lies. */
+/** A file as a page sees it, with its path. */
 export interface GivenFile {
   name: string
   size: number

@@ -1,4 +1,4 @@
-/** Zoom factors of one partition. Pages of one host share theirs; an address without a host has its own. */
+/** Zoom factors of one partition, by host; by URL for URLs without a host. */
 export function createHostZooms() {
   const factors = new Map<string, number>()
   const listeners = new Set<() => void>()

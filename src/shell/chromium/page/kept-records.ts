@@ -4,14 +4,14 @@ import { changeFile } from '../../../base/change-file.js'
 import { messageOf } from '../../../shared/message-of.js'
 import type { Shell } from '../../shell.js'
 
-/** Changes of one moment are written together. */
+/** Changes within this time are written together. */
 const DELAY_MS = 500
 
 export type RecordsCipher = Pick<Shell['safeStorage'], 'encryptString' | 'decryptString'>
 
 /**
- * Keeps named values in one encrypted file. Several running copies of the app may share it: each adds its own changes
- * to what the others have written.
+ * Stores named values in one encrypted file. Several instances of the app may share it: each merges its own changes
+ * into the file.
  */
 export function createKeptRecords<Value>(
   path: string,
@@ -19,7 +19,7 @@ export function createKeptRecords<Value>(
   log: (text: string) => void,
   delayMs = DELAY_MS,
 ) {
-  /** Not written yet; undefined for what is gone. */
+  /** Unsaved changes; undefined for a removed value. */
   let changes = new Map<string, Value | undefined>()
   let timer: NodeJS.Timeout | null = null
 
@@ -65,7 +65,7 @@ export function createKeptRecords<Value>(
 
   return {
     read: () => new Map(Object.entries(merged())),
-    /** Written soon; `undefined` removes. */
+    /** Saves with a short delay. `undefined` removes the value. */
     set(name: string, value: Value | undefined) {
       changes.set(name, value)
       timer ??= setTimeout(flush, delayMs)

@@ -12,14 +12,14 @@ interface Frame {
   unreachableUrl?: string
 }
 
-/** A document that a frame asks for, held until it is answered. */
+/** A paused request for a frame's document. */
 export interface DocumentRequest {
   requestId: string
   frameId: string
   request: { url: string; urlFragment?: string }
-  /** Set when a server sent the frame here. */
+  /** Set after a redirect. */
   redirectedRequestId?: string
-  /** Set on the way back, when there is an answer or none can be had. */
+  /** Set in the response stage, when there is a response or an error. */
   responseStatusCode?: number
   responseErrorReason?: string
 }
@@ -35,8 +35,8 @@ interface Committed {
 const ABORTED = failureNamed('ERR_ABORTED')
 
 /**
- * Follows where the frames of a page go, tells of it in Electron's events and their order, and lets listeners stop
- * what the page or a server starts.
+ * Tracks the navigations of a page's frames and emits Electron's events in Electron's order. Listeners can prevent
+ * navigations that the page or a server starts.
  */
 export function createNavigation(
   page: PageTarget,
@@ -47,13 +47,18 @@ export function createNavigation(
   }: {
     /** Before a load that the app starts. */
     beforeLoad(url: string): Promise<void>
-    /** While a document of the main frame is held. The page answers no command until it has arrived, so none may be waited for. */
+    /**
+     * While a document of the main frame is paused. The page answers no command until the navigation is committed, so
+     * don't await one.
+     */
     beforeDocument(url: string): Promise<void>
   },
 ) {
-  /** Frames that their page sends somewhere. The app's own loads are not among them. */
+  /** Frames with a navigation that the page has started, not the app. */
   const sentByPage = new Set<string>()
-  /** On the way, and not told of yet: a page that refuses to unload keeps them from starting. */
+  /**
+   * Navigations without a `did-start-navigation` event so far: a page that refuses to unload cancels them before it.
+   */
   const starting = new Map<string, string>()
   const loading = new Set<string>()
   /** Why loads of the main frame failed, by loader. */
@@ -76,7 +81,7 @@ export function createNavigation(
   }
 
   function stopLoading(frameId: string) {
-    // It may have stopped without a new document.
+    // Loading may stop without a new document.
     if (isMain(frameId)) mainLoader = committed.loaderId
     if (loading.delete(frameId) && loading.size === 0) events.emit('did-stop-loading')
   }
@@ -84,14 +89,17 @@ export function createNavigation(
   const fail = (failure: LoadFailure, to: string, isMainFrame: boolean) =>
     events.emit('did-fail-load', shellEvent(), failure.code, failure.description, to, isMainFrame)
 
-  /** The empty page that every view begins with is no place to go back to, and would keep a page from closing itself. */
+  /**
+   * Removes a view's initial empty page from the history: the user must not go back to it, and it would keep a page
+   * from closing itself.
+   */
   function forgetEmptyPage() {
     if (!remembersEmptyPage) return
     page.call('Page.resetNavigationHistory').then(
       () => {
         remembersEmptyPage = false
       },
-      // Right after a document has arrived the browser may refuse. It is asked again when that is parsed.
+      // The browser may refuse right after a navigation. Retried when the document is parsed.
       () => {},
     )
   }
@@ -160,7 +168,7 @@ export function createNavigation(
   })
   page.onEnd(() => settle(ABORTED))
 
-  /** For failures that only the browser's own error page can name. Its text is not the app's and goes away. */
+  /** Reads the failure from the browser's error page, which is its only source, and removes the page's text. */
   async function replaceErrorPage(to: string) {
     const expression = `(() => {
       const name = globalThis.loadTimeDataRaw?.errorCode ?? ''
@@ -173,7 +181,7 @@ export function createNavigation(
     fail(failureNamed(result.value || 'ERR_FAILED'), to, true)
   }
 
-  /** Says whether a held document request may go on. */
+  /** Returns true if a paused document request may continue. */
   async function mayLoad(asked: DocumentRequest): Promise<boolean> {
     const { frameId, request, redirectedRequestId, responseErrorReason, responseStatusCode } = asked
     const to = request.url + (request.urlFragment ?? '')
@@ -185,7 +193,7 @@ export function createNavigation(
         fail(failure, to, false)
         return true
       }
-      // Stopped here, the page that stands there stays, and no error page shows up for a moment.
+      // Cancelling here keeps the current page, without a flash of the browser's error page.
       failures.set(mainLoader, failure)
       if (failure.code !== ABORTED.code) fail(failure, to, true)
       return false
@@ -216,7 +224,7 @@ export function createNavigation(
       url: to,
     })
     if (errorText) throw pageLoadError(failures.get(loaderId ?? '') ?? failureNamed(errorText), to)
-    // Only the fragment was new.
+    // Only the fragment has changed.
     if (!loaderId || (committed.loaderId === loaderId && committed.finished)) return
     if (mainLoader !== loaderId) throw pageLoadError(ABORTED, to)
     await new Promise<void>((resolve, reject) => {
@@ -224,7 +232,7 @@ export function createNavigation(
     })
   }
 
-  /** Loads the entry that a restored history stands on. */
+  /** Loads the active entry of a restored history. */
   async function loadRestored(to: string) {
     isRestored = true
     await new Promise<void>((resolve, reject) => {
@@ -241,7 +249,7 @@ export function createNavigation(
   return {
     mayLoad,
     loadRestored,
-    /** The main frame's next document won't load. */
+    /** Cancels the main frame's next navigation. */
     stopNext() {
       nextStops = true
     },
@@ -254,11 +262,11 @@ export function createNavigation(
     get isLoadingMainFrame() {
       return loading.has(page.mainFrameId)
     },
-    /** Tells the main frame's documents apart. */
+    /** Identifies the main frame's current document. */
     get documentId() {
       return committed.loaderId
     },
-    /** Resolves when the page has loaded; fails like Electron's `loadURL`. Nobody has to listen. */
+    /** Resolves when the page has loaded; rejects like Electron's `loadURL`. The rejection needn't be handled. */
     load(to: string): Promise<void> {
       const loaded = load(to)
       loaded.catch(() => {})

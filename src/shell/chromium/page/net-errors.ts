@@ -1,4 +1,4 @@
-/** Chromium's error numbers for what can happen to a page load, by the names that the DevTools protocol gives them. */
+/** Chromium's error codes for page loads, by their names in the DevTools protocol. */
 const CODES: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -41,7 +41,7 @@ const CODES: Record<string, number> = {
   ERR_HTTP2_PROTOCOL_ERROR: -337,
 }
 
-/** The reasons of the interception domain, which are coarser. "Failed" stands for everything that it has no word for. */
+/** The error reasons of the Fetch domain, which are coarser. "Failed" covers all others. */
 const REASONS: Record<string, string> = {
   Aborted: 'ERR_ABORTED',
   TimedOut: 'ERR_TIMED_OUT',
@@ -69,13 +69,13 @@ export function failureNamed(name: string): LoadFailure {
   return { code: CODES[description] ?? CODES.ERR_FAILED!, description }
 }
 
-/** null when the reason leaves open what happened. */
+/** Returns null for an unspecific reason. */
 export function failureOfReason(reason: string): LoadFailure | null {
   const name = REASONS[reason]
   return name ? failureNamed(name) : null
 }
 
-/** The error with which a load that was asked for ends. */
+/** The error with which `loadURL` rejects. */
 export function pageLoadError({ code, description }: LoadFailure, url: string) {
   return Object.assign(new Error(`${description} (${code}) loading '${url}'`), { code: description, errno: code, url })
 }

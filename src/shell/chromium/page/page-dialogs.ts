@@ -9,8 +9,8 @@ interface OpeningDialog {
 }
 
 /**
- * Answers the questions by which a page stops itself. Whether a page may be left is decided by the app's listeners,
- * at once; `alert` and `confirm` are shown in the window.
+ * Handles the dialogs that block a page. The app's listeners decide synchronously about `beforeunload`; `alert` and
+ * `confirm` are shown in the window.
  */
 export function createPageDialogs(
   page: PageTarget,
@@ -20,12 +20,12 @@ export function createPageDialogs(
     keepPage,
   }: {
     show(options: MessageBoxOptions): Promise<{ response: number }>
-    /** Stops the navigation that begins now. */
+    /** Cancels the navigation that has just begun. */
     keepPage(): void
   },
 ) {
   let open: { closed: AbortController; stays: boolean } | null = null
-  const answer = (accept: boolean) => page.tell('Page.handleJavaScriptDialog', { accept })
+  const answer = (accept: boolean) => page.send('Page.handleJavaScriptDialog', { accept })
 
   page.on<OpeningDialog>('Page.javascriptDialogOpening', async ({ type, message }) => {
     const asked = { closed: new AbortController(), stays: false }
@@ -36,7 +36,7 @@ export function createPageDialogs(
       asked.stays = !leave.defaultPrevented
       return answer(leave.defaultPrevented)
     }
-    // As in Electron: a page can't ask for text this way.
+    // As in Electron, `prompt` is not supported.
     if (type === 'prompt') return answer(false)
     const buttons = type === 'alert' ? ['확인'] : ['확인', '취소']
     const { response } = await show({
@@ -49,7 +49,7 @@ export function createPageDialogs(
     if (open === asked) answer(response === 0)
   })
   page.on<{ result: boolean }>('Page.javascriptDialogClosed', ({ result }) => {
-    // Another DevTools client was faster and let the page go. The app's word counts.
+    // Another DevTools client has accepted the dialog first. The app's decision has priority.
     if (open?.stays && result) keepPage()
     open?.closed.abort()
     open = null

@@ -1,9 +1,9 @@
 import type { EventEmitter } from 'node:events'
 
-/** As long as Electron waits for a page that got a key or a click. */
-const PATIENCE_MS = 30_000
+/** Electron's time limit for a page's response to an input event. */
+const UNRESPONSIVE_MS = 30_000
 
-/** Notices a page that leaves a person's input unanswered. */
+/** Emits `unresponsive` when a page doesn't respond to the user's input, and `responsive` when it does again. */
 export function createPageHealth(events: EventEmitter, dialogs: { readonly isOpen: boolean }) {
   let silent = 0
 
@@ -12,11 +12,11 @@ export function createPageHealth(events: EventEmitter, dialogs: { readonly isOpe
       if (!method.startsWith('Input.')) return answer
       let late = false
       const timer = setTimeout(() => {
-        // A page that asks something waits for the person, not the other way round.
+        // A page with an open dialog waits for the user.
         if (dialogs.isOpen) return
         late = true
         if (++silent === 1) events.emit('unresponsive')
-      }, PATIENCE_MS)
+      }, UNRESPONSIVE_MS)
       const answered = () => {
         clearTimeout(timer)
         if (late && --silent === 0) events.emit('responsive')

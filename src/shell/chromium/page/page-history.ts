@@ -11,8 +11,8 @@ interface History {
 }
 
 /**
- * The protocol can't set a page's history, so this visits each entry and answers it with an empty document. No server is
- * asked. It ends on the entry at `index`.
+ * The protocol can't set a page's history, so this navigates to each entry and fulfils the request with an empty
+ * document, without any server. It ends on the entry at `index`.
  */
 async function replay(session: DevToolsSession, entries: readonly NavigationEntry[], index: number) {
   let title = ''
@@ -46,7 +46,7 @@ async function replay(session: DevToolsSession, entries: readonly NavigationEntr
     for (const [place, entry] of entries.entries()) {
       await visit(entry, 'Page.navigate', { url: entry.url })
       if (place === 0) await session.call('Page.resetNavigationHistory')
-      // The same address twice in a row makes one entry.
+      // Two equal addresses in a row become one entry.
       if (place === index) wanted = (await session.call<History>('Page.getNavigationHistory')).currentIndex
     }
     const made = await session.call<History>('Page.getNavigationHistory')
@@ -62,18 +62,18 @@ export function createPageHistory(
   page: PageTarget,
   events: EventEmitter,
   navigation: Navigation,
-  /** Opens the page; resolves when it can load. */
+  /** Opens the page; resolves when it is ready to load. */
   prepare: () => Promise<void>,
 ) {
   let history: History = { currentIndex: 0, entries: [] }
   /** By address. */
   const states = new Map<string, string>()
 
-  /** Where the last step back or forward leads. */
+  /** The index to which the last `goBack` or `goForward` leads. */
   let target: number | undefined
 
   async function read() {
-    // Whoever hears of the arrival may take the next step before the browser has answered.
+    // A listener of the navigation may already navigate again before the browser has responded.
     if (target !== undefined && history.entries[target]?.url === navigation.url) {
       history.currentIndex = target
       target = undefined
@@ -83,16 +83,16 @@ export function createPageHistory(
       if (url !== navigation.url && !history.entries.some((entry) => entry.url === url)) states.delete(url)
     }
   }
-  // Right after a new document has arrived the browser may refuse to be asked, so it is asked again when that is parsed.
+  // Right after a navigation the browser may refuse the command, so it is repeated when the document is parsed.
   for (const event of ['did-navigate', 'dom-ready', 'did-navigate-in-page', 'page-title-updated']) {
     events.on(event, () => void read().catch(() => {}))
   }
   async function go(step: number) {
-    // A step right after a navigation would be counted from the entry before it.
+    // Right after a navigation the known index is outdated.
     await read().catch(() => {})
     target = history.currentIndex + step
     const entry = history.entries[target]
-    if (entry) page.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+    if (entry) page.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
   const navigationHistory: ShellWebContents['navigationHistory'] = {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { preloadScript, RELAY_LINE, RELAY_WORLD, relayScript } from '../preload/page-scripts.js'
+import { preloadScript, RELAY_BINDING, RELAY_WORLD, relayScript } from '../preload/page-scripts.js'
 import { valueCodec } from '../preload/value-codec.js'
 import { deliverByFile } from './deliver-by-file.js'
 import type { GivenFile } from './given-files.js'
 import type { PageTarget } from './page-target.js'
 
-/** From this length on, a file is the faster way into a page. */
+/** From this length, transfer by file is faster. */
 const LONG_BATCH = 256 * 1024
 
 interface ExecutionContext {
@@ -15,8 +15,8 @@ interface ExecutionContext {
 }
 
 /**
- * The line between the preload script of one page and the main process. Messages keep their order in both directions
- * and travel in batches as soon as there are many.
+ * The message channel between the preload script of one page and the main process. Messages keep their order in both
+ * directions and are sent in batches.
  */
 export function createPageMessages(
   page: PageTarget,
@@ -25,7 +25,7 @@ export function createPageMessages(
 ) {
   const secret = randomUUID()
   let context: number | null = null
-  /** Counted, because a new process numbers its contexts from the start. */
+  /** A counter, since a new renderer process reuses context ids. */
   let documents = 0
   let waiting: string[] = []
   let sending = false
@@ -36,7 +36,7 @@ export function createPageMessages(
     if (name !== RELAY_WORLD || auxData?.frameId !== page.mainFrameId) return
     context = id
     documents += 1
-    // What waits was meant for the document before this one.
+    // Queued messages were meant for the previous document.
     waiting = known ? [known] : []
     void flush()
   })
@@ -48,7 +48,7 @@ export function createPageMessages(
   )
   page.on('Runtime.executionContextsCleared', () => forget(null))
   page.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (event) => {
-    if (event.name !== RELAY_LINE || event.executionContextId !== context) return
+    if (event.name !== RELAY_BINDING || event.executionContextId !== context) return
     for (const message of valueCodec.decode(event.payload) as unknown[][]) receive(message)
   })
 
@@ -70,11 +70,11 @@ export function createPageMessages(
     if (sending) return
     sending = true
     while (waiting.length > 0 && context !== null) {
-      // Before the messages: a page that hears of a change and asks gets the new answer.
+      // Before the messages: a page that is notified of a change and then queries it must get the new answer.
       refresh()
       const batch = `[${waiting.join()}]`
       waiting = []
-      // A failure means that the document has gone, and whoever waited for this with it.
+      // Fails only when the document has been replaced, and then the messages are obsolete.
       await deliver(context, batch).catch(() => {})
     }
     sending = false
@@ -87,11 +87,11 @@ export function createPageMessages(
         { source: preloadScript(secret, preload) },
       ].map((script) => page.call<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', script)),
     )
-    for (const identifier of await before) page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    for (const identifier of await before) page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     return added.map(({ identifier }) => identifier)
   }
 
-  /** Brings the answers that are kept ready up to date, in the page and for its next document. */
+  /** Updates the cached answers in the page, and in the scripts for its next document. */
   function refresh() {
     const latest = answers()
     if (latest === known) return
@@ -103,10 +103,10 @@ export function createPageMessages(
 
   return {
     start() {
-      page.tell('Runtime.addBinding', { name: RELAY_LINE, executionContextName: RELAY_WORLD })
+      page.send('Runtime.addBinding', { name: RELAY_BINDING, executionContextName: RELAY_WORLD })
       refresh()
     },
-    /** Resolves when the next document would begin with the latest answers. */
+    /** Resolves when the next document is going to start with the latest answers. */
     async ready() {
       refresh()
       await scripts
@@ -116,8 +116,8 @@ export function createPageMessages(
       waiting.push(valueCodec.encode(['message', ...message]))
       void flush()
     },
-    /** Tells the page where the files lie that it gets next; resolves once it knows. */
-    async knowFiles(files: readonly GivenFile[]) {
+    /** Sends the page the paths of the files that it is about to receive; resolves when they have arrived. */
+    async sendFilePaths(files: readonly GivenFile[]) {
       if (context !== null) await deliver(context, `[${valueCodec.encode(['files', files])}]`).catch(() => {})
     },
   }

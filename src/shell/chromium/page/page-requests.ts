@@ -9,12 +9,12 @@ interface HeldRequest extends DocumentRequest {
   request: { url: string; urlFragment?: string; method: string; headers: Record<string, string> }
 }
 
-/** What a scheme must be registered with to answer a kind of request. */
+/** The privilege that a scheme needs for a type of request. */
 const NEEDED: Record<string, keyof SchemePrivileges> = { Media: 'stream', Fetch: 'supportFetchAPI' }
 
 /**
- * Holds the requests that the app has a say in: documents, and everything on its own URL schemes. All others pass
- * without a stop.
+ * Intercepts the requests that the app decides about: documents, and everything on its own URL schemes. Other requests
+ * are not paused.
  */
 export function createPageRequests(
   page: PageTarget,
@@ -22,13 +22,13 @@ export function createPageRequests(
   privileges: ReadonlyMap<string, SchemePrivileges>,
   mayLoad: (request: DocumentRequest) => Promise<boolean>,
 ) {
-  /** The reply carries the whole file: ranges aren't asked for here. */
+  /** The reply always has the whole body: intercepted requests ask for no ranges. */
   async function fulfil({ requestId, request }: HeldRequest, handler: SchemeHandler) {
     let response: Response
     try {
       response = await handler(new Request(request.url, { headers: request.headers }))
     } catch {
-      return page.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+      return page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
     }
     const body = Buffer.from(await response.arrayBuffer())
     const responseHeaders = [...response.headers].map(([name, value]) => ({ name, value }))
@@ -43,22 +43,22 @@ export function createPageRequests(
     if (handler) {
       const needed = NEEDED[held.resourceType]
       if (!needed || privileges.get(scheme)?.[needed]) return fulfil(held, handler)
-      return page.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+      return page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
     }
     if (await mayLoad(held)) await page.call('Fetch.continueRequest', { requestId })
     else await page.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
-  // An error here means that the request has gone with its page.
+  // Fails only when the request has been cancelled or its page closed.
   page.on<HeldRequest>('Fetch.requestPaused', (held) => void decide(held).catch(() => {}))
 
   return {
     start() {
       const own = [...schemes.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` }))
       const asked = { resourceType: 'Document', requestStage: 'Request' }
-      // Only a server's answer can tell of an error that the app should hear of.
+      // Needed for `did-fail-load`: network errors are reported in the response stage.
       const answered = { resourceType: 'Document', requestStage: 'Response', urlPattern: 'http*' }
-      page.tell('Fetch.enable', { patterns: [asked, answered, ...own] })
+      page.send('Fetch.enable', { patterns: [asked, answered, ...own] })
     },
   }
 }

@@ -14,14 +14,14 @@ function originOf(url: string) {
 }
 const nameOf = (origin: string, key: string) => JSON.stringify([origin, key])
 
-/** Puts values where a page has none of its own yet. */
+/** A script that sets the values that the page has not set itself. */
 const fill = (values: Map<string, string>) => `for (const [key, value] of ${JSON.stringify([...values])}) {
   if (localStorage.getItem(key) === null) localStorage.setItem(key, value)
 }`
 
 /**
- * Lets the local storage of a partition's pages outlive the browser, which keeps it in memory only. What pages change
- * is written down; an origin gets its values back before the first script of its first document in a run.
+ * Persists the local storage of a partition's pages, which the browser keeps in memory only. Changes are stored in
+ * `kept`, and restored before the first script of an origin's first document in a run.
  */
 export function createPageStorage(
   kept: KeptRecords<string>,
@@ -30,7 +30,7 @@ export function createPageStorage(
   log: (text: string) => void,
 ) {
   const values = new Map<string, Map<string, string>>()
-  /** Origins of an earlier run that haven't got their values back yet. */
+  /** Origins of an earlier run whose values are not restored yet. */
   const waiting = new Set<string>()
   const restoring = new Map<string, Promise<void>>()
   for (const [name, value] of kept.read()) {
@@ -51,12 +51,12 @@ export function createPageStorage(
     else those.set(key, value)
     kept.set(nameOf(origin, key), value)
   }
-  function writeDown(page: PageTarget) {
-    const listen = (event: string, changed: (origin: string, event: StorageEvent) => void) =>
-      page.on<StorageEvent>(`DOMStorage.${event}`, (told) => {
-        const { isLocalStorage, storageKey = '', securityOrigin } = told.storageId
-        // A frame within another site's page has a storage of its own there; that one isn't kept.
-        if (isLocalStorage && !storageKey.includes('^')) changed(originOf(securityOrigin || storageKey), told)
+  function recordChanges(page: PageTarget) {
+    const listen = (name: string, changed: (origin: string, event: StorageEvent) => void) =>
+      page.on<StorageEvent>(`DOMStorage.${name}`, (event) => {
+        const { isLocalStorage, storageKey = '', securityOrigin } = event.storageId
+        // A cross-site frame has a partitioned storage, which isn't persisted.
+        if (isLocalStorage && !storageKey.includes('^')) changed(originOf(securityOrigin || storageKey), event)
       })
     listen('domStorageItemAdded', (origin, { key, newValue }) => change(origin, key, newValue))
     listen('domStorageItemUpdated', (origin, { key, newValue }) => change(origin, key, newValue))
@@ -64,10 +64,10 @@ export function createPageStorage(
     listen('domStorageItemsCleared', (origin) => {
       for (const key of [...valuesOf(origin).keys()]) change(origin, key, undefined)
     })
-    page.tell('DOMStorage.enable')
+    page.send('DOMStorage.enable')
   }
 
-  /** An empty document of the origin, on a page that nobody sees, takes the values in. */
+  /** Sets the values through an empty document of the origin, on a hidden page. */
   async function restoreElsewhere(origin: string) {
     const { targetId, session } = await targets.open(await contextId, { hidden: true })
     session.on<{ requestId: string }>('Fetch.requestPaused', ({ requestId }) => {
@@ -86,23 +86,23 @@ export function createPageStorage(
   }
 
   return {
-    /** Forgets what was written down for the next run. */
+    /** Removes all persisted values. */
     clear() {
       for (const [origin, those] of values) for (const key of [...those.keys()]) change(origin, key, undefined)
       waiting.clear()
       kept.flush()
     },
-    /** Looks after the storage of one page. */
+    /** Persists and restores the storage of one page. */
     follow(page: PageTarget) {
-      writeDown(page)
+      recordChanges(page)
       const prepared = new Set<string>()
       return {
-        /** Before a load that the app starts: the page's next document brings the values along. */
+        /** Before a load that the app starts: a script in the page's next document restores the values. */
         async beforeLoad(url: string) {
           const origin = originOf(url)
           if (!waiting.has(origin) || prepared.has(origin)) return
           prepared.add(origin)
-          // A document that follows another one of the same origin finds what that one has left.
+          // After a navigation within the origin, the storage is up to date already.
           const source = `if ((location.protocol === 'file:' ? 'file://' : location.origin) === ${JSON.stringify(origin)}
             && !globalThis.navigation?.activation?.from) { ${fill(valuesOf(origin))} }`
           const { identifier } = await page.call<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', {
@@ -113,10 +113,10 @@ export function createPageStorage(
             if (originOf(frame.url) !== origin) return
             stop()
             waiting.delete(origin)
-            page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+            page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
           })
         },
-        /** Before any other document. Its page can't be told anything now: it answers when it has arrived. */
+        /** Before any other document. The page accepts no commands now, so another page restores the values. */
         async beforeDocument(url: string) {
           const origin = originOf(url)
           if (!waiting.has(origin) || prepared.has(origin)) return

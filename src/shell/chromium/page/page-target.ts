@@ -1,7 +1,7 @@
 import type { Rectangle } from '../../shell.js'
 import type { OpenedTarget } from '../browser/browser-targets.js'
 import type { DevToolsSession } from '../browser/devtools-connection.js'
-import type { Surroundings } from '../surface.js'
+import type { DisplaySettings } from '../surface.js'
 
 const INPUT_WITH_PLACE = /^Input\.(dispatch(Mouse|Drag|Touch)Event|emulateTouchFromMouseEvent|synthesize\w+Gesture)$/
 
@@ -10,19 +10,19 @@ interface Place {
   y: number
 }
 
-/** How a page is to look: the system's part and the app's part. */
-export interface PageLook extends Surroundings {
+/** The display settings of a page, with the app's zoom factor. */
+export interface PageAppearance extends DisplaySettings {
   zoom: number
 }
 
 /**
- * One page of the browser with its size, zoom and colours. The browser opens it with its first load; commands may be
- * given before and wait for it.
+ * One page of the browser with its size, zoom and colours. The browser opens it at its first load; earlier commands are
+ * queued.
  */
 export function createPageTarget(
   openTarget: () => Promise<OpenedTarget>,
   close: (targetId: string) => Promise<void>,
-  look: PageLook,
+  appearance: PageAppearance,
 ) {
   let session: DevToolsSession | null = null
   let size = { width: 0, height: 0 }
@@ -31,9 +31,9 @@ export function createPageTarget(
   let observed = true
   const endListeners: (() => void)[] = []
 
-  /** Input places count device pixels as soon as the page is scaled; everybody here speaks the page's own pixels. */
+  /** A scaled page takes input positions in device pixels. Callers use CSS pixels, so this converts them. */
   function scaled(method: string, parameters?: object) {
-    const scale = look.scale * look.zoom
+    const scale = appearance.scale * appearance.zoom
     if (scale === 1 || !parameters || !INPUT_WITH_PLACE.test(method)) return parameters
     const grown = <Value extends Partial<Place>>(value: Value): Value => ({
       ...value,
@@ -66,13 +66,13 @@ export function createPageTarget(
     session
       ? session.call<Result>(method, scaled(method, parameters))
       : opened.then((target) => target.session.call<Result>(method, scaled(method, parameters)))
-  /** For commands whose failure only means that the page has gone. */
-  const tell = (method: string, parameters?: object) => void call(method, parameters).catch(() => {})
+  /** For commands that fail only when the page has closed. */
+  const send = (method: string, parameters?: object) => void call(method, parameters).catch(() => {})
 
   let wasScaled = false
   let sizing = false
   let sizeAgain = false
-  /** A slide gives a size every 16 ms; a slow page gets the latest one and not all of them. */
+  /** An animation sets a size every 16 ms. A slow page gets only the latest one. */
   async function applySize(): Promise<void> {
     const { width, height } = size
     if (width <= 0 || height <= 0) return
@@ -81,20 +81,20 @@ export function createPageTarget(
       return
     }
     sizing = true
-    const { zoom } = look
-    const scale = look.scale * zoom
+    const { zoom } = appearance
+    const scale = appearance.scale * zoom
     const metrics = { width: Math.round(width / zoom), height: Math.round(height / zoom), mobile: false }
     try {
       await call('Emulation.setDeviceMetricsOverride', { ...metrics, deviceScaleFactor: scale, scale })
       if (scale !== 1 || wasScaled) {
         await call('Emulation.setVisibleSize', {
-          width: Math.round(width * look.scale),
-          height: Math.round(height * look.scale),
+          width: Math.round(width * appearance.scale),
+          height: Math.round(height * appearance.scale),
         })
       }
       wasScaled = scale !== 1
     } catch {
-      // The page has gone.
+      // The page has closed.
     }
     sizing = false
     if (!sizeAgain) return
@@ -103,32 +103,32 @@ export function createPageTarget(
   }
 
   const applyColours = () =>
-    tell('Emulation.setEmulatedMedia', {
+    send('Emulation.setEmulatedMedia', {
       features: [
-        { name: 'prefers-color-scheme', value: look.dark ? 'dark' : 'light' },
-        { name: 'prefers-reduced-motion', value: look.reducedMotion ? 'reduce' : 'no-preference' },
+        { name: 'prefers-color-scheme', value: appearance.dark ? 'dark' : 'light' },
+        { name: 'prefers-reduced-motion', value: appearance.reducedMotion ? 'reduce' : 'no-preference' },
       ],
     })
 
   return {
     opened,
-    /** Now it is needed. */
+    /** Opens the page in the browser. */
     open: () => begin(),
     call,
-    tell,
+    send,
     scaled,
-    on<Event = unknown>(method: string, hear: (event: Event) => void) {
-      const listener = (event: Event) => observed && hear(event)
+    on<Event = unknown>(method: string, listener: (event: Event) => void) {
+      const whenObserved = (event: Event) => observed && listener(event)
       let stop: (() => void) | null = null
       let stopped = false
-      if (session) stop = session.on(method, listener)
-      else opened.then((target) => !stopped && (stop = target.session.on(method, listener))).catch(() => {})
+      if (session) stop = session.on(method, whenObserved)
+      else opened.then((target) => !stopped && (stop = target.session.on(method, whenObserved))).catch(() => {})
       return () => {
         stopped = true
         stop?.()
       }
     },
-    /** Works on the page while none of its listeners hears of it. */
+    /** Runs `work` while the page's events are not passed to its listeners. */
     async unobserved(work: (session: DevToolsSession) => Promise<void>) {
       const target = await opened
       observed = false
@@ -141,7 +141,7 @@ export function createPageTarget(
     get ended() {
       return ended
     },
-    /** Empty until the page is there; events only come later. */
+    /** Empty until the page is open, which is before its first event. */
     get mainFrameId() {
       return mainFrameId
     },
@@ -151,15 +151,15 @@ export function createPageTarget(
       size = { width, height }
       void applySize()
     },
-    setLook(next: Partial<PageLook>) {
-      const before = { ...look }
-      look = { ...look, ...next }
-      if (look.scale !== before.scale || look.zoom !== before.zoom) void applySize()
-      if (look.dark !== before.dark || look.reducedMotion !== before.reducedMotion) applyColours()
+    setAppearance(next: Partial<PageAppearance>) {
+      const before = { ...appearance }
+      appearance = { ...appearance, ...next }
+      if (appearance.scale !== before.scale || appearance.zoom !== before.zoom) void applySize()
+      if (appearance.dark !== before.dark || appearance.reducedMotion !== before.reducedMotion) applyColours()
     },
     applyColours,
     get zoom() {
-      return look.zoom
+      return appearance.zoom
     },
     async close() {
       const { targetId } = await opened

@@ -2,20 +2,20 @@ import type { BrowserWindows } from '../browser/browser-windows.js'
 import type { PageTarget } from './page-target.js'
 
 /**
- * Hides a page along with its view, as Electron does: it reports "hidden", gets no animation frames and its timers are
- * throttled. With `backgroundThrottling` off the page does not notice.
+ * Hides a page along with its view, as Electron does: its `visibilityState` is "hidden", it gets no animation frames,
+ * and its timers are throttled. Without `backgroundThrottling` it stays visible.
  */
 export function createPageVisibility(page: PageTarget, windows: BrowserWindows, backgroundThrottling: boolean) {
   let shown = true
   let captures = 0
   /** A capture has been tried since the view was hidden. */
   let painted = false
-  /** What the browser has been told. */
+  /** The state last sent to the browser. */
   let visible = true
   let applied = Promise.resolve()
 
-  // A page with emulated focus counts as visible, whatever becomes of the browser's window around it.
-  const emulateFocus = () => page.tell('Emulation.setFocusEmulationEnabled', { enabled: visible })
+  // A page with emulated focus counts as visible even in a minimised window.
+  const emulateFocus = () => page.send('Emulation.setFocusEmulationEnabled', { enabled: visible })
 
   function update() {
     if (!backgroundThrottling) return applied
@@ -48,7 +48,10 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
       painted = false
       void update()
     },
-    /** A hidden view has no frame: its first capture fails and makes it paint. It is visible while it is captured. */
+    /**
+     * As in Electron, the first capture of a hidden view fails and triggers painting. The page is visible during a
+     * capture.
+     */
     async whilePainting<Result>(capture: () => Promise<Result>) {
       if (!shown && !painted) {
         painted = true
@@ -63,7 +66,7 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
         await update()
       }
     },
-    /** Resolves when the browser knows of the latest change. Only for a page that has been opened. */
+    /** Resolves when the latest change is applied. Only for a page that has been opened. */
     settled: () => applied,
   }
 }

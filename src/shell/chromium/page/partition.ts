@@ -10,21 +10,21 @@ import { createPageStorage } from './page-storage.js'
 import type { PageTarget } from './page-target.js'
 import { createPermissions } from './permissions.js'
 
-export interface PartitionParts {
+export interface PartitionDependencies {
   targets: BrowserTargets
   userDataPath: string
   cipher: RecordsCipher
   log(text: string): void
 }
 
-/** As rarely as Electron writes cookies that nobody flushes. */
+/** Electron's interval for saving cookies without an explicit flush. */
 const COOKIE_WRITE_MS = 30_000
 
 /**
- * What the pages of one partition share, in a browser context of its own. The default partition (without a name) and
- * those named "persist:…" are kept for the next run.
+ * The session that the pages of one partition share, in a browser context of its own. The default partition (without a
+ * name) and those named "persist:…" are persistent.
  */
-export function createPartition(name: string, { targets, userDataPath, cipher, log }: PartitionParts) {
+export function createPartition(name: string, { targets, userDataPath, cipher, log }: PartitionDependencies) {
   const isKept = name === '' || name.startsWith('persist:')
   const folder = join(
     userDataPath,
@@ -35,7 +35,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log, COOKIE_WRITE_MS)
     : null
   const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
-  const { cookies, contextId, look, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
+  const { cookies, contextId, refresh, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
   const storage = keptStorage && createPageStorage(keptStorage, targets, contextId, log)
   const permissions = createPermissions(targets.call, contextId)
   const schemes = new Map<string, SchemeHandler>()
@@ -52,7 +52,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     },
     setPermissionRequestHandler: permissions.setRequestHandler,
     setPermissionCheckHandler: permissions.setCheckHandler,
-    // A browser without a screen has no device chooser, so no page gets as far as this handler.
+    // A headless browser has no device chooser, so this handler would never be called.
     setDevicePermissionHandler() {},
     async clearData() {
       await targets.call('Storage.clearCookies', { browserContextId: await contextId })
@@ -72,13 +72,13 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
       return () => void schemeListeners.delete(listener)
     },
     permit: permissions.beforeDocument,
-    /** Looks after what a page leaves behind. */
+    /** Persists a page's cookies and storage. */
     follow(page: PageTarget) {
       // A sign-in usually ends in a new document.
-      page.on('Page.frameNavigated', look)
+      page.on('Page.frameNavigated', refresh)
       return storage?.follow(page)
     },
-    /** Writes down what the browser holds. */
+    /** Saves cookies and storage. */
     async save() {
       dispose()
       await cookies.flushStore().catch(() => keptCookies?.flush())

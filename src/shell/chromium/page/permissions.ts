@@ -4,7 +4,7 @@ import type { BrowserTargets } from '../browser/browser-targets.js'
 type RequestHandler = Parameters<ShellSession['setPermissionRequestHandler']>[0]
 type CheckHandler = Parameters<ShellSession['setPermissionCheckHandler']>[0]
 
-/** The browser's names, and Electron's. */
+/** Chromium's permission names with Electron's. */
 const PERMISSIONS: [name: string, permission: string, mediaType?: 'audio' | 'video'][] = [
   ['microphone', 'media', 'audio'],
   ['camera', 'media', 'video'],
@@ -30,16 +30,16 @@ const PERMISSIONS: [name: string, permission: string, mediaType?: 'audio' | 'vid
 ]
 
 /**
- * Asks the app's handlers about the permissions of a page before its document loads, since the browser can't wait for an
- * answer later. Without a handler everything is allowed, as in Electron. The browser keeps permissions by origin, so an
- * origin has what any of its open pages was granted.
+ * Calls the app's permission handlers before a page's document loads, since a headless browser can't prompt later.
+ * Without a handler everything is allowed, as in Electron. The browser stores permissions by origin, so an origin has
+ * all permissions that any of its open pages was granted.
  */
 export function createPermissions(call: BrowserTargets['call'], contextId: Promise<string>) {
   let request: RequestHandler = null
   let check: CheckHandler = null
   const granted = new Map<ShellWebContents, { origin: string; names: string[] }>()
-  /** By origin and name: what the browser has been told. */
-  const told = new Map<string, { setting: string; done: Promise<unknown> }>()
+  /** The settings sent to the browser, by origin and name. */
+  const applied = new Map<string, { setting: string; done: Promise<unknown> }>()
 
   async function grantedTo(contents: ShellWebContents, requestingUrl: string, origin: string) {
     const answers = PERMISSIONS.map(async ([name, permission, mediaType]) => {
@@ -58,12 +58,12 @@ export function createPermissions(call: BrowserTargets['call'], contextId: Promi
     const settings = PERMISSIONS.map(([name]) => {
       const key = `${origin} ${name}`
       const setting = names.includes(name) ? 'granted' : 'denied'
-      if (told.get(key)?.setting !== setting) {
+      if (applied.get(key)?.setting !== setting) {
         const asked = { permission: { name }, setting, origin, browserContextId }
-        // A browser may not know one of them.
-        told.set(key, { setting, done: call('Browser.setPermission', asked).catch(() => {}) })
+        // The browser may not support one of them.
+        applied.set(key, { setting, done: call('Browser.setPermission', asked).catch(() => {}) })
       }
-      return told.get(key)?.done
+      return applied.get(key)?.done
     })
     await Promise.all(settings)
   }

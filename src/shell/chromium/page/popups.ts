@@ -1,10 +1,10 @@
 import type { ShellWebContents, WindowOpenHandler } from '../../shell.js'
 import type { OpenedTarget } from '../browser/browser-targets.js'
 
-/** A window that a page has opened. It waits, and has asked the network for nothing yet. */
+/** A window that a page has opened. It is paused before its first request. */
 export interface Popup extends OpenedTarget {
   openerId?: string
-  /** Set when it has its first document already: the empty one, which its opener may write into. */
+  /** Set when it has loaded its initial empty document, which its opener may write into. */
   firstUrl?: string
 }
 export interface Opener {
@@ -19,12 +19,12 @@ interface PausedRequest {
 }
 
 const BLANK = 'about:blank'
-/** Scripts often open an empty window first and send it somewhere once they know where. */
+/** Scripts often open an empty window first and navigate it later. */
 const BLANK_MS = 1_000
 
-/** Lets the app say what becomes of a window that a page opens. */
+/** Asks the app's handler whether a window that a page opens is allowed. */
 export function decidePopup(popup: Popup, opener: Opener | undefined, close: () => void) {
-  // A tab that the browser has opened by itself, as for a dropped file.
+  // The browser itself has opened the tab, for example for a dropped file.
   if (!opener) return close()
   const { session } = popup
   const stops: (() => void)[] = []
@@ -39,7 +39,7 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
           .beforeDocument(request.url)
           .then(() => session.call('Fetch.continueRequest', { requestId }))
           .catch(() => {})
-      // A request that is held goes out when its window closes, so it has to fail first.
+      // Closing the window would release the paused request, so it is cancelled first.
       else session.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(close, close)
     }),
     session.on<{ frame: { url: string } }>('Page.frameNavigated', ({ frame }) => {
@@ -49,7 +49,7 @@ export function decidePopup(popup: Popup, opener: Opener | undefined, close: () 
     }),
   )
 
-  /** Returns the window's page when it stays. */
+  /** Returns the window's page if it is allowed. */
   function consider(url: string, referrer = '') {
     const answer = opener?.askWindow({ url, referrer: { url: referrer } })
     if (!opener || answer?.action !== 'allow') return null

@@ -25,29 +25,29 @@ import { createPageHistory } from './page-history.js'
 import { createPageMessages } from './page-messages.js'
 import { observePage } from './page-observer.js'
 import { createPageRequests } from './page-requests.js'
-import { createPageTarget, type PageLook } from './page-target.js'
+import { createPageTarget, type PageAppearance } from './page-target.js'
 import { createPageVisibility } from './page-visibility.js'
 import type { Partition } from './partition.js'
 import type { Popup } from './popups.js'
 
-export interface WebContentsParts {
+export interface WebContentsDependencies {
   targets: BrowserTargets
   partition: Partition
   ipc: IpcMain
-  look: PageLook
+  appearance: PageAppearance
   privileges: ReadonlyMap<string, SchemePrivileges>
-  /** Gives the page the keyboard. */
+  /** Gives the page the keyboard focus. */
   focus(id: number): void
   isFocused(id: number): boolean
-  /** For pages without a handler of their own. */
+  /** For pages without a window-open handler of their own. */
   openWindow: WindowOpenHandler
   showMessageBox(id: number, options: MessageBoxOptions): Promise<{ response: number }>
 }
 
-/** A page that has loaded holds as much waste as content, and would keep it while it rests. */
+/** After a load, about half of a page's heap is garbage, which an idle page would keep. */
 const TIDY_MS = 5_000
 
-/** A web page without a title is called by its address, as in Electron. */
+/** As in Electron, the title of a web page without one is its address. */
 function addressAsTitle(url: string) {
   if (!isWebAddress(url)) return ''
   const { host, pathname, search, hash } = new URL(url)
@@ -56,13 +56,13 @@ function addressAsTitle(url: string) {
 
 let lastId = 0
 
-/** One page of the app, with Electron's names on a page of the browser. */
-export function createWebContents(parts: WebContentsParts, preferences: WebPreferences, popup?: Popup) {
+/** Implements Electron's `webContents` on a page of the browser. */
+export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
   const { preload, backgroundThrottling = true, focusOnNavigation = true } = preferences
-  const { targets, partition, ipc, look } = parts
+  const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
-  const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, look)
+  const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
   if (popup) page.open()
   const mainFrame: ShellFrame = {
     get url() {
@@ -71,9 +71,9 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   }
   let title = ''
   let destroyed = false
-  let askWindow = parts.openWindow
+  let askWindow = dependencies.openWindow
 
-  /** The frame of a message is gone as soon as the page has another document. */
+  /** As in Electron, a message's frame is null once the page has another document. */
   function senderFrame() {
     const { documentId } = navigation
     return () => (!destroyed && navigation.documentId === documentId ? mainFrame : null)
@@ -101,9 +101,9 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   async function beforeDocument(url: string) {
     await Promise.all([storage?.beforeDocument(url), partition.permit(contents, url)])
   }
-  const requests = createPageRequests(page, partition.schemes, parts.privileges, navigation.mayLoad)
+  const requests = createPageRequests(page, partition.schemes, dependencies.privileges, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, {
-    show: (options) => parts.showMessageBox(id, options),
+    show: (options) => dependencies.showMessageBox(id, options),
     keepPage: navigation.stopNext,
   })
   const health = createPageHealth(events, dialogs)
@@ -122,7 +122,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   let tidying: NodeJS.Timeout | undefined
   events.on('did-stop-loading', () => {
     clearTimeout(tidying)
-    tidying = setTimeout(() => page.tell('HeapProfiler.collectGarbage'), TIDY_MS).unref()
+    tidying = setTimeout(() => page.send('HeapProfiler.collectGarbage'), TIDY_MS).unref()
   })
 
   function destroy() {
@@ -134,15 +134,15 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     events.emit('destroyed')
   }
   const stopSchemes = partition.onSchemes(() => requests.start())
-  const stopZooms = partition.zooms.onChange(() => page.setLook({ zoom: partition.zooms.get(navigation.url) }))
+  const stopZooms = partition.zooms.onChange(() => page.setAppearance({ zoom: partition.zooms.get(navigation.url) }))
   page.onEnd(destroy)
 
   events.prependListener('did-navigate', () => {
     title = ''
   })
   events.on('did-navigate', () => {
-    page.setLook({ zoom: partition.zooms.get(navigation.url) })
-    if (focusOnNavigation) parts.focus(id)
+    page.setAppearance({ zoom: partition.zooms.get(navigation.url) })
+    if (focusOnNavigation) dependencies.focus(id)
   })
   const history = createPageHistory(page, events, navigation, async () => {
     page.open()
@@ -152,7 +152,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
 
   const opened = page.opened.then(async ({ targetId }) => {
     targets.onCrash(targetId, (details) => events.emit('render-process-gone', shellEvent(), details))
-    for (const domain of ['Page', 'Runtime', 'DOM']) page.tell(`${domain}.enable`)
+    for (const domain of ['Page', 'Runtime', 'DOM']) page.send(`${domain}.enable`)
     page.applyColours()
     observePage(page, {
       title(latest) {
@@ -167,7 +167,7 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
     })
     messages?.start()
     requests.start()
-    // Its first, empty document only begins now, and would end any other load on the way.
+    // The initial empty document starts only now, and would abort a load that started before it.
     await page.call('Runtime.runIfWaitingForDebugger')
   })
   opened.catch(destroy)
@@ -220,12 +220,12 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
       if (hash) url.hash = hash
       return navigation.load(url.href)
     },
-    reload: () => page.tell('Page.reload'),
-    stop: () => page.tell('Page.stopLoading'),
+    reload: () => page.send('Page.reload'),
+    stop: () => page.send('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
     isLoadingMainFrame: () => navigation.isLoadingMainFrame,
-    focus: () => parts.focus(id),
-    isFocused: () => parts.isFocused(id),
+    focus: () => dependencies.focus(id),
+    isFocused: () => dependencies.isFocused(id),
     send: (channel, ...values) => messages?.send(channel, ...values),
     executeJavaScript: (code, userGesture = false) => evaluate(code, userGesture),
     async capturePage(area) {
@@ -252,19 +252,22 @@ export function createWebContents(parts: WebContentsParts, preferences: WebPrefe
   return {
     contents,
     page,
-    /** What a person does to the page: notices when it doesn't answer any more, and where its files come from. */
+    /**
+     * Dispatches the user's input to the page. Detects an unresponsive page, and sends it the paths of dropped files
+     * first.
+     */
     call<Result = unknown>(method: string, parameters?: object) {
       reportPress(method, parameters)
       const send = () => page.call<Result>(method, parameters)
       const files = filesIn(parameters)
-      // A file that arrived before its path would count as pasted, and be left out of the request.
-      return health.watch(method, messages && files.length > 0 ? messages.knowFiles(files).then(send) : send())
+      // A file without a known path would count as pasted, and be left out of the request.
+      return health.watch(method, messages && files.length > 0 ? messages.sendFilePaths(files).then(send) : send())
     },
-    tellFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
+    emitFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
     get url() {
       return navigation.url || (popup?.firstUrl ?? '')
     },
-    /** The preferences that its pop-ups get. */
+    /** The preferences that its pop-ups inherit. */
     inherited: { focusOnNavigation },
     beforeDocument,
     setShown: visibility.setShown,

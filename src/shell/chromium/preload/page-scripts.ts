@@ -1,40 +1,41 @@
 import { type Base64, createValueCodec, type ValueCodec } from './value-codec.js'
 
 /*
- * These functions run in pages and go there as text, so they use nothing from outside themselves.
+ * These functions are sent to pages as source text, so they must not use anything from outside themselves.
  *
- * A page process has two sides. The relay lives in a world of its own that no script of the page can look into, and
- * holds the line to the main process. The preload script runs in the page's world, before any script of the page; the
- * two meet through an event with a secret name and go on through a node that is in no document.
+ * Each page has two scripts. The relay runs in an isolated world, which the page's scripts can't access, and holds the
+ * DevTools binding to the main process. The preload script runs in the page's main world, before any script of the
+ * page. They find each other through an event with a secret name, and then exchange messages as events of a detached
+ * node.
  */
 
-/** The world of the relay, and of the line that only exists there. */
+/** The isolated world of the relay. The binding exists only there. */
 export const RELAY_WORLD = 'wrenfield-relay'
-export const RELAY_LINE = 'wrenfieldRelay'
+export const RELAY_BINDING = 'wrenfieldRelay'
 
-type PageEvent = { detail: string; relatedTarget: Meeting; preventDefault(): void }
-interface Meeting {
+type PageEvent = { detail: string; relatedTarget: MessageNode; preventDefault(): void }
+interface MessageNode {
   addEventListener(name: string, listener: (event: PageEvent) => void, options?: object): void
   dispatchEvent(event: unknown): boolean
 }
 interface RelayScope {
-  document: Meeting
+  document: MessageNode
   CustomEvent: new (name: string, options: { detail: string }) => unknown
   deliver?: (text: string) => void
-  [line: string]: unknown
+  [binding: string]: unknown
 }
 
-function relay(scope: RelayScope, line: string, secret: string, opening: string) {
-  // A newer opening for a document that an older one has begun already.
+function relay(scope: RelayScope, binding: string, secret: string, opening: string) {
+  // An older relay script has already run in this document: pass it the newer messages.
   if (scope.deliver) return scope.deliver(opening)
-  const send = scope[line] as (text: string) => void
+  const send = scope[binding] as (text: string) => void
   scope.document.addEventListener(
     secret,
     (event) => {
-      const meeting = event.relatedTarget
+      const node = event.relatedTarget
       event.preventDefault()
-      meeting.addEventListener('out', ({ detail }) => send(detail))
-      scope.deliver = (text) => void meeting.dispatchEvent(new scope.CustomEvent('in', { detail: text }))
+      node.addEventListener('out', ({ detail }) => send(detail))
+      scope.deliver = (text) => void node.dispatchEvent(new scope.CustomEvent('in', { detail: text }))
       scope.deliver(opening)
     },
     { once: true },
@@ -42,9 +43,9 @@ function relay(scope: RelayScope, line: string, secret: string, opening: string)
 }
 
 interface PageScope {
-  document: Meeting & { createElement(name: string): Meeting }
+  document: MessageNode & { createElement(name: string): MessageNode }
   CustomEvent: (new (name: string, options: { detail: string }) => unknown) & { prototype: object }
-  FocusEvent: new (name: string, options: { relatedTarget: Meeting; cancelable: boolean }) => unknown
+  FocusEvent: new (name: string, options: { relatedTarget: MessageNode; cancelable: boolean }) => unknown
   Uint8Array: { fromBase64(text: string): Uint8Array }
   scheduler: { postTask(task: () => void, options: { priority: 'user-blocking' }): unknown }
   console: { error(...values: unknown[]): void }
@@ -61,13 +62,13 @@ type Preload = (require: (name: string) => unknown, module: { exports: object },
 
 function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base64) => ValueCodec, preload: Preload) {
   const { CustomEvent, FocusEvent, document, console, scheduler } = scope
-  // Taken now: what the page's scripts put in their place later must not see the app's messages.
+  // Saved now, so that functions which the page's scripts replace later can't read the app's messages.
   const { apply } = Reflect
   const { postTask } = scheduler
   const { defineProperty, entries, freeze, fromEntries, getOwnPropertyDescriptor } = Object
   const detailOf = getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!
-  const meeting = document.createElement('i')
-  const { dispatchEvent } = meeting
+  const node = document.createElement('i')
+  const { dispatchEvent } = node
   const codec = makeCodec({
     encode: (bytes) => (bytes as Uint8Array & { toBase64(): string }).toBase64(),
     decode: (text) => scope.Uint8Array.fromBase64(text),
@@ -76,10 +77,10 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   const listeners = new Map<string, Listener[]>()
   let answers: Record<string, unknown> = {}
   let files: KnownFile[] = []
-  // Each message gets a task of its own, as between processes: what a page awaited goes on before it hears more.
+  // Each message is dispatched in a task of its own, as with IPC: microtasks of one message run before the next.
   const arrived: [string, ...unknown[]][] = []
   let isFirst = true
-  function hearNext() {
+  function dispatchNext() {
     const [channel, ...values] = arrived.shift()!
     for (const listener of listeners.get(channel) ?? []) {
       try {
@@ -92,9 +93,9 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   const take: Record<string, (...values: never[]) => void> = {
     message(...message: [string, ...unknown[]]) {
       arrived.push(message)
-      // The first one has the task that brought them.
-      if (isFirst) hearNext()
-      else apply(postTask, scheduler, [hearNext, { priority: 'user-blocking' }])
+      // The first one runs in the current task.
+      if (isFirst) dispatchNext()
+      else apply(postTask, scheduler, [dispatchNext, { priority: 'user-blocking' }])
       isFirst = false
     },
     answers(latest: Record<string, unknown>) {
@@ -104,7 +105,7 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
       files = [...latest, ...files].slice(0, 200)
     },
   }
-  meeting.addEventListener('in', (event) => {
+  node.addEventListener('in', (event) => {
     isFirst = arrived.length === 0
     for (const [kind, ...values] of codec.decode(apply(detailOf, event, [])) as [string, ...never[]][]) {
       take[kind]!(...values)
@@ -115,11 +116,11 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
   function flush() {
     const detail = `[${waiting.join()}]`
     waiting = []
-    apply(dispatchEvent, meeting, [new CustomEvent('out', { detail })])
+    apply(dispatchEvent, node, [new CustomEvent('out', { detail })])
   }
   const ipcRenderer = {
     send(...message: unknown[]) {
-      // All that a page sends in one go travels together.
+      // Messages of one task are sent as one batch.
       if (waiting.push(codec.encode(message)) === 1) Promise.resolve().then(flush)
     },
     sendSync(channel: string) {
@@ -165,8 +166,8 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
     throw new Error(`module not found: ${name}`)
   }
 
-  // Nobody at the meeting place: an older start of the same document has the line already.
-  if (document.dispatchEvent(new FocusEvent(secret, { relatedTarget: meeting, cancelable: true }))) return
+  // No relay handles the event: an older preload script in this document is connected already.
+  if (document.dispatchEvent(new FocusEvent(secret, { relatedTarget: node, cancelable: true }))) return
   const module = { exports: {} }
   try {
     preload(require, module, module.exports)
@@ -178,7 +179,7 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
 const inMainFrame = (call: string) => `if (window === top) { ${call} }`
 
 export function relayScript(secret: string, opening: string) {
-  const values = [RELAY_LINE, secret, opening].map((value) => JSON.stringify(value))
+  const values = [RELAY_BINDING, secret, opening].map((value) => JSON.stringify(value))
   return inMainFrame(`(${relay})(globalThis, ${values.join()})`)
 }
 

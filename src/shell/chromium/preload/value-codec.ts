@@ -6,8 +6,8 @@ export interface Base64 {
 type Tagged = { $: string; value?: unknown }
 
 /**
- * Turns what the structured clone algorithm can carry into JSON text and back. Used on both sides of the line between
- * page and main process; pages get it as text, so it stands on nothing outside itself.
+ * Converts the values that structured clone supports to JSON and back. Used by both pages and the main process. Pages
+ * get it as source text, so it must not use anything from outside itself.
  */
 export function createValueCodec(base64: Base64) {
   const kinds = {
@@ -27,7 +27,7 @@ export function createValueCodec(base64: Base64) {
       for (let index = 0; index < value.length; index++) {
         const item = pack(value[index])
         if (item === value[index]) continue
-        // Copied only when something in it needs a mark: most messages are plain already.
+        // Copied only when an item needs a tag: most messages are plain JSON already.
         if (packed === value) packed = value.slice()
         packed[index] = item
       }
@@ -125,7 +125,7 @@ export function createValueCodec(base64: Base64) {
 
 export type ValueCodec = ReturnType<typeof createValueCodec>
 
-/** The main process's end of the line. */
+/** For the main process. */
 export const valueCodec = createValueCodec({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
   // A copy: a Buffer may begin anywhere in a larger block.

@@ -2,18 +2,18 @@ import type { ToApp, ToPage } from '../protocol.js'
 
 const FIRST_WAIT_MS = 200
 const LONGEST_WAIT_MS = 2_000
-/** A shorter break isn't worth a word. */
+/** Shorter interruptions are not shown. */
 const QUIET_MS = 800
 
 const LOST = '앱과 연결이 끊겼어요. 다시 연결하고 있어요…'
 const ENDED = '앱을 끝냈어요. 이 창은 닫아도 돼요.'
 
-/** Keeps the line to the app: opens it again when it breaks, and says so when that takes longer. */
+/** The WebSocket to the app. Reconnects after an interruption, and shows a message during a longer one. */
 export function connect(on: {
   open(): void
   message(message: ToPage): void
   picture(data: ArrayBuffer): void
-  /** Null: all is well. */
+  /** The message to show; null when connected. */
   state(sentence: string | null): void
 }) {
   let socket: WebSocket | null = null
@@ -50,17 +50,17 @@ export function connect(on: {
     }
   }
   open()
-  // The font comes in parts, and by then there is nobody to bring them.
+  // The font loads in subsets on demand, which is impossible once the app is unreachable.
   void document.fonts.load('500 15px "Pretendard Variable"', LOST + ENDED)
 
   return {
-    tell(message: ToApp) {
+    send(message: ToApp) {
       socket?.send(JSON.stringify(message))
     },
   }
 }
 
-/** Brings files to the app's machine; resolves with their paths there. */
+/** Uploads files to the app's machine; resolves with their paths there. */
 export async function upload(files: readonly File[]): Promise<string[]> {
   return Promise.all(
     files.map(async (file) => {

@@ -22,7 +22,7 @@ const button = (text: string, className: string, onClick: () => void) => {
 const fits = (name: string, { extensions }: FileType) =>
   extensions.includes('*') || extensions.some((extension) => name.toLowerCase().endsWith(`.${extension.toLowerCase()}`))
 
-/** A plain dialog that walks through the folders of the app's machine. */
+/** A file dialog for the folders of the app's machine. */
 export function createFileDialog(
   dialog: HTMLDialogElement,
   question: FileQuestion,

@@ -1,6 +1,6 @@
 import type { EditCommand, MenuLine } from '../protocol.js'
 
-/** Opens one menu at a time, with keys as on any desktop. */
+/** Opens one menu at a time, with the usual keyboard navigation. */
 export function createMenus(onDone: () => void) {
   let close: (refocus?: boolean) => void = () => {}
 
@@ -43,7 +43,7 @@ export function createMenus(onDone: () => void) {
       if (refocus) onDone()
     }
     const onPress = (event: Event) => {
-      // A press in the menu bar opens another menu. Ending this one first would take the bar away under the pointer.
+      // A press in the menu bar opens another menu. Closing this one first would hide the bar under the pointer.
       if (!(event.target as Element).closest('[role=menu], [role=menubar] > button')) end()
     }
     const onBlur = () => end()
@@ -98,7 +98,7 @@ const EDIT_LINES: [EditCommand, string, string][] = [
   ['selectAll', '모두 선택', 'Ctrl+A'],
 ]
 
-/** What the right mouse button offers in a view: only what can be done there. */
+/** The context menu of a view. */
 export function editLines({
   editable,
   selection,
@@ -125,7 +125,7 @@ export function editLines({
   })
 }
 
-/** The application's menu lies out of sight until Alt is pressed by itself. */
+/** The application menu, hidden until Alt is pressed alone. */
 export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (id: number) => void, onDone: () => void) {
   let lines: MenuLine[] = []
 
@@ -150,7 +150,7 @@ export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (id: numbe
       lines = next
       hide()
     },
-    /** Called too when a menu closes, since the bar then has no more to do. */
+    /** Also called when a menu closes. */
     hide,
     toggle() {
       if (!bar.hidden || lines.length === 0) {

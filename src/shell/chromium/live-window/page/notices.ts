@@ -1,6 +1,8 @@
 const SHOWN_MS = 8_000
 
-/** Shows the app's notifications in a corner of the window; they wait while nobody is looking. */
+/**
+ * Shows the app's notifications in a corner of the window. Their timeout starts only while the window has the focus.
+ */
 export function createNotices(root: HTMLElement, answer: (id: number, clicked: boolean) => void) {
   const shown = new Map<number, { element: HTMLElement; timer?: ReturnType<typeof setTimeout> }>()
 

@@ -1,5 +1,5 @@
 import type { ToApp, ToPage, ViewReport } from '../protocol.js'
-import { calmComposedText } from './composed-text.js'
+import { removeCompositionHighlight } from './composition-highlight.js'
 import { connect } from './connection.js'
 import { createMenuBar, createMenus, editLines } from './menus.js'
 import { createNotices } from './notices.js'
@@ -10,17 +10,17 @@ import { createSystemClipboard, followTyping } from './typing.js'
 import { createWindows } from './windows.js'
 
 let focused: number | null = null
-/** For each view, where text goes in. */
+/** The caret position of each view. */
 const carets = new Map<number, Extract<ViewReport, { about: 'caret' }>>()
 
 const byId = (id: string) => document.getElementById(id) as HTMLElement
 const root = byId('windows')
-const connection = byId('connection')
+const connectionNotice = byId('connection')
 const dark = matchMedia('(prefers-color-scheme: dark)')
-const calm = matchMedia('(prefers-reduced-motion: reduce)')
+const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)')
 
-const line = connect({
-  open: () => tellSurroundings(),
+const connection = connect({
+  open: () => sendClientState(),
   message: receive,
   picture: async (data) => {
     const { view, number } = await windows.show(data, (shown, picture, density) => {
@@ -28,68 +28,68 @@ const line = connect({
       if (!caret?.field) return picture
       const { x, y, width, height } = caret.field
       const field = { x: x * density, y: y * density, width: width * density, height: height * density }
-      return calmComposedText(picture, field, caret.color)
+      return removeCompositionHighlight(picture, field, caret.color)
     })
-    tell({ type: 'drawn', view, number })
+    send({ type: 'drawn', view, number })
   },
   state(sentence) {
     if (sentence) questions.reset()
-    connection.hidden = sentence === null
-    connection.textContent = sentence
+    connectionNotice.hidden = sentence === null
+    connectionNotice.textContent = sentence
   },
 })
-const tell = (message: ToApp) => line.tell(message)
+const send = (message: ToApp) => connection.send(message)
 
-const windows = createWindows(root, (window) => tell({ type: 'close', window }))
-const typing = followTyping(byId('typing') as HTMLTextAreaElement, tell, () => menuBar.toggle())
+const windows = createWindows(root, (window) => send({ type: 'close', window }))
+const typing = followTyping(byId('typing') as HTMLTextAreaElement, send, () => menuBar.toggle())
 const clipboard = createSystemClipboard()
 const backToTyping = () => {
   menuBar.hide()
   if (!questions.isOpen()) typing.focus()
 }
 const menus = createMenus(backToTyping)
-const menuBar = createMenuBar(byId('menu-bar'), menus, (id) => tell({ type: 'menu', id }), backToTyping)
+const menuBar = createMenuBar(byId('menu-bar'), menus, (id) => send({ type: 'menu', id }), backToTyping)
 const pickers = createPickers(backToTyping)
-const notices = createNotices(byId('notices'), (id, clicked) => tell({ type: 'notice', id, clicked }))
+const notices = createNotices(byId('notices'), (id, clicked) => send({ type: 'notice', id, clicked }))
 const questions = createQuestions({
-  answer: (id, answer) => tell({ type: 'answer', id, answer }),
-  list: (id, path) => tell({ type: 'list', id, path }),
-  makeFolder: (id, path, name) => tell({ type: 'new-folder', id, path, name }),
+  answer: (id, answer) => send({ type: 'answer', id, answer }),
+  list: (id, path) => send({ type: 'list', id, path }),
+  makeFolder: (id, path, name) => send({ type: 'new-folder', id, path, name }),
   done: backToTyping,
 })
 
 document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light'
 
-// --- what the app must know of this window
-function tellSurroundings() {
-  tell({
-    type: 'surroundings',
+// --- reports to the app
+function sendClientState() {
+  send({
+    type: 'client-state',
     width: innerWidth,
     height: innerHeight,
     scale: devicePixelRatio,
     dark: dark.matches,
-    reducedMotion: calm.matches,
+    reducedMotion: reducedMotion.matches,
     visible: document.visibilityState === 'visible',
     active: document.hasFocus(),
   })
 }
-for (const type of ['resize', 'focus', 'blur']) addEventListener(type, tellSurroundings)
-for (const query of [dark, calm]) query.addEventListener('change', tellSurroundings)
-document.addEventListener('visibilitychange', tellSurroundings)
+for (const type of ['resize', 'focus', 'blur']) addEventListener(type, sendClientState)
+for (const query of [dark, reducedMotion]) query.addEventListener('change', sendClientState)
+document.addEventListener('visibilitychange', sendClientState)
 addEventListener('focus', () => {
   if (document.activeElement === document.body) typing.focus()
 })
 
-// --- what the app tells
+// --- messages from the app
 let pointer = { x: 0, y: 0 }
-followPointer(root, tell, () => typing.focus())
+followPointer(root, send, () => typing.focus())
 addEventListener('mousemove', ({ clientX, clientY }) => {
   pointer = { x: clientX, y: clientY }
 })
 
 function receive(message: ToPage) {
   switch (message.type) {
-    case 'scene':
+    case 'layout':
       windows.draw(message.windows, message.scale)
       if (message.windows[0]) followTheme(message.windows[0].background)
       focused = message.focused
@@ -117,13 +117,13 @@ function receive(message: ToPage) {
   }
 }
 
-/** Title bars, menus and dialogs take the app's theme, which need not be the system's. */
+/** Title bars, menus and dialogs use the app's theme, which may differ from the system's. */
 function followTheme(background: string) {
   const green = Number.parseInt(background.slice(3, 5), 16)
   document.documentElement.dataset.theme = green < 128 ? 'dark' : 'light'
 }
 
-/** The system shows its list of words beside the field that it types into. */
+/** The IME's candidate window opens next to the text field, which therefore follows the view's caret. */
 function placeTyping() {
   const place = focused === null ? undefined : carets.get(focused)?.place
   const box = focused === null ? undefined : windows.place(focused)
@@ -138,28 +138,28 @@ function receiveReport(view: number, report: ViewReport) {
     carets.set(view, report)
     return placeTyping()
   }
-  // Only the page that someone works in opens what the click asked for.
+  // Menus and pickers open only in the client where the user has clicked.
   if (!document.hasFocus()) return
   if (report.about === 'menu') {
     const lines = editLines(report)
     return menus.open(lines, pointer, (chosen) => {
       const command = lines.find(({ id }) => id === chosen.id)?.command
       if (command === 'paste') void pasteFromMenu()
-      else if (command) tell({ type: 'edit', command })
+      else if (command) send({ type: 'edit', command })
     })
   }
   const place = report.place
     ? { ...report.place, x: box.x + report.place.x, y: box.y + report.place.y }
     : { ...pointer, width: 160, height: 24 }
-  pickers.open(report.picker, place, (value) => tell({ type: 'picked', view, id: report.id, value }))
+  pickers.open(report.picker, place, (value) => send({ type: 'picked', view, id: report.id, value }))
 }
 
-/** Reading the clipboard without its keys needs a permission; without it, the app pastes what was copied inside it. */
+/** Reading the clipboard without a shortcut needs a permission. Without it, the app pastes from its own clipboard. */
 async function pasteFromMenu() {
   try {
-    tell({ type: 'paste', text: await navigator.clipboard.readText(), html: '', files: [] })
+    send({ type: 'paste', text: await navigator.clipboard.readText(), html: '', files: [] })
   } catch {
-    tell({ type: 'edit', command: 'paste' })
+    send({ type: 'edit', command: 'paste' })
   }
 }
 

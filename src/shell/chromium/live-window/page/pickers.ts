@@ -21,8 +21,8 @@ function fieldOf({ type, value, min, max, step }: Extract<Picker, { kind: 'value
 }
 
 /**
- * Opens the list or the calendar of a field in a view: an unseen field of the same kind lies over it, and this browser
- * opens its own list there, with its keys and its looks.
+ * Opens the list or calendar of a field in a view: an invisible field of the same type is placed over it, and this
+ * browser opens its native picker there.
  */
 export function createPickers(onDone: () => void) {
   let close = () => {}
@@ -51,11 +51,11 @@ export function createPickers(onDone: () => void) {
       close = end
       field.addEventListener('change', () => {
         onPick(field instanceof HTMLSelectElement ? field.selectedIndex : field.value)
-        // A calendar or a palette stays open while someone tries values.
+        // Date and colour pickers stay open after a change.
         if (field instanceof HTMLSelectElement) end()
       })
       const onKey = (event: KeyboardEvent) => {
-        // While the list is open, its browser keeps the keys. Once they arrive here it has closed.
+        // An open picker consumes all keys, so one that arrives here means that it has closed.
         if (!['Escape', 'Tab', 'Enter'].includes(event.key)) return
         event.preventDefault()
         end()
@@ -67,7 +67,7 @@ export function createPickers(onDone: () => void) {
       try {
         field.showPicker()
       } catch {
-        // Not allowed without a fresh click: a list can be shown whole instead.
+        // Not allowed without a recent click. A list can be shown expanded instead.
         if (!(field instanceof HTMLSelectElement)) return
         field.size = Math.min(10, Math.max(2, field.length))
         field.classList.add('shown')

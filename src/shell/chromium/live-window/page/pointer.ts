@@ -14,9 +14,9 @@ export const modifiersOf = (event: MouseEvent | KeyboardEvent): Modifiers => ({
 const viewOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('.view') : null)
 const idOf = (element: HTMLElement) => Number(element.dataset.view)
 
-/** Brings mouse, wheel and dropped files to the view that they are over. */
-export function followPointer(root: HTMLElement, tell: (message: ToApp) => void, onPress: () => void) {
-  /** The view in which a button went down gets all that follows, wherever the pointer goes. */
+/** Forwards mouse, wheel and file drop events to the view under the pointer. */
+export function followPointer(root: HTMLElement, send: (message: ToApp) => void, onPress: () => void) {
+  /** The view with a pressed button captures the pointer until the release. */
   let held: HTMLElement | null = null
   let hovered: HTMLElement | null = null
 
@@ -25,11 +25,11 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
     return { x: event.clientX - box.left, y: event.clientY - box.top }
   }
   const hover = (element: HTMLElement | null) => {
-    if (hovered && hovered !== element) tell({ type: 'leave', view: idOf(hovered) })
+    if (hovered && hovered !== element) send({ type: 'leave', view: idOf(hovered) })
     hovered = element
   }
-  const send = (element: HTMLElement, kind: 'moved' | 'pressed' | 'released', event: MouseEvent) => {
-    tell({
+  const sendPointer = (element: HTMLElement, kind: 'moved' | 'pressed' | 'released', event: MouseEvent) => {
+    send({
       type: 'pointer',
       view: idOf(element),
       input: {
@@ -44,23 +44,23 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
   }
 
   addEventListener('mousemove', (event) => {
-    tell({ type: 'cursor', x: event.clientX, y: event.clientY })
+    send({ type: 'cursor', x: event.clientX, y: event.clientY })
     const element = held ?? viewOf(event.target)
     hover(element)
-    if (element) send(element, 'moved', event)
+    if (element) sendPointer(element, 'moved', event)
   })
   root.addEventListener('mousedown', (event) => {
-    // Also on a child window's title bar and beside it: the field that takes the keys must keep the focus.
+    // Also outside of the views: the hidden text field must keep the focus.
     event.preventDefault()
     onPress()
     const element = viewOf(event.target)
     if (!element) return
     held = element
-    send(element, 'pressed', event)
+    sendPointer(element, 'pressed', event)
   })
   addEventListener('mouseup', (event) => {
     if (!held) return
-    send(held, 'released', event)
+    sendPointer(held, 'released', event)
     if (event.buttons === 0) held = null
   })
   document.documentElement.addEventListener('mouseleave', () => {
@@ -75,7 +75,7 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
       if (!element) return
       const unit = event.deltaMode === 1 ? LINE : event.deltaMode === 2 ? element.clientHeight : 1
       const [deltaX, deltaY] = [event.deltaX * unit, event.deltaY * unit]
-      tell({
+      send({
         type: 'wheel',
         view: idOf(element),
         ...within(element, event),
@@ -91,7 +91,7 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
   let over: HTMLElement | null = null
   const drag = (element: HTMLElement, kind: 'enter' | 'over' | 'leave', event: DragEvent) => {
     const files = event.dataTransfer?.types.includes('Files') ?? false
-    tell({ type: 'drag', view: idOf(element), kind, ...within(element, event), files })
+    send({ type: 'drag', view: idOf(element), kind, ...within(element, event), files })
   }
   addEventListener('dragover', (event) => {
     event.preventDefault()
@@ -113,9 +113,9 @@ export function followPointer(root: HTMLElement, tell: (message: ToApp) => void,
     const { files, ...rest } = { files: [...event.dataTransfer.files], text: event.dataTransfer.getData('text/plain') }
     const at = within(element, event)
     try {
-      tell({ type: 'drop', view: idOf(element), ...at, ...rest, files: await upload(files) })
+      send({ type: 'drop', view: idOf(element), ...at, ...rest, files: await upload(files) })
     } catch (error) {
-      // A folder, for one, can't be read this way.
+      // A folder, for example, can't be uploaded.
       console.warn(error)
       drag(element, 'leave', event)
     }

@@ -46,8 +46,8 @@ function messageBox(
   return { focus: () => made[defaultId]?.focus() }
 }
 
-/** Shows the app's questions as dialogs, each until it is answered here or on another page. */
-export function createQuestions(tell: {
+/** Shows the app's dialogs, each until it is answered in this or another client. */
+export function createQuestions(on: {
   answer(id: number, answer: unknown): void
   list(id: number, path: string): void
   makeFolder(id: number, path: string, name: string): void
@@ -61,7 +61,7 @@ export function createQuestions(tell: {
     open.delete(id)
     shown.dialog.close()
     shown.dialog.remove()
-    if (open.size === 0) tell.done()
+    if (open.size === 0) on.done()
   }
 
   return {
@@ -70,7 +70,7 @@ export function createQuestions(tell: {
       const dialog = document.createElement('dialog')
       dialog.id = `question-${id}`
       document.body.append(dialog)
-      const answer = (value: unknown) => tell.answer(id, value)
+      const answer = (value: unknown) => on.answer(id, value)
       if (question.kind === 'message') {
         const { focus } = messageBox(dialog, question, answer)
         open.set(id, { dialog })
@@ -80,8 +80,8 @@ export function createQuestions(tell: {
       }
       const { showListing, focus } = createFileDialog(dialog, question, {
         answer,
-        list: (path) => tell.list(id, path),
-        makeFolder: (path, name) => tell.makeFolder(id, path, name),
+        list: (path) => on.list(id, path),
+        makeFolder: (path, name) => on.makeFolder(id, path, name),
       })
       open.set(id, { dialog, showListing })
       dialog.showModal()
@@ -90,7 +90,7 @@ export function createQuestions(tell: {
     showListing: (id: number, listing: Listing) => open.get(id)?.showListing?.(listing),
     close,
     isOpen: () => open.size > 0,
-    /** The line to the app broke: what is still asked comes again. */
+    /** Called when the connection is lost: the app sends open dialogs again after a reconnect. */
     reset() {
       for (const id of [...open.keys()]) close(id)
     },

@@ -8,7 +8,7 @@ const textOf = (event: KeyboardEvent) => {
   if (event.key === 'Enter') return '\r'
   if ([...event.key].length !== 1) return ''
   if (event.getModifierState('AltGraph')) return event.key
-  // Alt with a letter is a shortcut; only macOS types signs with it.
+  // Alt with a letter is a shortcut; only macOS types symbols with it.
   const command = event.ctrlKey || event.metaKey || (event.altKey && /^[\x20-\x7e]$/.test(event.key))
   return command ? '' : event.key
 }
@@ -22,36 +22,36 @@ const inputOf = (event: KeyboardEvent, down: boolean): KeyInput => {
 }
 
 /**
- * Brings keys, composed text and the clipboard to the view that has the keyboard. The system's input method works on an
- * unseen text field here, which stands where the view's caret is; what it puts together appears in the view.
+ * Forwards keys, IME compositions and pasted content to the focused view. The system's input method works on an
+ * invisible text field here, which is placed at the view's caret; the composition appears in the view.
  */
-export function followTyping(field: HTMLTextAreaElement, tell: (message: ToApp) => void, onAlt: () => void) {
+export function followTyping(field: HTMLTextAreaElement, send: (message: ToApp) => void, onAlt: () => void) {
   const pressed = new Map<string, KeyInput>()
   let composing = false
   let composedAt = Number.NEGATIVE_INFINITY
   let altAlone = false
 
   field.addEventListener('keydown', (event) => {
-    // The key belongs to the input method: Enter, too, then only ends the word.
+    // The input method consumes the key. Enter, too, then only ends the composition.
     if (event.isComposing || event.keyCode === 229) return
     altAlone = event.key === 'Alt' && !event.repeat
-    // Comes as a paste, with what is to be pasted.
+    // Arrives as a paste event, with the content.
     if ((event.ctrlKey || event.metaKey) && !event.altKey && event.code === 'KeyV') return
     event.preventDefault()
     if (!composing) field.value = ''
     const input = inputOf(event, true)
     pressed.set(event.code, input)
-    tell({ type: 'key', input })
+    send({ type: 'key', input })
   })
   field.addEventListener('keyup', (event) => {
     if (event.key === 'Alt') event.preventDefault()
     if (event.key === 'Alt' && altAlone) onAlt()
     altAlone = false
-    // The page must not see the end of a press whose beginning it never saw.
-    if (pressed.delete(event.code)) tell({ type: 'key', input: inputOf(event, false) })
+    // The page must not get a keyup without its keydown.
+    if (pressed.delete(event.code)) send({ type: 'key', input: inputOf(event, false) })
   })
   field.addEventListener('blur', () => {
-    for (const input of pressed.values()) tell({ type: 'key', input: { ...input, down: false, text: '' } })
+    for (const input of pressed.values()) send({ type: 'key', input: { ...input, down: false, text: '' } })
     pressed.clear()
     altAlone = false
   })
@@ -62,17 +62,17 @@ export function followTyping(field: HTMLTextAreaElement, tell: (message: ToApp) 
   field.addEventListener('compositionstart', () => {
     composing = true
   })
-  field.addEventListener('compositionupdate', (event) => tell({ type: 'compose', text: event.data }))
+  field.addEventListener('compositionupdate', (event) => send({ type: 'compose', text: event.data }))
   field.addEventListener('compositionend', (event) => {
     composing = false
     composedAt = performance.now()
-    tell(event.data ? { type: 'commit', text: event.data } : { type: 'compose', text: '' })
+    send(event.data ? { type: 'commit', text: event.data } : { type: 'compose', text: '' })
   })
-  // Text that comes without keys: from a list of signs, by voice, from a tool.
+  // Text without key events: from an emoji picker, dictation or a tool.
   field.addEventListener('input', (event) => {
     const { isComposing, inputType, data } = event as InputEvent
     if (!isComposing && data && /^insert(Text|ReplacementText|FromDictation)$/.test(inputType)) {
-      tell({ type: 'commit', text: data })
+      send({ type: 'commit', text: data })
     }
   })
 
@@ -82,18 +82,18 @@ export function followTyping(field: HTMLTextAreaElement, tell: (message: ToApp) 
     const text = event.clipboardData.getData('text/plain')
     const html = event.clipboardData.getData('text/html')
     const files = [...event.clipboardData.files]
-    tell({ type: 'paste', text, html, files: files.length > 0 ? await upload(files) : [] })
+    send({ type: 'paste', text, html, files: files.length > 0 ? await upload(files) : [] })
   })
 
   return {
     focus() {
-      // A click ends the word that is being put together, where it was begun.
+      // A click commits the composition in the view where it began.
       if (composing) field.blur()
       field.focus({ preventScroll: true })
     },
-    /** Pictures may still show text in the making. */
+    /** True a little longer than the composition, since delayed pictures may still show it. */
     isComposing: () => composing || performance.now() - composedAt < LATE_PICTURES_MS,
-    /** Where the view's caret stands, so that the system shows its word list there. */
+    /** Moves the text field to the view's caret, so that the IME opens its candidate window there. */
     moveTo({ x, y, height }: Place) {
       field.style.transform = `translate(${x}px, ${y}px)`
       field.style.height = `${height}px`
@@ -101,7 +101,10 @@ export function followTyping(field: HTMLTextAreaElement, tell: (message: ToApp) 
   }
 }
 
-/** Puts what a view has copied on the system's clipboard; a browser that asks for a key press or a click gets its next one. */
+/**
+ * Writes what a view has copied to the system's clipboard. If the browser requires a user gesture, retries at the next
+ * one.
+ */
 export function createSystemClipboard() {
   let waiting: ClipboardItem | null = null
   const write = async () => {
@@ -111,7 +114,7 @@ export function createSystemClipboard() {
       await navigator.clipboard.write([item])
       if (waiting === item) waiting = null
     } catch {
-      // Not allowed at this moment: the next press or click tries again.
+      // No user gesture yet: the next key or click retries.
     }
   }
   for (const type of ['pointerup', 'keyup']) addEventListener(type, () => void write(), true)

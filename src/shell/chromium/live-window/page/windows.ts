@@ -1,10 +1,10 @@
-import { PICTURE_HEADER, type SceneView, type SceneWindow } from '../protocol.js'
-import { createStandIns } from './stand-ins.js'
+import { type LayoutView, type LayoutWindow, PICTURE_HEADER } from '../protocol.js'
+import { createPlaceholders } from './placeholders.js'
 
 interface DrawnView {
   element: HTMLElement
   canvas: HTMLCanvasElement
-  view: SceneView
+  view: LayoutView
   number: number
 }
 
@@ -20,22 +20,22 @@ const pixels = (value: number) => `${value}px`
 export function createWindows(root: HTMLElement, onClose: (window: number) => void) {
   const windows = new Map<number, DrawnWindow>()
   const views = new Map<number, DrawnView>()
-  const standIns = createStandIns()
-  let main: SceneWindow | undefined
+  const placeholders = createPlaceholders()
+  let main: LayoutWindow | undefined
   let scale = 1
 
   /** The main window's views that show a picture. */
   const paintedViews = () => main?.views.filter(({ id, visible }) => visible && views.get(id)?.number) ?? []
 
-  function keepLastPictures(next: SceneWindow | undefined) {
+  function keepLastPictures(next: LayoutWindow | undefined) {
     for (const view of paintedViews()) {
       if (next?.views.some(({ id, visible }) => id === view.id && visible)) continue
       const drawn = views.get(view.id)
-      if (drawn?.element.parentElement) standIns.add(drawn.element.parentElement, drawn.canvas, view)
+      if (drawn?.element.parentElement) placeholders.add(drawn.element.parentElement, drawn.canvas, view)
     }
   }
 
-  const makeWindow = ({ id, parentId }: SceneWindow): DrawnWindow => {
+  const makeWindow = ({ id, parentId }: LayoutWindow): DrawnWindow => {
     const element = document.createElement('section')
     const content = document.createElement('div')
     content.className = 'content'
@@ -63,7 +63,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
     return { element, content, title }
   }
 
-  const makeView = (view: SceneView): DrawnView => {
+  const makeView = (view: LayoutView): DrawnView => {
     const element = document.createElement('div')
     element.className = 'view empty'
     element.dataset.view = String(view.id)
@@ -73,7 +73,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
     return { element, canvas, view, number: 0 }
   }
 
-  const placeView = (drawn: DrawnView, view: SceneView) => {
+  const placeView = (drawn: DrawnView, view: LayoutView) => {
     drawn.view = view
     const { style } = drawn.element
     style.transform = `translate(${view.x}px, ${view.y}px)`
@@ -84,8 +84,8 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
   }
 
   /**
-   * A view that is being resized still sends pictures of its former size, and Chromium squeezes some of them. They are
-   * drawn in the proportions they were taken in: a page may be cut off for a moment, but never looks stretched.
+   * A view that is being resized still sends pictures of its previous size, and Chromium distorts some of them. They
+   * are drawn in their original proportions: a page may be cut off for a moment, but is never stretched.
    */
   const sizeCanvas = ({ canvas, view }: DrawnView, { width, height }: ImageBitmap, light: boolean) => {
     const ratio = height / view.height
@@ -97,12 +97,12 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
   }
 
   return {
-    draw(scene: readonly SceneWindow[], nextScale: number) {
+    draw(layout: readonly LayoutWindow[], nextScale: number) {
       scale = nextScale
-      keepLastPictures(scene[0])
-      main = scene[0]
+      keepLastPictures(layout[0])
+      main = layout[0]
       const kept = new Set<number>()
-      for (const window of scene) {
+      for (const window of layout) {
         const drawn = windows.get(window.id) ?? makeWindow(window)
         windows.set(window.id, drawn)
         drawn.content.style.background = window.background
@@ -129,16 +129,16 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
         views.delete(id)
       }
       for (const [id, { element }] of windows) {
-        if (scene.some((window) => window.id === id)) continue
+        if (layout.some((window) => window.id === id)) continue
         element.remove()
         windows.delete(id)
       }
-      standIns.replaceWith(paintedViews())
-      // Only the last window is open to the person; those behind it stand dimmed.
-      const front = scene.findLast(({ parentId }) => parentId !== null)?.id ?? scene[0]?.id
+      placeholders.replaceWith(paintedViews())
+      // Only the front window accepts input; the others are dimmed.
+      const front = layout.findLast(({ parentId }) => parentId !== null)?.id ?? layout[0]?.id
       for (const [id, { element }] of windows) element.inert = id !== front
     },
-    /** Draws a picture; resolves with what it was of once it stands there. */
+    /** Draws a picture; resolves with its view and number once it is drawn. */
     async show(
       message: ArrayBuffer,
       finish = (_view: number, picture: ImageBitmap, _density: number) => picture,
@@ -153,7 +153,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
         sizeCanvas(drawn, picture, light === 1)
         drawn.canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture)
         drawn.element.classList.remove('empty')
-        standIns.replaceWith(paintedViews())
+        placeholders.replaceWith(paintedViews())
       }
       picture.close()
       return { view, number }

@@ -1,21 +1,21 @@
-// Runs beside every page that the live window shows, in a world of its own that the page can't see. A picture of a page
-// lacks what the browser around it would add: the pointer's shape, tool tips, the place for typing, lists and calendars
-// of fields, and the menu of the right mouse button. This tells the live window of them.
+// Injected into every page that the live window shows, in an isolated world. A picture of a page lacks what the browser
+// adds to it: the mouse cursor, tooltips, the caret position for the IME, drop-down lists, date pickers and the context
+// menu. This script reports them to the live window.
 import type { Picker, Place, ViewReport } from '../protocol.js'
 
 declare const __liveWindow: (report: string) => void
-const tell = (report: ViewReport) => __liveWindow(JSON.stringify(report))
+const sendReport = (report: ViewReport) => __liveWindow(JSON.stringify(report))
 
 const TEXT_TYPES = new Set(['text', 'search', 'url', 'tel', 'email', 'password', 'number'])
 const PICKED_TYPES = new Set(['date', 'time', 'datetime-local', 'month', 'week', 'color'])
-/** The sign at the end of a date field that opens its calendar. */
+/** The width of the icon at the end of a date field that opens its calendar. */
 const CALENDAR_SIGN = 30
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 const isTextField = (element: Element | null): element is TextField =>
   element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && TEXT_TYPES.has(element.type))
 
-/** Where this frame stands in the whole page; null inside a frame of another site. */
+/** The position of this frame in the page; null in a cross-origin frame. */
 function frameOffset(): { x: number; y: number } | null {
   let [x, y] = [0, 0]
   for (let scope: Window = window; scope !== scope.top; scope = scope.parent) {
@@ -32,7 +32,7 @@ function placeOf({ x, y, width, height }: Place): Place | null {
   return offset && { x: x + offset.x, y: y + offset.y, width, height }
 }
 
-// --- the pointer's shape and tool tips
+// --- mouse cursor and tooltips
 
 let pointer = ''
 let pointed: { element: Element; x: number; y: number } | null = null
@@ -47,7 +47,7 @@ function isOverText(element: Element, x: number, y: number) {
 
 function cursorOver(element: Element, x: number, y: number) {
   const style = getComputedStyle(element)
-  // Of a picture with a name to fall back on, the name.
+  // After an image comes the keyword to fall back on.
   const cursor = style.cursor.split(',').at(-1)?.trim() ?? 'auto'
   if (cursor !== 'auto') return cursor
   if (isTextField(element) || (element as HTMLElement).isContentEditable) return 'text'
@@ -59,13 +59,13 @@ addEventListener(
   (event) => {
     const element = event.composedPath()[0]
     if (!(element instanceof Element)) return
-    if (!pointed) requestAnimationFrame(tellPointer)
+    if (!pointed) requestAnimationFrame(reportPointer)
     pointed = { element, x: event.clientX, y: event.clientY }
   },
   { capture: true, passive: true },
 )
 
-function tellPointer() {
+function reportPointer() {
   if (!pointed) return
   const { element, x, y } = pointed
   pointed = null
@@ -77,12 +77,12 @@ function tellPointer() {
   const text = JSON.stringify(report)
   if (text === pointer) return
   pointer = text
-  tell(report)
+  sendReport(report)
 }
 
-// --- the place for typing
+// --- caret position
 
-/** Near enough for the window in which the system offers words: fields don't tell where their caret stands. */
+/** An estimate, since form fields don't expose their caret position. It places the IME's candidate window. */
 function caretInField(field: TextField): Place {
   const box = field.getBoundingClientRect()
   const style = getComputedStyle(field)
@@ -125,27 +125,27 @@ function readCaret(): Caret {
 }
 
 let caret = ''
-let caretAsked = false
-function askForCaret() {
-  if (caretAsked) return
-  caretAsked = true
+let isCaretReportScheduled = false
+function scheduleCaretReport() {
+  if (isCaretReportScheduled) return
+  isCaretReportScheduled = true
   requestAnimationFrame(() => {
-    caretAsked = false
-    // The frame inside that has the focus speaks for itself.
+    isCaretReportScheduled = false
+    // The embedded frame with the focus reports its own caret.
     if (document.activeElement instanceof HTMLIFrameElement) return
     const report = readCaret()
     const text = JSON.stringify(report)
     if (text === caret) return
     caret = text
-    tell(report)
+    sendReport(report)
   })
 }
 for (const type of ['focusin', 'focusout', 'input', 'scroll', 'resize']) {
-  addEventListener(type, askForCaret, { capture: true, passive: true })
+  addEventListener(type, scheduleCaretReport, { capture: true, passive: true })
 }
-document.addEventListener('selectionchange', askForCaret)
+document.addEventListener('selectionchange', scheduleCaretReport)
 
-// --- lists and calendars of fields
+// --- drop-down lists and date pickers
 
 let pickerCount = 0
 let picked: { id: number; field: HTMLSelectElement | HTMLInputElement } | null = null
@@ -173,14 +173,19 @@ function openPicker(event: Event, field: HTMLSelectElement | HTMLInputElement) {
   event.preventDefault()
   field.focus({ preventScroll: true })
   picked = { id: ++pickerCount, field }
-  tell({ about: 'picker', id: pickerCount, place: placeOf(field.getBoundingClientRect()), picker: pickerOf(field) })
+  sendReport({
+    about: 'picker',
+    id: pickerCount,
+    place: placeOf(field.getBoundingClientRect()),
+    picker: pickerOf(field),
+  })
 }
 
 const listUnder = (event: Event) => {
   const [target] = event.composedPath()
   const field = target instanceof Element ? target.closest('select') : null
   if (!field || field.disabled || field.multiple || field.size > 1) return null
-  // Such a list is part of the page itself.
+  // The page draws such a list itself.
   return getComputedStyle(field).appearance === 'base-select' ? null : field
 }
 const valueUnder = (event: Event) => {
@@ -234,27 +239,27 @@ function answerPicker(id: number, value: number | string) {
     field.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }))
 }
 
-// --- the menu of the right mouse button
+// --- context menu
 
 addEventListener(
   'contextmenu',
   (event) => {
     const [target] = event.composedPath()
-    // Once all listeners have run, it shows whether the page has a menu of its own.
+    // After all listeners: a page with its own context menu has prevented the default.
     setTimeout(() => {
       if (event.defaultPrevented) return
       const editable = target instanceof Element && (isTextField(target) || (target as HTMLElement).isContentEditable)
       const field = isTextField(target as Element) ? (target as TextField) : null
       const selection = field ? field.selectionStart !== field.selectionEnd : !getSelection()?.isCollapsed
-      tell({ about: 'menu', editable, selection })
+      sendReport({ about: 'menu', editable, selection })
     })
   },
   true,
 )
 
-// --- files from the clipboard: Chromium takes them only by hand
+// --- pasted files: Chromium's clipboard can't hold them
 
-/** `holder` is a file field that the app has filled. True when the page took what was pasted. */
+/** `holder` is a file field that contains the files. Returns true if the page handled the paste. */
 function pasteFiles(holder: HTMLInputElement, text: string, html: string) {
   const clipboardData = new DataTransfer()
   for (const file of holder.files ?? []) clipboardData.items.add(file)
@@ -265,28 +270,28 @@ function pasteFiles(holder: HTMLInputElement, text: string, html: string) {
   return !target.dispatchEvent(new ClipboardEvent('paste', options))
 }
 
-// --- the keyboard in another view: a page of its own window would learn that from the system
+// --- focus in another view: in a native window the system would send these events
 
-let left: Element | null = null
+let lastFocused: Element | null = null
 
-function leave() {
-  left = document.activeElement ?? document.body
-  if (left instanceof HTMLElement) left.blur()
+function blurPage() {
+  lastFocused = document.activeElement ?? document.body
+  if (lastFocused instanceof HTMLElement) lastFocused.blur()
   dispatchEvent(new FocusEvent('blur'))
 }
 
-function comeBack() {
-  const field = left
-  left = null
+function restoreFocus() {
+  const field = lastFocused
+  lastFocused = null
   if (!field) return
   dispatchEvent(new FocusEvent('focus'))
   const free = document.activeElement === null || document.activeElement === document.body
   if (free && field instanceof HTMLElement) field.focus({ preventScroll: true })
 }
-// Before the press itself moves the focus.
-addEventListener('mousedown', comeBack, true)
+// Runs before the click itself moves the focus.
+addEventListener('mousedown', restoreFocus, true)
 
-// --- Tab from one view to the next: by itself the focus would circle inside the page
+// --- Tab from one view to the next: by default the focus would cycle inside the page
 
 const mark = document.createElement('span')
 mark.tabIndex = 0
@@ -301,10 +306,10 @@ function markEdge(edge: 'start' | 'end', focus: boolean) {
 
 function removeMark() {
   const reached = document.activeElement === mark
-  // So that the view has a place to come back to.
+  // The view's focus returns there later.
   if (reached && beforeMark instanceof HTMLElement) beforeMark.focus({ preventScroll: true })
   mark.remove()
   return reached
 }
 
-Object.assign(globalThis, { answerPicker, pasteFiles, leave, comeBack, markEdge, removeMark })
+Object.assign(globalThis, { answerPicker, pasteFiles, blurPage, restoreFocus, markEdge, removeMark })

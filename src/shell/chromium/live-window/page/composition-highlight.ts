@@ -1,14 +1,14 @@
 import type { Place } from '../protocol.js'
 
-/** Chromium's ground for text that is still being put together. */
+/** The background colour that Chromium gives to composed text. */
 const GROUND = [255, 221, 85] as const
 const NEAR = 12
 
 /**
- * Takes away the yellow that Chromium lays under text in the making when the text comes from outside, as it does here.
- * On a desktop such text is only underlined, and on a dark page the yellow would make it unreadable.
+ * Removes the yellow background that Chromium draws behind an IME composition that is dispatched through DevTools.
+ * Native composition is only underlined, and on a dark page the yellow would make the text unreadable.
  */
-export function calmComposedText(picture: ImageBitmap, field: Place, color: string): ImageBitmap {
+export function removeCompositionHighlight(picture: ImageBitmap, field: Place, color: string): ImageBitmap {
   const pen = new OffscreenCanvas(picture.width, picture.height).getContext('2d', { willReadFrequently: true })
   const left = Math.max(0, Math.floor(field.x))
   const top = Math.max(0, Math.floor(field.y))
@@ -34,7 +34,7 @@ export function calmComposedText(picture: ImageBitmap, field: Place, color: stri
   if (box.right < 0) return picture
 
   const ink = (/\d+, \d+, \d+/.exec(color)?.[0] ?? '0, 0, 0').split(', ').map(Number)
-  // Between two lines there is nothing but the field itself.
+  // The gap above a line has the field's own background colour.
   const above = at(box.left, Math.max(0, box.top - 2))
   const paper = [...data.slice(above, above + 3)]
   const spread = GROUND.map((value, one) => (ink[one] ?? 0) - value)

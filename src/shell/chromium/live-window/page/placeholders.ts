@@ -1,27 +1,27 @@
 import type { Place } from '../protocol.js'
 
-/** After this time nothing is going to take the picture's place. */
+/** After this time no view is expected to replace the picture. */
 const LONGEST_MS = 10_000
 
 const coversMiddle = (view: Place, { x, y, width, height }: Place) =>
   Math.abs(view.x + view.width / 2 - (x + width / 2)) <= view.width / 2 &&
   Math.abs(view.y + view.height / 2 - (y + height / 2)) <= view.height / 2
 
-/** Keeps the last pictures of hidden views, dimmed, until the views that replace them have sent their first. */
-export function createStandIns() {
-  const standIns = new Map<HTMLElement, Place>()
+/** Keeps the last pictures of hidden views, dimmed, until the views that replace them have sent a picture. */
+export function createPlaceholders() {
+  const placeholders = new Map<HTMLElement, Place>()
 
   function remove(element: HTMLElement) {
     element.remove()
-    standIns.delete(element)
+    placeholders.delete(element)
   }
 
   return {
     add(content: HTMLElement, picture: HTMLCanvasElement, place: Place) {
       const copy = document.createElement('canvas')
-      copy.className = 'stand-in'
+      copy.className = 'placeholder'
       copy.ariaHidden = 'true'
-      // A canvas that is handed bitmaps keeps its default `width` and `height`, whatever size they have.
+      // The `width` and `height` of a canvas with a bitmap renderer don't follow the bitmap's size.
       copy.width = Number.parseFloat(picture.style.width)
       copy.height = Number.parseFloat(picture.style.height)
       copy.getContext('2d')?.drawImage(picture, 0, 0, copy.width, copy.height)
@@ -32,12 +32,13 @@ export function createStandIns() {
         height: picture.style.height,
       })
       content.append(copy)
-      standIns.set(copy, place)
+      placeholders.set(copy, place)
       setTimeout(remove, LONGEST_MS, copy)
     },
-    /** Removes those in whose place one of these views stands. */
+    /** Removes the placeholders that one of these views covers. */
     replaceWith(painted: readonly Place[]) {
-      for (const [element, place] of standIns) if (painted.some((view) => coversMiddle(view, place))) remove(element)
+      for (const [element, place] of placeholders)
+        if (painted.some((view) => coversMiddle(view, place))) remove(element)
     },
   }
 }

@@ -9,7 +9,7 @@ type Listener = (event: object, ...values: unknown[]) => void
 type PageObjects = { [Name in keyof typeof BRIDGE]: PageSide<(typeof BRIDGE)[Name]> }
 const mainFrame: ShellFrame = { url: 'file:///page/index.html' }
 
-export function createPageLine() {
+export function createInProcessBridge() {
   const listeners = new Map<string, Listener>()
   const bridge = createPageBridge({
     on: (channel: string, listener: Listener) => listeners.set(channel, listener),
