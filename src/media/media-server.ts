@@ -11,7 +11,7 @@ import {
   sniffMediaType,
 } from '../shared/media-rules.js'
 import { messageOf } from '../shared/message-of.js'
-import type { Result } from '../shared/result.js'
+import { type Result, refuse } from '../shared/result.js'
 import { localFile } from './local-file.js'
 import { createMediaCache } from './media-cache.js'
 import type { OpenAddressOptions } from './open-address.js'
@@ -98,16 +98,16 @@ export function createMediaServer({
 
   async function allowFile(source: string): Promise<Result<{ mime: string }>> {
     const path = localFile(source)
-    if (!path) return { ok: false, error: NOT_OPENABLE }
+    if (!path) return refuse(NOT_OPENABLE)
     const mime = await typeOf(path)
-    return mime ? { ok: true, mime } : { ok: false, error: '파일을 열지 못했어요.' }
+    return mime ? { ok: true, mime } : refuse('파일을 열지 못했어요.')
   }
 
   async function allowAddress(source: string): Promise<Result<{ mime: string }>> {
     const address = canonicalUrl(source)
-    if (!address) return { ok: false, error: NOT_OPENABLE }
+    if (!address) return refuse(NOT_OPENABLE)
     const mime = await typeOf(await cached(address))
-    if (!mime) return { ok: false, error: NOT_MEDIA }
+    if (!mime) return refuse(NOT_MEDIA)
     ledger.allow(address)
     return { ok: true, mime }
   }
@@ -131,7 +131,7 @@ export function createMediaServer({
       try {
         return await (isWebSource(source) ? allowAddress(source) : allowFile(source))
       } catch (error) {
-        return { ok: false, error: isRefusal(error) ? error.message : NOT_OPENABLE }
+        return refuse(isRefusal(error) ? error.message : NOT_OPENABLE)
       }
     },
 
@@ -140,9 +140,9 @@ export function createMediaServer({
       try {
         const filename = await fileOf(source)
         const mime = await typeOf(filename)
-        return mime ? { ok: true, filename, name: saveName(source, mime) } : { ok: false, error: NOT_MEDIA }
+        return mime ? { ok: true, filename, name: saveName(source, mime) } : refuse(NOT_MEDIA)
       } catch (error) {
-        if (isRefusal(error)) return { ok: false, error: error.message }
+        if (isRefusal(error)) return refuse(error.message)
         throw error
       }
     },

@@ -5,6 +5,7 @@ import { requestOnce } from '../base/request-once.js'
 import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
 import { messageOf } from '../shared/message-of.js'
+import { refuse } from '../shared/result.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookies } from '../shell/shell.js'
 import { createWebTokenMint, fetchDesktopToken, readCookieHeader } from './login/desktop-token.js'
@@ -228,7 +229,7 @@ export function createProductLink({
         await authorizeIn(openWindow)
         return { ok: true as const, notice: '렌필드 계정이 연결됐어요.' }
       } catch (error) {
-        return { ok: false as const, error: messageOf(error) }
+        return refuse(messageOf(error))
       }
     }),
 

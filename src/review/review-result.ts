@@ -1,5 +1,6 @@
 import { messageOf } from '../shared/message-of.js'
 import { isRecord } from '../shared/read-value.js'
+import { refuse } from '../shared/result.js'
 import { isVerdict, type ReviewClaim, type ReviewResult } from '../shared/reviews.js'
 
 export const REVIEW_RETRY_PROMPT =
@@ -20,20 +21,19 @@ const SECRETS = [
 const cleanReviewText = (text: string) =>
   SECRETS.reduce((rest, secret) => rest.replace(secret, '[가림]'), text.replace(/<\/?data-[\w-]+>/g, '')).trim()
 
-const fail = (error: string) => ({ ok: false as const, error })
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 function validateReview(value: unknown): ParsedReview {
-  if (!isRecord(value)) return fail('검수 결과가 JSON 객체가 아니에요.')
-  if (!isFilled(value.summary)) return fail('summary가 비어 있어요.')
-  if (!Array.isArray(value.claims)) return fail('claims가 배열이 아니에요.')
+  if (!isRecord(value)) return refuse('검수 결과가 JSON 객체가 아니에요.')
+  if (!isFilled(value.summary)) return refuse('summary가 비어 있어요.')
+  if (!Array.isArray(value.claims)) return refuse('claims가 배열이 아니에요.')
   const claims: ReviewClaim[] = []
   for (const [index, entry] of value.claims.entries()) {
-    if (!isRecord(entry)) return fail(`claims[${index}]가 객체가 아니에요.`)
+    if (!isRecord(entry)) return refuse(`claims[${index}]가 객체가 아니에요.`)
     const { claim, verdict, evidence } = entry
-    if (!isFilled(claim)) return fail(`claims[${index}]의 claim이 비어 있어요.`)
-    if (!isVerdict(verdict)) return fail(`claims[${index}]의 판정 값이 올바르지 않아요: ${String(verdict)}`)
-    if (!isFilled(evidence)) return fail(`claims[${index}]의 evidence가 비어 있어요.`)
+    if (!isFilled(claim)) return refuse(`claims[${index}]의 claim이 비어 있어요.`)
+    if (!isVerdict(verdict)) return refuse(`claims[${index}]의 판정 값이 올바르지 않아요: ${String(verdict)}`)
+    if (!isFilled(evidence)) return refuse(`claims[${index}]의 evidence가 비어 있어요.`)
     claims.push({ claim: cleanReviewText(claim), verdict, evidence: cleanReviewText(evidence) })
   }
   return { ok: true, summary: cleanReviewText(value.summary), claims }
@@ -48,17 +48,17 @@ function jsonCandidates(text: string) {
 
 /** Finds the verdicts in a reviewer's answer, whatever text surrounds them. */
 export function parseReviewResult(text: string): ParsedReview {
-  let outcome: ParsedReview = fail('검수 결과에서 JSON을 찾지 못했어요.')
+  let outcome: ParsedReview = refuse('검수 결과에서 JSON을 찾지 못했어요.')
   for (const candidate of jsonCandidates(text)) {
     try {
       outcome = validateReview(JSON.parse(candidate))
     } catch (error) {
-      outcome = fail(`JSON을 읽지 못했어요: ${messageOf(error)}`)
+      outcome = refuse(`JSON을 읽지 못했어요: ${messageOf(error)}`)
     }
     if (outcome.ok) return outcome
   }
   // It may quote the answer.
-  return fail(cleanReviewText(outcome.error))
+  return refuse(cleanReviewText(outcome.error))
 }
 
 /** Asks for the verdicts, and asks again when the answer isn't in the required form. */

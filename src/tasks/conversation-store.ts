@@ -4,7 +4,7 @@ import { keepDamagedFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
 import { messageOf } from '../shared/message-of.js'
-import type { Result } from '../shared/result.js'
+import { type Result, refuse } from '../shared/result.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 import { conversationText, createConversationFiles } from './conversation-files.js'
 import {
@@ -90,7 +90,7 @@ export function makeConversationStore(
     id: string,
     next: (record: ConversationRecord) => ConversationRecord,
   ): Result<{ record: ConversationRecord }> {
-    if (!isTaskId(id)) return { ok: false, error: '알 수 없는 대화예요.' }
+    if (!isTaskId(id)) return refuse('알 수 없는 대화예요.')
     const name = nameOf(id)
     const found = files.head(name).state === 'read'
     const record =
@@ -100,7 +100,7 @@ export function makeConversationStore(
         const value = stored && next(stored)
         return value && { value, text: conversationText(value) }
       })
-    if (!record) return { ok: false, error: '대화를 찾지 못했어요.' }
+    if (!record) return refuse('대화를 찾지 못했어요.')
     files.written(name, record)
     return { ok: true, record }
   }
@@ -204,13 +204,13 @@ export function makeConversationStore(
       })),
 
     remove(id: string): Result {
-      if (!isTaskId(id)) return { ok: false, error: '알 수 없는 대화예요.' }
+      if (!isTaskId(id)) return refuse('알 수 없는 대화예요.')
       try {
         rmSync(files.pathOf(nameOf(id)), { force: true })
         transcripts.removed(nameOf(id))
         return { ok: true }
       } catch (error) {
-        return { ok: false, error: messageOf(error) }
+        return refuse(messageOf(error))
       }
     },
   }

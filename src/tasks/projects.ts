@@ -5,8 +5,7 @@ import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isInside, isInsideReal, resolveReal } from '../base/path-containment.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
-import type { Result } from '../shared/result.js'
-import { refuse } from '../shared/result.js'
+import { type Result, refuse } from '../shared/result.js'
 import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
 export const MAX_PROJECTS = 50
@@ -88,7 +87,7 @@ export function makeProjectRegistry(
       return { projects: [...projects, project], outcome: project }
     })
     if (known) return { ok: true, project: viewOf(known), existed: true }
-    if (!added) return { ok: false, error: `프로젝트는 ${MAX_PROJECTS}개까지 등록할 수 있어요.` }
+    if (!added) return refuse(`프로젝트는 ${MAX_PROJECTS}개까지 등록할 수 있어요.`)
     return { ok: true, project: viewOf(added), existed: false }
   }
 
@@ -109,7 +108,7 @@ export function makeProjectRegistry(
     /** Adds a category: a name that only groups tasks. */
     addFolder(name: string): Registered {
       const trimmed = String(name ?? '').trim()
-      if (!trimmed) return { ok: false, error: '폴더 이름을 입력해 주세요.' }
+      if (!trimmed) return refuse('폴더 이름을 입력해 주세요.')
       return register(trimmed.slice(0, CATEGORY_NAME_LENGTH), null)
     },
 
@@ -129,7 +128,7 @@ export function makeProjectRegistry(
           ? { projects: projects.filter((project) => project.id !== id), outcome: true }
           : null,
       )
-      return removed ? { ok: true } : { ok: false, error: '알 수 없는 프로젝트예요.' }
+      return removed ? { ok: true } : refuse('알 수 없는 프로젝트예요.')
     },
 
     /** Updates the project's last use when a task starts to work in it. */

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { type AgentStatus, FAILED_STATUSES } from '../shared/app-state.js'
 import { onDemand } from '../shared/on-demand.js'
 import { listOf, textOr } from '../shared/read-value.js'
-import type { Result } from '../shared/result.js'
+import { type Result, refuse } from '../shared/result.js'
 import type {
   ConversationMeta,
   ProjectView,
@@ -191,10 +191,10 @@ export function moveTaskRecord(
   { id, toFolderId = null }: { id: string; toFolderId?: string | null },
 ): Result {
   const record = conversations.load(id)
-  if (!record) return { ok: false, error: '작업을 찾지 못했어요.' }
-  if (record.isolated === true) return { ok: false, error: '별도 작업 공간은 옮길 수 없어요.' }
+  if (!record) return refuse('작업을 찾지 못했어요.')
+  if (record.isolated === true) return refuse('별도 작업 공간은 옮길 수 없어요.')
   const folder = toFolderId === null ? null : projects.get(toFolderId)
-  if (toFolderId !== null && !folder) return { ok: false, error: '폴더를 찾지 못했어요.' }
+  if (toFolderId !== null && !folder) return refuse('폴더를 찾지 못했어요.')
   const moved = conversations.setProject(id, folder?.id ?? null, folder?.path ?? null)
-  return moved.ok ? { ok: true } : { ok: false, error: moved.error || '작업 이동을 저장하지 못했어요.' }
+  return moved.ok ? { ok: true } : refuse(moved.error || '작업 이동을 저장하지 못했어요.')
 }

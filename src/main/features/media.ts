@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { MediaServer } from '../../media/media-server.js'
 import type { Services } from '../../runtime/services.js'
 import { messageOf } from '../../shared/message-of.js'
+import { refuse } from '../../shared/result.js'
 
 /** Handles a chat page's requests about a picture, video or sound that it shows. */
 export function connectMediaRequests(
@@ -24,7 +25,7 @@ export function connectMediaRequests(
       return { ok: true, path: filePath }
     } catch (error) {
       console.warn('[media] 저장하지 못했어요:', messageOf(error))
-      return { ok: false, error: '저장하지 못했어요.' }
+      return refuse('저장하지 못했어요.')
     }
   })
 }

@@ -7,7 +7,7 @@ import { taskFolder } from '../../runtime/task-folder.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
-import type { Result } from '../../shared/result.js'
+import { type Result, refuse } from '../../shared/result.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
 
@@ -48,15 +48,15 @@ function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): 
 /** Deletes a conversation, and closes its task when that is open in the background. */
 export async function removeTask(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
   const { tasks, conversations } = dependencies
-  if (!isTaskId(id)) return { ok: false, error: '대화를 찾지 못했어요.' }
+  if (!isTaskId(id)) return refuse('대화를 찾지 못했어요.')
   try {
     const refusal = refusalOf(dependencies, id)
-    if (refusal) return { ok: false, error: refusal }
+    if (refusal) return refuse(refusal)
     const worktree = await dependencies.worktrees.resolve({ taskId: id })
     const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(dependencies, id)
-    if (late) return { ok: false, error: late }
+    if (late) return refuse(late)
   } catch (error) {
-    return { ok: false, error: messageOf(error) }
+    return refuse(messageOf(error))
   }
   const removed = conversations.remove(id)
   if (!removed.ok) return removed

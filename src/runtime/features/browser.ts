@@ -8,6 +8,7 @@ import { createAgentConsoleOpener } from '../../hub/agent-console-opener.js'
 import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/read-value.js'
+import { refuse } from '../../shared/result.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from '../views/toolbar-view.js'
@@ -117,7 +118,7 @@ export function addBrowser(
     const { tabId, scopeRevision } = fieldsOf(reference)
     const isLive = scopeRevision === undefined || panel.contextFor(tabId, scopeRevision)
     if (isLive && panel.selectTab(tabId)) return { ok: true }
-    return { ok: false, error: '참조한 페이지 탭이 닫혔거나 고객사가 바뀌었어요.' }
+    return refuse('참조한 페이지 탭이 닫혔거나 고객사가 바뀌었어요.')
   })
 
   return {

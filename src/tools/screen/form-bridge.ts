@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { withTimeout } from '../../base/with-timeout.js'
 import { messageOf } from '../../shared/message-of.js'
+import { refuse } from '../../shared/result.js'
 
 export const NO_BRIDGE = '이 화면에는 폼 브리지가 없어요. screen_* 도구를 쓰세요.'
 export const END_SUMMARY = '에이전트가 폼 작업을 마쳤어요'
@@ -115,7 +116,7 @@ export function createFormBridge(
       // The user may have stopped just after the last write, too late for its result to report it.
       const state = await limited(start<FormState>(STATE_FN)).catch(() => null)
       isAborted = state?.abortRequested === true && state.phase !== 'driving'
-      if (isAborted) return { ok: false, error: ABORTED }
+      if (isAborted) return refuse(ABORTED)
     }
     // Before the call: a write that times out may still have reached the form.
     hasWritten ||= action.kind !== 'read'
@@ -124,12 +125,12 @@ export function createFormBridge(
     const result = await limited(call.finally(() => (isPageBusy = false)))
     if (result?.ok === false && String(result.error).includes('사용자가 중단')) isAborted = true
     // When the form disappears during a batch, the agent must not continue with the screen tools.
-    return result ?? { ok: false, error: batch ? BATCH_UNBOUND : NO_BRIDGE }
+    return result ?? refuse(batch ? BATCH_UNBOUND : NO_BRIDGE)
   }
 
   async function execute(action: FormAction, batch?: Batch): Promise<FormActionResult> {
-    if (isAborted) return { ok: false, error: ABORTED }
-    if (isPageBusy || awaited) return { ok: false, error: BUSY }
+    if (isAborted) return refuse(ABORTED)
+    if (isPageBusy || awaited) return refuse(BUSY)
     const running = run(action, batch).finally(() => (awaited = null))
     awaited = running
     return running
@@ -150,14 +151,14 @@ export function createFormBridge(
     if (unbound !== null) return { ok: false, completed: [], failure: { phase: 'binding', error: unbound } }
 
     const attempt = (action: FormAction) =>
-      execute(action, batch).catch((error): FormActionResult => ({ ok: false, error: messageOf(error) }))
+      execute(action, batch).catch((error): FormActionResult => refuse(messageOf(error)))
     const completed: FormBatchResult['completed'] = []
     let failure: FormBatchResult['failure']
     for (const [index, { fieldId, value }] of fields.entries()) {
       const result =
         Date.now() < batch.deadline
           ? await attempt({ kind: 'set_field', fieldId, value })
-          : { ok: false, error: '배치 실행 시간이 너무 길어요. 일부만 완료했어요.' }
+          : refuse('배치 실행 시간이 너무 길어요. 일부만 완료했어요.')
       if (result.ok === false) {
         failure = { index, fieldId, error: result.error || NOT_DONE }
         break

@@ -1,5 +1,6 @@
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf, parseJson } from '../../shared/read-value.js'
+import { refuse } from '../../shared/result.js'
 import { defineTool, objectSchema } from '../server/define-tool.js'
 import { failResult, McpInputError, textResult } from '../server/tool-results.js'
 import {
@@ -51,7 +52,7 @@ export function buildFormTools(formBridge: FormBridge, capture: Pick<ScreenCaptu
         if (!info) return failResult(NO_BRIDGE)
         const { ok, value, error } = await formBridge
           .execute({ kind: 'read' })
-          .catch((thrown): FormActionResult => ({ ok: false, error: messageOf(thrown) }))
+          .catch((thrown): FormActionResult => refuse(messageOf(thrown)))
         const values = ok === false ? { current: null, currentError: error || NOT_READ } : { current: value }
         const { screenId, state, manifest } = info
         return textResult(asData({ screenId, phase: state?.phase, manifest, ...values }))
