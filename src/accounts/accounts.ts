@@ -18,7 +18,7 @@ import { NO_SUCH_ACCOUNT } from './account-list.js'
 import { DEFAULT_ACCOUNT, makeAgentAccounts } from './agent-accounts.js'
 import { makeClaudeApiKey } from './claude-api-key.js'
 import { createCodexProfiles, syncCodexProfile } from './codex/codex-profiles.js'
-import type { CodexHolder } from './codex/codex-quiesce.js'
+import type { CodexTask } from './codex/codex-quiesce.js'
 import { createCodexUsageReader } from './codex/codex-usage.js'
 import { makeOpenRouterAccounts } from './openrouter-accounts.js'
 import { DEFAULT_OPENROUTER_MODEL, fetchAllModels, type ModelCache, VERIFIED_MODELS } from './openrouter-models.js'
@@ -29,7 +29,7 @@ import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-
 export const UNKNOWN_REQUEST = '알 수 없는 요청이에요.'
 
 /** The part of an open task that the accounts use. */
-export interface AccountHolder extends CodexHolder {
+export interface AccountTask extends CodexTask {
   setAccountUsage(usage: AccountUsage): void
   /** Shows the new state, and replaces a session of that vendor as soon as no turn is running. */
   credentialsChanged(vendor: AccountVendor): void
@@ -58,7 +58,7 @@ export interface AccountEffects {
 
 /** Manages the agent accounts and keys: which one each agent uses, its usage, and the state for pages. */
 export function createAccounts(
-  app: { userDataDir: string; appVersion: string; secretStorage?: SecretStorage; tasks(): AccountHolder[] },
+  app: { userDataDir: string; appVersion: string; secretStorage?: SecretStorage; tasks(): AccountTask[] },
   {
     environment = process.env,
     homeDir = homedir(),

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createScriptedAgent } from '../../test/support/scripted-agent.js'
-import { type AccountHolder, createAccounts } from '../accounts/accounts.js'
+import { type AccountTask, createAccounts } from '../accounts/accounts.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
 import { createLogins } from './logins.js'
 import { type LoginEvent, startLogin } from './vendor-login.js'
@@ -21,13 +21,13 @@ const binary = {
   skipped: [],
 } satisfies VendorBinary
 
-function open(script = '', task: Partial<AccountHolder> = {}) {
+function open(script = '', task: Partial<AccountTask> = {}) {
   const home = mkdtempSync(join(tmpdir(), 'logins-'))
   const personalLogin = join(home, '.codex', 'auth.json')
   mkdirSync(join(home, '.codex'))
   writeFileSync(personalLogin, 'personal')
   const changed: string[] = []
-  const holder: AccountHolder = {
+  const holder: AccountTask = {
     setAccountUsage() {},
     credentialsChanged: (vendor) => changed.push(vendor),
     codexConnection: () => ({ rpc: null }),

@@ -11,7 +11,7 @@ import { makeAgentAccounts } from '../agent-accounts.js'
 import { allowCodexAuthLink, ensureCodexAuthLink, unlinkCodexAuth } from './codex-auth-link.js'
 import { configRequest, syncInstalledCodexMcp } from './codex-mcp-sync.js'
 import { createCodexProfiles } from './codex-profiles.js'
-import { type CodexHolder, pauseCodexProfile } from './codex-quiesce.js'
+import { type CodexTask, pauseCodexProfile } from './codex-quiesce.js'
 import { createCodexUsageReader, normalizeCodexUsage } from './codex-usage.js'
 
 const program = resolveVendorBinary('codex', { forceBundled: true })
@@ -127,7 +127,7 @@ test('the limits are understood as the real Codex reports them', REAL_PROGRAM, a
 
 test('a profile is paused only when no turn runs on it', async () => {
   const closed: string[] = []
-  const task = (profile: string, { running = false, stuck = false } = {}): CodexHolder => ({
+  const task = (profile: string, { running = false, stuck = false } = {}): CodexTask => ({
     codexConnection: (id) => (id === profile ? { rpc: null } : null),
     codexTurnRunning: () => running,
     async quiesceCodex() {

@@ -3,7 +3,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 
 /** The part of a task that concerns its use of a Codex profile. */
-export interface CodexHolder {
+export interface CodexTask {
   /** Returns null when the task doesn't use the profile; `rpc` is null while its session is starting. */
   codexConnection(id: string): { rpc: CodexRpcChannel | null } | null
   codexTurnRunning(id: string): boolean
@@ -15,7 +15,7 @@ export interface CodexHolder {
 export type PauseResult = { ok: true } | { ok: false; error: string; turnRunning?: true }
 
 /** Closes the idle sessions on a profile: Codex rewrites its login file while it runs, so a login must not overlap. */
-export async function pauseCodexProfile(tasks: readonly CodexHolder[], id: string): Promise<PauseResult> {
+export async function pauseCodexProfile(tasks: readonly CodexTask[], id: string): Promise<PauseResult> {
   const targets = tasks.filter((task) => task.codexConnection(id))
   if (targets.some((task) => task.codexTurnRunning(id))) {
     return { ...refuse('이 계정으로 진행 중인 작업을 마친 뒤 다시 시도해 주세요.'), turnRunning: true }

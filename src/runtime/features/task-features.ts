@@ -1,4 +1,4 @@
-import type { AccountHolder } from '../../accounts/accounts.js'
+import type { AccountTask } from '../../accounts/accounts.js'
 import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import type { SkillServer } from '../../hub/skill-sync.js'
 import type { ReviewSession, ReviewStart } from '../../review/turn-review.js'
@@ -160,7 +160,7 @@ export interface AdeFeature {
 }
 
 /** The account that each agent runs on. */
-export interface AccountsFeature extends AccountHolder {
+export interface AccountsFeature extends AccountTask {
   startRefusal(vendor: VendorId): StartRefusal | null
   /** Makes the active account ready for a session, and returns what the session takes from it. */
   prepareSession(
