@@ -2,7 +2,7 @@ import { messageOf } from '../shared/message-of.js'
 
 type Disposer = () => unknown
 
-/** Collects what a task must give back, and gives it back in reverse order. One failure doesn't keep the others. */
+/** Collects a task's disposers, and runs them in reverse order. One failure doesn't stop the others. */
 export function createCleanUp(warn: (text: string) => void = console.warn) {
   let disposers: Disposer[] = []
   const release = async (disposer: Disposer) => {
@@ -16,7 +16,7 @@ export function createCleanUp(warn: (text: string) => void = console.warn) {
     push(disposer: Disposer) {
       disposers.push(disposer)
     },
-    /** Starts every disposer before it returns; none is waited for. */
+    /** Calls every disposer before it returns, and awaits none. */
     run() {
       const taken = disposers.reverse()
       disposers = []

@@ -12,7 +12,7 @@ import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { ProjectRegistry } from '../tasks/projects.js'
 import type { UiState } from './ui-state.js'
 
-/** The app-wide objects that every task needs. None of them knows of tasks, and features add nothing here. */
+/** The app-wide objects that every task needs. None of them depends on tasks, and features add nothing here. */
 export interface Services {
   readonly shell: Shell
   /** The main window. */
@@ -31,9 +31,9 @@ export interface Services {
   readonly onboarding: OnboardingState
   readonly productLogin: ProductLogin
   readonly createSession: (options: AgentSessionOptions) => AgentSessionBase
-  /** Claude's last rate-limit event, from whichever task. */
+  /** Claude's last rate-limit event, from any task. */
   readonly lastRateLimit: { report: unknown }
-  /** The web addresses that an answer may show: those that tools and the user brought in. */
+  /** The web addresses that an answer may show: those that came from tools or the user. */
   readonly urlLedger: UrlLedger
   /** Records a failure at once. */
   readonly recordUrgent: (type: string, data: FailureRecord) => void

@@ -21,16 +21,16 @@ import { createTurnWatch } from './turn/turn-progress.js'
 import { createTurnSteps } from './turn/turn-steps.js'
 import { createUpdateFeed } from './turn/update-feed.js'
 
-/** Changes that come in a burst start one program, not several. */
+/** Changes within this time cause one restart. */
 const RESTART_MS = 250
 
-/** Makes the parts that work on a task's requests, and connects them. Each knows only what it is given here. */
+/** Creates a task's conversation, shop, sessions and features, and connects them. Each gets only what it uses. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
   const { task, runtime, tasks, record, project, product, chat, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
   const { worktree } = project
 
-  // What the agent does reaches the chat page on this way …
+  // From the agent to the chat page.
   const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
   const answerTracker = createAnswerTracker({ splitNotice: splitSystemNotice })
   const turnWatch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
@@ -47,10 +47,10 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     },
   })
 
-  // … and this is what a session is made of.
+  // What a session is created from.
   const conversation = createTaskConversation(services.conversations, task, record)
   const options = createAgentOptions(task, services.onboarding, record)
-  // The picker must work also when no session ever starts.
+  // The model picker must also work when no session ever starts.
   options.refreshOptions()
   /** The next session is for another account. */
   let isForOthers = false
@@ -90,7 +90,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     if (carried) sessions.resumeNext(carried)
     const started = sessions.startSession(pause(RESTART_MS))
     const { startGen } = sessions
-    // The page has not saved the end of the last answer yet.
+    // The page hasn't saved the end of the last answer yet.
     if (handsOver && atTurnEnd) {
       void chat.save().then(() => {
         if (sessions.startGen === startGen && !sessions.current) conversation.handOver()
@@ -100,7 +100,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     if (carried && sessions.startGen === startGen && !sessions.current?.resumed) conversation.handOver()
   }
 
-  // The user's requests come in here.
+  // Handlers of the chat page's requests.
   const turnSteps = createTurnSteps(task, { onTurnEnd: restartScheduler.onTurnEnd })
   const runPrompt = createPromptRun(services, task, {
     shop,
@@ -178,7 +178,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       await sessions.startSession()
     },
 
-    /** Puts the conversation on a chat page that has just loaded. */
+    /** Sends the conversation to a chat page that has just loaded. */
     restorePage() {
       const stored = conversation.record()
       if (stored) sendToChat('agent.onRestoreConversation', stored)
@@ -186,8 +186,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     },
 
     /**
-     * Opens the first session, once its time has come: the agent's own of the stored conversation, or a new one with a
-     * summary of it.
+     * Starts the first session after `time`: resumes the agent's own session of the stored conversation, or opens a new
+     * one with a summary of it.
      */
     async start(time: Promise<unknown>) {
       const { vendor, sessionId, projectPath } = record ?? {}
@@ -206,7 +206,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       const started = sessions.startSession(time)
       const { startGen } = sessions
       await started
-      // Whoever wanted another session meanwhile has decided what it is told.
+      // The caller of a newer start has already chosen that session's context.
       const session = sessions.current
       if (!record || sessions.startGen !== startGen || session?.resumed) return
       conversation.summarize()

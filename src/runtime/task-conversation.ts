@@ -11,7 +11,7 @@ const MAX_SAVED_ITEMS = 5_000
 
 type Facts = Omit<Parameters<ConversationStore['save']>[0], 'id' | 'items'>
 
-/** Keeps the conversation that the task's chat page hands over, and what a new agent has to be told of it. */
+/** Stores the conversation that the task's chat page sends, and builds its summary for a new session. */
 export function createTaskConversation(
   store: Pick<ConversationStore, 'save'>,
   { id, notice }: Pick<TaskContext, 'id' | 'notice'>,
@@ -19,20 +19,20 @@ export function createTaskConversation(
 ) {
   let stored = record
   let items: readonly TranscriptItem[] = record?.items ?? []
-  /** Goes before the next prompt, once. */
+  /** Prepended to the next prompt, once. */
   let resumeContext = ''
   let failed = false
-  /** Of the first request; it is stored a little later. */
+  /** The shop of the first request, until that is stored. */
   let firstShop: NamedShop | null = null
 
   /** The project that this task has last stored. */
   let savedProjectId = record?.projectId ?? null
 
-  /** Leaves out what would undo a stored value: another running copy, or the rail, may have changed it. */
+  /** Omits what would overwrite a newer stored value: another running instance, or the rail, may have changed it. */
   function changedFacts(facts: Facts): Facts {
     if (!stored) return facts
     const { pinned: _, projectId = null, projectPath, ...rest } = facts
-    // A session that is still opening has not told its model yet.
+    // A session that is still opening hasn't reported its model yet.
     const keepsModel = !facts.model && facts.vendor === stored.vendor
     return {
       ...rest,
@@ -71,22 +71,22 @@ export function createTaskConversation(
         return { saved: true, count: items.length, title: stored.title }
       } catch (error) {
         console.warn('[conversations] 저장하지 못했어요:', messageOf(error))
-        // Once, not with every piece of an answer.
+        // Once, not for every chunk of an answer.
         if (!failed) notice('대화를 저장하지 못했어요. 저장 공간을 확인해 주세요.')
         failed = true
         return { saved: false }
       }
     },
 
-    /** For another agent, or the same one in another place: what the work is about, and how far it has come. */
+    /** For another agent, or the same one in another folder: the task's goal and progress. */
     handOver() {
       resumeContext = buildHandoffContext(items) || resumeContext
     },
-    /** For an agent whose own memory of the conversation is lost. */
+    /** For an agent whose own session is lost. */
     summarize() {
       resumeContext = buildResumeContext(items)
     },
-    /** What was said to another account stays with it. */
+    /** Nothing from one member's conversation reaches another member's session. */
     forget() {
       resumeContext = ''
     },
@@ -98,7 +98,7 @@ export function createTaskConversation(
       resumeContext = ''
       return taken
     },
-    /** The prompt that took it has failed before any answer. */
+    /** For a prompt that failed before any output. */
     giveBack(taken: string) {
       resumeContext ||= taken
     },

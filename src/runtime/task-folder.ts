@@ -1,4 +1,4 @@
 import { join } from 'node:path'
 
-/** Holds a task's shop token, its pinned shop, and its last screenshot of another application. */
+/** The folder of a task's shop token, its pinned shop, and its last screenshot of another application. */
 export const taskFolder = (userDataDir: string, taskId: string) => join(userDataDir, 'task-runtime', taskId)

@@ -8,22 +8,22 @@ import type { TaskIpcScope } from '../tasks/request-router.js'
 import type { TaskActivity } from '../tasks/task-activity.js'
 import type { TaskFeatures } from './features/task-features.js'
 
-/** What a task asks of the main window. */
+/** The main window, as tasks use it. */
 export interface TaskWindow {
   isFocused(): boolean
   isDrawerOpen(): boolean
   setDrawer(open: boolean): void
-  /** Places everything again. */
+  /** Computes the bounds of all views again. */
   layout(): void
-  /** Sends the pages on screen which panels are open. */
+  /** Sends the visible pages which panels are open. */
   sendPanelState(): void
   /** To the title bar and the rail. */
   send: SendEvent
 }
 
-/** What a task asks of the task list. */
+/** The task list, as tasks use it. */
 export interface TaskList {
-  /** Enters a new task, and returns where it registers the handlers of its pages. */
+  /** Adds a new task, and returns the scope for the handlers of its pages. */
   register(runtime: TaskRuntime): TaskIpcScope
   /** Routes a page's requests to a task, until the returned function is called. */
   ownPage(page: ShellWebContents, runtime: TaskRuntime): () => void
@@ -49,38 +49,38 @@ export interface TaskStart {
   worktree: TaskWorktree | null
 }
 
-/** Where the active task's views stand. */
+/** The bounds of the active task's views. */
 export interface TaskLayout {
   web: Rectangle
   chat: Rectangle
-  /** How much of the panel shows. */
+  /** The visible width of the chat panel. */
   chatVisible: number
 }
 
-/** One open task, as the rest of the app reaches it. It can be found and disposed before it is ready. */
+/** One open task, as the rest of the app uses it. It can be found and disposed before it is ready. */
 export interface TaskRuntime {
   readonly id: string
-  /** Fails when the task can't be prepared, and when it is closed meanwhile. */
+  /** Rejects when the task can't be prepared, and when it is closed meanwhile. */
   readonly ready: Promise<void>
-  /** How far the preparation has come. */
+  /** The current step of the preparation. */
   readonly startStage: string
   readonly activity: TaskActivity
   readonly closed: boolean
   /** Null when its construction has failed. */
   readonly features: TaskFeatures | null
-  /** Its conversation was deleted: from then on nobody takes notice of it. */
+  /** Its conversation was deleted: the task is left out of every list and notification. */
   deleted: boolean
   pinned: boolean
   title: string | null
-  /** The web app; its session's cookies speak for the user towards the shop. */
+  /** The web app; its session's cookies authenticate the member to the shop. */
   readonly webAppPage: ShellWebContents | null
   state(): TaskRuntimeState
   busy(): boolean
   /** The project that it works in; `state` names the one under which it is listed. */
   readonly projectId: string | null
-  /** The task was dragged to another project. Its agent stays where it is until the task is opened again. */
+  /** The task was dragged to another project. Its agent keeps its folder until the task is opened again. */
   listUnder(projectId: string | null): void
-  /** Its project was taken off the list: the agent moves to the marketing workspace. */
+  /** Its project was removed from the list: the agent moves to the marketing workspace. */
   leaveRemovedProject(): void
   /** The list of folders has changed. */
   refreshProjects(): void
@@ -89,10 +89,10 @@ export interface TaskRuntime {
   hide(): void
   /** The user may have come back to a finished turn. */
   seen(): void
-  /** What the user types now is for the agent. */
+  /** Gives the chat page the keyboard focus. */
   focusChat(): void
   updateTheme(theme: ThemeState): void
-  /** An app-wide setting was changed: its pages get the stored ones. */
+  /** Reads the app-wide settings again after a change, and sends them to the task's pages. */
   refreshSettings(): void
   reloadWeb(): void
   /** Shows the page of the web app that a work-inbox notice points at. */
@@ -100,7 +100,7 @@ export interface TaskRuntime {
   disconnectWrenfield(): Promise<void>
   /** To the task's chat page. */
   sendToChat: SendEvent
-  /** Lets the chat page save what it holds. */
+  /** Waits until the chat page has saved its conversation. */
   save(): Promise<void>
   dispose(): void
 }

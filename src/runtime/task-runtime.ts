@@ -19,23 +19,23 @@ import { chooseVendor, createAgentFollower, currentModel, initialTaskState, sett
 import { type ChatView, createChatView } from './views/chat-view.js'
 import { createProductView, type ProductView } from './views/product-view.js'
 
-interface Surroundings {
+interface TaskRuntimeDependencies {
   taskWindow: TaskWindow
   tasks: TaskList
   accountsState(): AccountsState
   addFeatures: AddFeatures
 }
 
-/** A web app that loads longer than this doesn't hold up the agent. */
+/** The agent starts after this time even if the web app is still loading. */
 const LONGEST_LOAD_MS = 2_000
-/** A page that has loaded still has to be drawn. */
+/** The time that a loaded page needs to draw. */
 const DRAWING_MS = 300
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref())
 
 /** Runs one task: its view of the web app, its chat page, and the agent behind them. */
 export function createTaskRuntime(
   services: Services,
-  { taskWindow, tasks, accountsState, addFeatures }: Surroundings,
+  { taskWindow, tasks, accountsState, addFeatures }: TaskRuntimeDependencies,
   { id, projectId, record, worktree }: TaskStart,
 ): TaskRuntime {
   const cleanUp = createCleanUp()
@@ -54,7 +54,7 @@ export function createTaskRuntime(
   const sendToChat: SendEvent = (name, ...payload) => {
     if (!closed) chat?.send(name, ...payload)
   }
-  /** Also to the pages that show whichever task is active. */
+  /** Also sends to the title bar and the rail while the task is active, and to the setup window while it owns that. */
   const broadcast: SendEvent = (name, ...payload) => {
     if (closed) return
     sendToChat(name, ...payload)
@@ -148,7 +148,7 @@ export function createTaskRuntime(
     if (closed) throw new Error('작업을 닫았어요.')
     const pagesLoaded = Promise.all([chatLoaded, product.load()])
     startStage = 'ready'
-    // The agent's program takes the processor from the pages, and those are what the user waits for.
+    // The agent's process competes for the CPU with the pages, which the user is waiting for.
     void agent.start(Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)]))
   }
 

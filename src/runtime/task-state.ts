@@ -7,7 +7,7 @@ import type { TaskActivity } from '../tasks/task-activity.js'
 import type { Services } from './services.js'
 import type { UiState } from './ui-state.js'
 
-/** The environment wins over the stored conversation, and that over the user's last choice. */
+/** The environment has priority over the stored conversation, and that over the user's last choice. */
 export function chooseVendor(
   { config, onboarding }: Pick<Services, 'config' | 'onboarding'>,
   record: Pick<ConversationRecord, 'vendor'> | null,
@@ -57,7 +57,7 @@ export function initialTaskState(
   }
 }
 
-/** Shows in the task list how the agent's session is doing, whenever that changes. */
+/** Updates the task list when the status of the agent's session changes. */
 export function createAgentFollower(activity: TaskActivity) {
   let last: AgentStatus = 'idle'
   return ({ agent: { status } }: AppState) => {
@@ -69,7 +69,7 @@ export function createAgentFollower(activity: TaskActivity) {
   }
 }
 
-/** The model in use and its name; both null while the vendor hasn't told. */
+/** The model in use and its name; both null until the vendor has reported them. */
 export function currentModel({ vendor, models }: AppState): { model: string | null; modelName: string | null } {
   const { current = null, options = [] } = models[vendor] ?? {}
   return { model: current, modelName: options.find(({ value }) => value === current)?.name ?? current }

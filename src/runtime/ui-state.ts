@@ -12,19 +12,19 @@ export const TASK_RAIL_MAX = 360
 const PIN_ORDER_MAX = 500
 const DEFAULT_THEMES: ThemePreferences = { controls: 'system', wrenfield: 'light' }
 
-/** Reads what a hand-edited file may hold: texts and null count as the numbers that they stand for. */
+/** Converts a value of a hand-edited file: texts, booleans and null count as numbers. */
 function toNumber(value: unknown) {
   const number = ['number', 'string', 'boolean'].includes(typeof value) || value === null ? Number(value) : Number.NaN
   return Number.isFinite(number) ? number : null
 }
 
-/** Keeps a panel width sensible. An upper bound below the narrowest panel is no bound. */
+/** Limits the panel width. An upper bound below the minimum is ignored. */
 export function clampPanelWidth(width: unknown, max?: number) {
   const upper = max !== undefined && Number.isFinite(max) && max >= PANEL_MIN ? max : Number.POSITIVE_INFINITY
   return Math.round(Math.min(upper, Math.max(PANEL_MIN, toNumber(width) ?? PANEL_DEFAULT)))
 }
 
-/** Keeps a task rail width sensible. A window's own bound may be wider than what is kept for the next start. */
+/** Limits the task rail width. A window's own upper bound may be larger than the one for stored widths. */
 export function clampTaskRailWidth(width: unknown, max?: number) {
   const upper = max !== undefined && Number.isFinite(max) ? Math.max(TASK_RAIL_MIN, max) : TASK_RAIL_MAX
   return Math.round(Math.min(upper, Math.max(TASK_RAIL_MIN, toNumber(width) ?? TASK_RAIL_DEFAULT)))
@@ -38,14 +38,14 @@ function normalizePinOrder(ids: unknown): string[] {
 
 const isPreference = (value: unknown): value is ThemePreference => THEME_PREFERENCES.some((theme) => theme === value)
 
-/** Keeps what the user adjusts by hand in the windows, in ui.json. */
+/** Stores the user's window layout and app-wide settings in ui.json. */
 export function makeUiState(userDataDir: string, { warn = console.warn as (text: string) => void } = {}) {
   const path = join(userDataDir, 'ui.json')
   let pinOrder: { file: string | null; ids: string[] } | null = null
 
   let warned = false
 
-  /** The stored record; null when something stands there that is none. */
+  /** The stored record; null when the file's content is invalid. */
   const readRecord = (): Record<string, unknown> | null => {
     const file = readJsonFile(path)
     if (file.state === 'missing') return {}
@@ -86,7 +86,7 @@ export function makeUiState(userDataDir: string, { warn = console.warn as (text:
     setTaskRailOpen: (open: boolean) => write('taskRailOpen', Boolean(open)),
     taskRailWidth: () => clampTaskRailWidth(read().taskRailWidth),
     setTaskRailWidth: (width: number) => write('taskRailWidth', clampTaskRailWidth(width)),
-    /** Asked for at every build of the task list, hence remembered until the file is another one. */
+    /** Read for every build of the task list, so it is cached until the file changes. */
     pinOrder(): string[] {
       const file = fileIdentity(path)
       if (pinOrder?.file !== file) pinOrder = { file, ids: normalizePinOrder(read().pinOrder) }

@@ -47,7 +47,7 @@ export function addAccounts(
     if (vendor !== 'codex') return null
     const error = codex.error()
     if (error) return { status: 'failed', error }
-    // The end of the login asks for the next start.
+    // The end of the login triggers the next start.
     return accounts.auth.codexAuthBusy === codex.home() ? {} : null
   }
 
@@ -62,7 +62,7 @@ export function addAccounts(
     return values
   }
 
-  /** Says in the chat, the menus and the tray that a change waits for the running turn. */
+  /** Shows in the chat, the menus and the tray that a change waits for the running turn. */
   function showPendingChange(vendor: AccountVendor) {
     if (vendor === 'claude') return notice('현재 작업이 끝난 뒤 바뀐 Claude 실행 방식(구독·API 키)이 적용돼요.')
     const ids = { activeId: sessions.current?.opts.accountProfileId ?? null, selectedId: codex.activeId() ?? undefined }
@@ -76,7 +76,7 @@ export function addAccounts(
     async prepareSession(vendor) {
       if (vendor === 'codex') return prepareCodex()
       if (vendor !== 'opencode') return { env: accounts.agentEnv(vendor) }
-      // Whoever has chosen a Zen model will need the answer, so the question runs beside the start.
+      // With a Zen model selected the result will be needed, so the detection runs in parallel with the start.
       if (services.onboarding.prefs(vendor).model?.startsWith(planPrefix('zen')))
         void accounts.detectOpencodeProviders()
       const current = accounts.state().opencode
@@ -85,7 +85,7 @@ export function addAccounts(
     },
 
     async settlePlan({ configOptions }) {
-      // Only a login offers these models, and with that login the plan is Go whatever else the tool lists.
+      // Only a Go login offers these models, and then the plan is Go, whatever else the tool lists.
       const models = pickModelOption(configOptions)?.options ?? []
       if (models.some(({ value }) => value.startsWith(planPrefix('go')))) return
       await accounts.detectOpencodeProviders()
@@ -107,7 +107,7 @@ export function addAccounts(
 
     sessionStarted({ opts }, init) {
       state.set({ agent: { account: (opts.vendor === 'claude' && publicClaudeAccount(init.account)) || undefined } })
-      // Its reading was put off during the start.
+      // The refresh was postponed during the start.
       if (opts.vendor === 'codex') void usage.refreshAccountUsage('codex')
     },
     sessionFailed(vendor) {

@@ -15,7 +15,7 @@ import { createToolbarView } from '../views/toolbar-view.js'
 import type { BrowserFeature, BrowserShortcut } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** The user doesn't wait any longer for a shop that doesn't say who is signed in. */
+/** The user waits no longer than this for the shop to identify the signed-in member. */
 const IDENTITY_MS = 2_000
 
 /** Gives a task its work browser, on the profile of the member and shop that are signed in to its web app. */
@@ -31,7 +31,7 @@ export function addBrowser(
 ): BrowserFeature {
   const { shell, window, config } = services
   const { task, runtime, tasks, taskWindow, requests, cleanUp, product, shop } = parts
-  /** Member and shop; undefined until the server has said so. */
+  /** Member and shop; undefined until the server has responded. */
   let identityKey: string | null | undefined
 
   const fetchCafe24Credentials: FetchCafe24Credentials = async ({ signal }) => {
@@ -63,8 +63,8 @@ export function addBrowser(
   })
   cleanUp.push(panel.dispose)
 
-  /** A tab that is opened before the first answer would vanish with it, into a profile that nobody comes back to. */
-  async function identityKnown() {
+  /** A tab that opens before the member is known would be lost when the panel switches to the member's profile. */
+  async function waitForIdentity() {
     if (identityKey !== undefined) return
     shop.identity.check()
     await withTimeout(shop.identity.settled(), IDENTITY_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
@@ -74,7 +74,7 @@ export function addBrowser(
 
   async function act(action: unknown) {
     const { type } = fieldsOf(action)
-    if (type === 'new-tab') await identityKnown()
+    if (type === 'new-tab') await waitForIdentity()
     const answer = await panel.act(action)
     const hasArrived = (type === 'open' || type === 'navigate') && answer.status === 'succeeded'
     if (hasArrived && toolbar.isFocused()) panel.focusTab()
@@ -83,7 +83,7 @@ export function addBrowser(
 
   const openAgentConsole = createAgentConsoleOpener({
     async execute(tool, args, actor) {
-      await identityKnown()
+      await waitForIdentity()
       const outcome = await panel.host.execute(tool, args, actor)
       const tabId = outcome.data?.tabId
       if (outcome.status === 'succeeded') panel.selectTab(tabId)
@@ -110,11 +110,11 @@ export function addBrowser(
   requests.handle('browser.getState', panel.state)
   requests.handle('browser.act', (_event, action) => act(action))
   requests.handle('agent.browserAction', (_event, action) => act(action))
-  requests.on('agent.toggleBrowser', () => void identityKnown().then(panel.toggle))
+  requests.on('agent.toggleBrowser', () => void waitForIdentity().then(panel.toggle))
   requests.on('agent.openBrowser', panel.show)
   requests.handle('agent.browserContext', panel.context)
   requests.handle('agent.selectBrowser', (_event, reference) => {
-    // A stored message's reference has no revision: it finds its tab as long as that is listed.
+    // A stored message's reference has no revision: it matches its tab while that is open.
     const { tabId, scopeRevision } = fieldsOf(reference)
     const isLive = scopeRevision === undefined || panel.contextFor(tabId, scopeRevision)
     if (isLive && panel.selectTab(tabId)) return { ok: true }

@@ -23,7 +23,7 @@ const START_FAILED =
 const MARK_FAILED =
   '개인정보 보호 기록을 저장하지 못해 이번 대화에서는 컴퓨터 도구를 사용할 수 없어요. 다른 도구와 대화는 계속 사용할 수 있어요.'
 
-/** Offers a task's sessions the computer tools while the setting is on. Their failure never holds a session back. */
+/** Offers a task's sessions the computer tools while the setting is on. Their failure never blocks a session. */
 export function addComputer(
   { shell, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>,
   { task, sessions, conversation, cleanUp }: Pick<TaskParts, 'task' | 'sessions' | 'conversation' | 'cleanUp'>,
@@ -62,7 +62,7 @@ export function addComputer(
         const server = await ensureComputerMcp()
         if (!server || !isCurrent() || !isWanted()) return null
         failure = MARK_FAILED
-        // What other apps show must never reach the diagnostics: without the mark there are no tools.
+        // Other apps' content must never reach the diagnostics: without the mark there are no tools.
         diagnostics.markPrivateConversation(task.id)
         return server.mcpServerEntry()
       } catch (error) {

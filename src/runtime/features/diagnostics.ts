@@ -6,7 +6,7 @@ import { currentModel } from '../task-state.js'
 import type { DiagnosticsFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** Records a task's sessions and turns; of a private conversation only that things happened. */
+/** Records a task's sessions and turns; for a private conversation only the events' types, without content. */
 export function addDiagnostics(
   { task, sessions }: Pick<TaskParts, 'task' | 'sessions'>,
   diagnostics: Diagnostics,

@@ -8,10 +8,10 @@ import { type IdentityStep, memberOf } from '../shop/identity-watch.js'
 import type { HubFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** A session for another shop doesn't wait any longer for that shop's skills. */
+/** A session for another shop waits no longer than this for that shop's skills. */
 const SKILLS_MS = 1_500
 
-/** Keeps a task's link to the hub with the member and the shop of its web app, and the skills with both. */
+/** Keeps a task's hub connection and skills in step with the member and the shop of its web app. */
 export function addHub(
   services: Pick<Services, 'conversations'>,
   parts: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'requests' | 'conversation' | 'project' | 'shop'>,
@@ -28,7 +28,7 @@ export function addHub(
     await skills.identityChanged(false)
   }
 
-  /** All tasks share one workspace: it holds the skills of the shop that the user looks at. */
+  /** All tasks share one workspace: it holds the skills of the active task's shop. */
   async function showSkills() {
     if (tasks.isActive(runtime) && shownTenant()) await skills.tenantChanged(shownTenant())
   }
@@ -46,7 +46,7 @@ export function addHub(
   }
 
   requests.handle('hub.status', () => {
-    // Nothing else would try again once the server is back.
+    // Nothing else retries once the server is back.
     if (hub.status().state === 'unreachable') connect().catch(warn)
     return hub.status()
   })
@@ -68,7 +68,7 @@ export function addHub(
     follow(step) {
       if (step.previous === step.key) return
       const followed = syncHubIdentity(step).catch(warn)
-      // At the task's start the skills of the last run are there, and the user waits for the agent.
+      // At the task's start the skills of the last run are still there, and the user waits for the agent.
       if (step.previous !== undefined) changing = withTimeout(followed, SKILLS_MS, 'late').catch(() => {})
     },
     skillsSettled: () => changing,

@@ -15,11 +15,11 @@ import { WRENFIELD } from '../shop/shop-servers.js'
 import type { ReviewContext, ReviewFeature, TurnOutcome } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** The gate refuses the tool that runs all others, so a reviewer that can take the full list of them gets that. */
+/** The gate refuses the tool that runs all others, so a reviewer whose vendor supports it gets the full tool list. */
 const forReviewer = (vendor: ReviewVendor, server: McpServerEntry) =>
   'url' in server && server.name === WRENFIELD ? { ...server, url: fullListUrl(vendor, server.url) } : server
 
-/** Records a task's turns, asks for their reviews, and opens the reviewer in the task's folder and with its tools. */
+/** Records a task's turns, requests their reviews, and starts the reviewer in the task's folder and with its tools. */
 export function addReview(
   { userDataDir, uiState, createSession }: Pick<Services, 'userDataDir' | 'uiState' | 'createSession'>,
   { task, sessions, requests, cleanUp }: Pick<TaskParts, 'task' | 'sessions' | 'requests' | 'cleanUp'>,
@@ -42,7 +42,7 @@ export function addReview(
 
   const codexLogin = () => join(accounts.codex.home(), 'auth.json')
 
-  /** Only what the app already knows to work: nothing is started to find out. */
+  /** Only vendors that are known to work: no process is started to find out. */
   function availableReviewVendors(): VendorId[] {
     const { claudeApiKey, opencode } = accounts.state()
     const vendors = new Set(reviewReadyVendors)
@@ -114,7 +114,7 @@ export function addReview(
     async startReviewSession(start) {
       const context = reviewContext
       if (!context || task.closed) return null
-      // The conversation may have turned private while the review waited.
+      // The conversation may have become private while the review waited.
       const privateMode = start.privateMode || isPrivate()
       const order = reviewVendorOrder({ mainVendor: context.vendor, privateMode, available: availableReviewVendors() })
       return order.length > 0 ? openWithFallback(order, (vendor) => open(vendor, context, start), start.signal) : null

@@ -26,7 +26,7 @@ export function addScreen(
     logFile: join(userDataDir, 'screen-mcp.log'),
   })
   const listening = server.listen()
-  // A failure to listen is reported by the session start that asks for the entry.
+  // A failure to listen is reported by the session start that requests the entry.
   const settled = listening.catch(() => {})
   cleanUp.push(() => settled.then(server.close))
 

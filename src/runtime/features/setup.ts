@@ -15,7 +15,7 @@ import { createShopConnection } from '../setup/shop-connection.js'
 import type { SetupFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** What setup has once per app. */
+/** What setup needs once per app. */
 export interface AppSetup {
   window: SetupWindow
   accounts: Accounts
@@ -23,7 +23,7 @@ export interface AppSetup {
   runtimes: Pick<ManagedRuntimes, 'quarantine'>
 }
 
-/** Connects a task with the setup window, and holds its session back until onboarding is completed. */
+/** Connects a task with the setup window, and blocks its session until onboarding is completed. */
 export function addSetup(
   services: Pick<Services, 'shell' | 'onboarding' | 'createSession'>,
   parts: TaskParts,

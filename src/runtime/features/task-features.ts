@@ -17,7 +17,7 @@ import type { Rectangle } from '../../shell/shell.js'
 import type { IdentityStep } from '../shop/identity-watch.js'
 
 /**
- * The features of one task, as a session start, a turn and the app reach them. Who calls what, and in which order, is
+ * The features of one task, as a session start, a turn and the app use them. Who calls what, and in which order, is
  * written in session-steps.ts, build-prompt.ts, update-feed.ts and turn-steps.ts.
  */
 export interface TaskFeatures {
@@ -46,7 +46,7 @@ export interface TaskFeatures {
   updates: UpdatesFeature
 }
 
-/** Why no session may start. Without a status the start just ends: something else will ask for the next one. */
+/** Why no session may start. Without a status the start ends silently: something else will trigger the next one. */
 export interface StartRefusal {
   status?: AgentStatus
   error?: string
@@ -57,13 +57,13 @@ export interface TurnOutcome {
   stopReason?: string
 }
 
-/** The tools that read and operate the shop's page. */
+/** The tools that read and operate the web app. */
 export interface ScreenFeature {
   rotateSecret(): void
   mcpServerEntry(): Promise<HttpServerEntry>
-  /** What a prompt says of the page; `directive` is empty unless the user wants the page read. */
+  /** Describes the page for a prompt; `directive` is empty unless the agent should read the page. */
   promptContext(request: { text: string; screen: boolean }): { prefix: string; directive: string }
-  /** Forgets the page's captured answers, which belong to an account that has left. */
+  /** Clears the page's captured responses, which belong to the previous member. */
   clearData(): void
   endTurn(): Promise<void>
 }
@@ -77,24 +77,24 @@ export type BrowserShortcut = 'new-tab' | 'address' | 'back' | 'forward' | 'relo
 
 /** The work browser's tabs, and its tools. */
 export interface BrowserFeature {
-  /** Fills the web area: with the shop's page, or with a tab below the toolbar. */
+  /** Fills the web area: with the web app, or with a tab below the toolbar. */
   layout(area: Rectangle): void
-  /** Hides the shop's page too. */
+  /** Hides the web app too. */
   hide(): void
   /** The title bar shows this task's tabs from now on. */
   activate(): void
   updateTheme(theme: ThemeState): void
-  /** Brings the shop's page in front of the tabs. */
+  /** Shows the web app instead of a tab. */
   showWebApp(): void
   runShortcut(shortcut: BrowserShortcut): Promise<void>
   /** True when the address is the agent console's, which then opens in a tab. */
   openAgentConsole(url: string): boolean
-  /** The member and shop whose profile the tabs use; null: nobody is signed in. */
+  /** The member and shop whose profile the tabs use; null when no member is signed in. */
   setIdentity(key: string | null): void
-  /** Forgets what the last session did, and rotates the secret. */
+  /** Clears the last session's state, and rotates the secret. */
   restart(): Promise<void>
   mcpServerEntry(): Promise<HttpServerEntry>
-  /** The tab that a request refers to; throws when it is gone. */
+  /** The tab that a request refers to; throws when it was closed. */
   captureBrowserContext(reference: unknown): BrowserContext | null
   browserContextPrefix(tab: BrowserContext): string
   /** The agent may use the tabs from `begin` to `cancel`. */
@@ -109,7 +109,7 @@ export interface ComputerFeature {
   /** Null while the tools are off. An entry makes the conversation private. */
   mcpServerEntry(isCurrent: () => boolean): Promise<HttpServerEntry | null>
   cancelPending(): void
-  /** Switching off ends the session at once; switching on counts from the next one. */
+  /** Switching off ends the session at once; switching on applies to the next one. */
   onComputerUseChanged(enabled: boolean): void
 }
 
@@ -122,10 +122,10 @@ export interface ReviewContext {
   isPrivate: boolean
 }
 
-/** The turn ledger, and the second agent that checks it. */
+/** The turn ledger, and the second agent that reviews it. */
 export interface ReviewFeature {
   sessionPrepared(context: ReviewContext): void
-  /** What a session start or a check in the setup window found. */
+  /** The result of a session start or of a check in the setup window. */
   rememberReadiness(vendor: VendorId, isReady: boolean): void
   /** Null when no vendor can review this conversation. */
   startReviewSession(start: ReviewStart): Promise<ReviewSession | null>
@@ -139,7 +139,7 @@ export interface DiagnosticsFeature {
   isPrivate(): boolean
   record(type: string, data?: unknown): void
   sessionStarted(session: AgentSessionBase): void
-  /** An event of the driver. */
+  /** An event of the agent's driver. */
   recordSessionEvent(event: { type: string; data: unknown }): void
   beginTurn(turn: { text: string; attachments: unknown }): void
   observe(record: SessionUpdate): void
@@ -151,32 +151,32 @@ export interface DiagnosticsFeature {
 export interface AdeFeature {
   /** Throws when the task's worktree is missing or no longer its own. */
   checkWorktree(): Promise<void>
-  /** Why the agent must wait for the panel; null when it needn't. */
+  /** Why no turn may start while the change panel is busy; null when one may. */
   turnRefusal(): string | null
-  /** The user has chosen a project: the shell ends, and the next one starts there. */
+  /** The user has selected a project: the shell is closed, and the next one starts there. */
   projectSelected(): void
-  /** A command that still runs in the old folder ends. */
+  /** Cancels a command that still runs in the old folder. */
   folderChanged(): void
 }
 
 /** The account that each agent runs on. */
 export interface AccountsFeature extends AccountTask {
   startRefusal(vendor: VendorId): StartRefusal | null
-  /** Makes the active account ready for a session, and returns what the session takes from it. */
+  /** Makes the active account ready for a session, and returns its session options. */
   prepareSession(
     vendor: VendorId,
   ): Promise<Pick<AgentSessionOptions, 'env' | 'binPath' | 'opencodeAccountId' | 'accountProfileId'>>
-  /** Waits until the plan of a new OpenCode session is known; asks the terminal login where its models don't tell. */
+  /** Waits until the plan of a new OpenCode session is known; reads the CLI's login when the models don't show it. */
   settlePlan(session: AgentSessionBase): Promise<void>
   /** Throws when the account's plan has no model in this session. */
   checkSession(session: AgentSessionBase): void
   sessionStarted(session: AgentSessionBase, init: SessionInit): void
   sessionFailed(vendor: VendorId): void
-  /** A restart applies the change that waited. `resume`: the next session can take over the agent's own. */
+  /** Applies the pending change at a restart. `resume`: the next session can resume the agent's own one. */
   takeRestart(): { resume: boolean }
-  /** Notes on the OpenCode account of a session how its key fared in a turn; null: it worked. */
+  /** Stores whether the key of a session's OpenCode account worked in a turn; null when it did. */
   recordKeyStatus(session: AgentSessionBase, status: AccountStatus | null): void
-  /** When a limit of the session's account starts again, in seconds since the epoch. */
+  /** When a usage limit of the session's account resets, in seconds since the epoch. */
   usageResetAt(session: AgentSessionBase): number | null
   pendingChange(): PendingAccountChange | null
   /** Makes an account the active one, and moves the task to its vendor. */
@@ -185,25 +185,25 @@ export interface AccountsFeature extends AccountTask {
 
 /** The suggestions on the empty chat. */
 export interface TaskCardsFeature {
-  /** The task's shop may be another one now. */
+  /** The task's shop may have changed. */
   followShop(): void
   /** A request has reached the agent; `cardEvent` came with it when it was a card's prompt. */
   promptSent(cardEvent: unknown): void
   flushTaskCards(): Promise<void>
 }
 
-/** The agent server: the shop's skills, and the companion chat. */
+/** The hub: the shop's skills, and the Vexly chat. */
 export interface HubFeature {
   server: SkillServer
   /** The shop that the web app shows; empty while that isn't known. */
   shownTenant(): string
-  /** The web app's user or shop may be another one now. */
+  /** The web app's member or shop may have changed. */
   follow(step: IdentityStep): void
-  /** Resolves when the skills have followed the last change of user or shop, or have had their time. */
+  /** Resolves when the skills match the current member and shop, or after a time-out. */
   skillsSettled(): Promise<unknown>
-  /** The user looks at this task from now on. */
+  /** This task has become the active one. */
   activate(): void
-  /** The user has given the password, in whichever task. */
+  /** The user has logged in to the hub, in any task. */
   loggedIn(): void
   beginTurn(): void
 }
@@ -218,18 +218,18 @@ export interface SetupFeature {
   broadcast: SendEvent
   /** Opens onboarding when it is still to be done. */
   taskStarted(): void
-  /** The completion or the consent has changed in the store. */
+  /** The stored completion or consent has changed. */
   followOnboarding(): void
   /** Opens the setup window when the consent to the free engine is missing. */
   requestQuorlixConsent(): ConsentAnswer
-  /** Somebody is signed in to the task's web app. */
+  /** A member has signed in to the task's web app. */
   signedIn(): void
   startRefusal(): StartRefusal | null
-  /** Sets a downloaded program aside that failed to start; true when another start is worth a try. */
+  /** Quarantines a managed executable that failed to start; true when the start should be retried. */
   quarantine(session: AgentSessionBase, error: unknown): boolean
-  /** The version of the program that the task's session runs on, if that is the vendor's. */
+  /** The version of the executable of the task's session; null for another vendor's session. */
   versionInUse(vendor: VendorId): string | null
-  /** A newer program was downloaded: a session that nobody has used yet takes it at once. */
+  /** A newer executable was downloaded: an unused session is restarted with it at once. */
   applyAgentRuntime(vendor: VendorId, version: string): void
   beginTurn(turn: { text: string }): void
 }

@@ -15,7 +15,7 @@ import type { ChatView } from '../views/chat-view.js'
 import type { ProductView } from '../views/product-view.js'
 import type { TaskFeatures } from './task-features.js'
 
-/** The frame of a task: what exists before its agent. */
+/** What a task has before its agent is created. */
 export interface TaskFrame {
   task: TaskContext
   runtime: TaskRuntime

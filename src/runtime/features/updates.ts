@@ -4,7 +4,7 @@ import type { UpdatesFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
 export interface AppUpdates extends Pick<UpdateController, 'check' | 'install'> {
-  /** Null before the first report. */
+  /** Null before the first status event. */
   lastStatus(): UpdateStatus | null
   /** A task's chat page has loaded for the first time. */
   chatLoaded(): void

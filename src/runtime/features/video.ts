@@ -12,7 +12,7 @@ import type { TaskParts } from './task-parts.js'
 
 const isProductAddress = (url = '') => URL.canParse(url) && isWrenfieldHost(new URL(url).hostname)
 
-/** The shop's view also shows login providers, whose pages must not reach the user's projects. */
+/** The web app's view also shows login providers, whose pages must not reach the user's projects. */
 const fromProduct =
   <Answer>(handler: (...values: unknown[]) => Answer) =>
   (event: PageEvent, ...values: unknown[]) => {
@@ -36,7 +36,7 @@ export function addVideo(
     },
   })
   const { tools, api } = buildVideoTools({ ...video, jobs })
-  // No agent is given this server.
+  // No agent gets this server.
   const server = createVideoToolServer(tools, {
     version: shell.app.getVersion(),
     logFile: join(userDataDir, 'video-mcp.log'),

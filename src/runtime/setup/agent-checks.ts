@@ -21,7 +21,7 @@ function withCopy<Outcome extends { code?: DiagnosisCode }>(vendor: unknown, out
   return { ...outcome, copy: describeDiagnosis(outcome.code, label, vendor) }
 }
 
-/** Handles the requests that find out whether an agent can be used. They see the same account and keys as a session. */
+/** Handles the requests that check whether an agent can be used. They run on the same account and keys as a session. */
 export function handleAgentChecks(
   { onboarding, createSession }: Pick<Services, 'onboarding' | 'createSession'>,
   { task, requests, options, sessions }: Pick<TaskParts, 'task' | 'requests' | 'options' | 'sessions'>,
@@ -32,7 +32,7 @@ export function handleAgentChecks(
   const storeError = (vendor: VendorId) => (vendor === 'codex' ? accounts.codex.error() : null)
   const binPathOf = (vendor: VendorId) => (vendor === 'opencode' ? accounts.opencode.state().binPath : null)
 
-  /** A tool's error may quote the key that it was given. */
+  /** A tool's error message may contain its key. */
   function withoutKeys<Outcome extends { error?: string | null }>(outcome: Outcome, env: Record<string, string>) {
     return outcome.error ? { ...outcome, error: scrubSecrets(outcome.error, keysIn(env)) } : outcome
   }
@@ -79,7 +79,7 @@ export function handleAgentChecks(
     } catch (error) {
       return refuse(messageOf(error))
     }
-    // No second free engine beside a running one.
+    // The free engine can't run twice.
     if (vendor === 'quorlix' && sessions.current?.opts.vendor === vendor) {
       options.captureSessionOptions(sessions.current)
       return { ok: true, ms: 0 }

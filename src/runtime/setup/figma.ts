@@ -7,14 +7,14 @@ import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'
 import type { SetupWindow } from './setup-window.js'
 
-/** Handles the Figma status and login of a task's session. The agent keeps the token; the task only reports. */
+/** Handles the Figma status and login of a task's session. The agent stores the token, never the task. */
 export function createFigma(
   { shell }: Pick<Services, 'shell'>,
   parts: Pick<TaskParts, 'task' | 'requests' | 'sessions' | 'requestRestart'>,
   window: Pick<SetupWindow, 'send'>,
 ) {
   const { task, requests, sessions } = parts
-  /** Only the newest login reports. */
+  /** Only the newest login sends its progress. */
   let figmaLoginRun: object | null = null
   const liveSession = () => (sessions.current?.disposed ? null : sessions.current)
 

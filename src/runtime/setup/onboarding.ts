@@ -31,7 +31,7 @@ export function createOnboarding(
     return sessions.startSession()
   }
 
-  /** The store is shared: what one task's window changed in it holds for every task. */
+  /** All tasks share the store, so all are notified of a change. */
   function followOnboarding() {
     const { vendor, agent, quorlix, onboardingCompleted } = state.get()
     const consented = onboarding.hasQuorlixConsent()

@@ -4,7 +4,7 @@ import type { Result } from '../../shared/result.js'
 import type { ShellWindow } from '../../shell/shell.js'
 import type { TaskRuntime } from '../task-interfaces.js'
 
-/** What a task asks of the setup window. */
+/** The setup window, as tasks use it. */
 export interface SetupWindow {
   /** Opens or reuses the window, and makes the task its owner. Shows onboarding until that is completed. */
   open(task: TaskRuntime, mode: SetupMode, section?: SetupSection): void
@@ -12,7 +12,7 @@ export interface SetupWindow {
   restartOnboarding(task: TaskRuntime): void
   close(): void
   isOpen(): boolean
-  /** Null unless it is on screen. */
+  /** Null unless it is visible. */
   visibleWindow(): ShellWindow | null
   isOwner(task: TaskRuntime): boolean
   /** The task is closing: when it owns the window, the active one takes over. */

@@ -32,7 +32,7 @@ export function createShopConnection(
     const wasDisconnected = !link.canConnect()
     link.allow()
     const opened = window.openWrenfieldLoginEmbed(runtime)
-    // Whoever only switched the tools off is still signed in, and no cookie will change.
+    // After the tools were only disconnected, the member is still signed in and no cookie will change.
     if (wasDisconnected) void link.check().then(() => isConnected() && closeLogin())
     return opened
   })
@@ -50,7 +50,7 @@ export function createShopConnection(
   return {
     signedIn() {
       if (!window.hasLoginEmbed(runtime)) return
-      // First: the home page renews the cookie, which would bring us here again.
+      // First: the home page renews the cookie, which would trigger this handler again.
       closeLogin()
       void product.load()
       void link.check()

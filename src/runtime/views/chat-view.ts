@@ -4,9 +4,9 @@ import type { Services } from '../services.js'
 import { createEventBuffer } from './event-buffer.js'
 import { denyNavigation } from './product-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
-import { recordCrashes } from './view-troubles.js'
+import { recordCrashes } from './view-diagnostics.js'
 
-/** Shows the agent panel of one task. */
+/** Shows the chat panel of one task. */
 export function createChatView(
   services: Pick<Services, 'shell' | 'bridge' | 'pageFile' | 'preloadFile' | 'getTheme' | 'recordUrgent'>,
 ) {
@@ -21,8 +21,8 @@ export function createChatView(
   denyNavigation(page, (url) => void shell.shell.openExternal(url))
   let visible = false
   let saved = () => {}
-  let greet = () => {}
-  const { send, isListening } = createEventBuffer(bridge, page, () => greet())
+  let onLoaded = () => {}
+  const { send, isListening } = createEventBuffer(bridge, page, () => onLoaded())
   recordCrashes(page, 'chat', services.recordUrgent)
   reloadAfterCrash(page)
 
@@ -43,14 +43,14 @@ export function createChatView(
       view.setBounds(bounds)
       setChatVisible(shown)
     },
-    /** `greeting` tells the page, whenever it has loaded, what it has to know before anything else. */
-    load(greeting: () => void): Promise<void> {
-      greet = greeting
+    /** `sendFirstEvents` sends the first events after every load of the page. */
+    load(sendFirstEvents: () => void): Promise<void> {
+      onLoaded = sendFirstEvents
       return page.loadFile(services.pageFile('chat')).catch((error) => {
         if (!page.isDestroyed()) console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message)
       })
     },
-    /** Asks the page to save what it holds; resolves once it says so. */
+    /** Requests the page to save its conversation; resolves once it has confirmed. */
     save: () =>
       new Promise<void>((resolve) => {
         if (!isListening() || page.isDestroyed()) return resolve()

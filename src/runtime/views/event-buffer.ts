@@ -3,10 +3,14 @@ import type { PageBridge } from '../../shell/page-bridge.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 
 /**
- * Sends a page its events in order. Those that are sent while it loads, for the first time or again, wait until it
- * listens. `greet` then sends first what every new document must know, the state included.
+ * Sends a page its events in order. Those that are sent while it loads, initially or after a reload, wait until it
+ * listens. `sendFirstEvents` sends the events that every new document needs before them, the state included.
  */
-export function createEventBuffer(bridge: Pick<PageBridge, 'send'>, page: ShellWebContents, greet: () => void) {
+export function createEventBuffer(
+  bridge: Pick<PageBridge, 'send'>,
+  page: ShellWebContents,
+  sendFirstEvents: () => void,
+) {
   /** Null while the page listens. */
   let waiting: (() => void)[] | null = []
   let hasDocument = false
@@ -15,10 +19,10 @@ export function createEventBuffer(bridge: Pick<PageBridge, 'send'>, page: ShellW
   function pageLoading() {
     waiting ??= []
   }
-  function pageReady(first: () => void) {
+  function pageReady(sendFirst: () => void) {
     const events = waiting ?? []
     waiting = null
-    first()
+    sendFirst()
     for (const sendNow of events) sendNow()
   }
 
@@ -30,7 +34,7 @@ export function createEventBuffer(bridge: Pick<PageBridge, 'send'>, page: ShellW
   })
   page.on('did-finish-load', () => {
     hasDocument = true
-    pageReady(greet)
+    pageReady(sendFirstEvents)
   })
   // After a refused navigation the old document is still there.
   page.on('did-stop-loading', () => {
@@ -43,7 +47,7 @@ export function createEventBuffer(bridge: Pick<PageBridge, 'send'>, page: ShellW
 
   const send: SendEvent = (name, ...payload) => {
     const sendNow = () => bridge.send(page, name, ...payload)
-    // Only the newest state counts, and a new document gets it from `greet`.
+    // Only the newest state counts, and a new document gets it from `sendFirstEvents`.
     if (name === 'agent.onState') sendNewestState = sendNow
     else waiting?.push(sendNow)
     if (!waiting) sendNow()

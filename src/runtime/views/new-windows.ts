@@ -1,7 +1,7 @@
 import { isWebAddress } from '../../shared/web-rules.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 
-/** How long a click counts as the reason for a new window, as in a browser. */
+/** How long a click permits a new window, as in a browser. */
 const CLICK_MS = 5_000
 const IS_FOCUS_IN_FRAME = `{
   let active = document.activeElement
@@ -13,7 +13,7 @@ const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : nul
 
 /**
  * Sends the new windows of a remote page to the system browser. An embedded frame of another site gets one only for a
- * click. The platform names the frame that asks only by its referrer, which a frame can withhold but not forge.
+ * click. The platform identifies the requesting frame only by its referrer, which it can omit but not forge.
  */
 export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url: string) => void) {
   const isOwn = (url: string) => originOf(url) === originOf(page.getURL())
@@ -41,7 +41,7 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
 
   async function open(url: string, referrer: string) {
     if (referrer ? isOwn(referrer) : !hasForeignFrame) openExternal(url)
-    // A click on the page around the frame is no reason for the frame.
+    // A click on the page around the frame permits nothing to the frame.
     else if (!referrer || (await page.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false))) openForClick(url)
   }
 

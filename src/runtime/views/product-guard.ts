@@ -1,7 +1,7 @@
 import { type createLoginJourney, isAgentConsoleUrl, isWebAddress } from '../../shared/web-rules.js'
 import type { NavigationDetails, ShellWebContents } from '../../shell/shell.js'
 
-/** Keeps the web app's view on the web app and on the way through a login; everything else goes to the browser. */
+/** Limits the web app's view to the web app and its login pages; all other addresses open in the system browser. */
 export function guardWebNavigation(
   details: NavigationDetails,
   {
@@ -21,7 +21,7 @@ export function guardWebNavigation(
   if (isMainFrame && isWebAddress(url)) openExternal(url)
 }
 
-/** Keeps an app page where it is; links to the web open in the system browser. */
+/** Blocks every navigation of an app page; links to the web open in the system browser. */
 export function denyNavigation(page: ShellWebContents, openExternal: (url: string) => void) {
   page.on('will-navigate', (details) => details.preventDefault())
   page.setWindowOpenHandler(({ url }) => {

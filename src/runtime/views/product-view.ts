@@ -16,7 +16,7 @@ import { restrictPermissions } from './page-permissions.js'
 import { guardWebNavigation } from './product-guard.js'
 import { taskPartition } from './task-partition.js'
 import { createUserReload } from './user-reload.js'
-import { recordCrashes, recordLoads } from './view-troubles.js'
+import { recordCrashes, recordLoads } from './view-diagnostics.js'
 
 const INBOX_NAVIGATION_MS = 15_000
 
@@ -42,11 +42,11 @@ export function createProductView(
   restrictPermissions(page.session)
   bridge.registerPage(page, 'product')
   view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
-  /** Where the user is in the web app; null while the page doesn't say so in a usable way. */
+  /** The path that the web app has reported; null while there is no valid one. */
   let webContext: WebContext | null = null
 
   const load = () => page.loadURL(wrenfieldUrl).catch(() => {})
-  /** Stands while the page of a work-inbox notice loads: wherever that redirects to, no browser opens. */
+  /** Set while the page of a work-inbox notice loads, so that its redirects don't open the system browser. */
   let inboxNavigation: object | null = null
   function openElsewhere(url: string) {
     if (!inboxNavigation || isAgentConsoleUrl(url)) openExternal(url)
@@ -57,7 +57,7 @@ export function createProductView(
   )
   page.on('will-navigate', (details) => {
     const fromUrl = page.getURL()
-    // The offline page knows the product's own addresses, but not another one that the app was started with.
+    // The offline page only has the default addresses, not one that the app was started with.
     const leave = fromUrl.startsWith('file:') ? load : openElsewhere
     guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
   })
@@ -80,7 +80,7 @@ export function createProductView(
       leaveOffline()
     },
     reloadWeb: createUserReload(page, services.window, shell.dialog),
-    /** Resolves when the web app stands there, or can't be had: then the offline page shows up. */
+    /** Resolves when the web app has loaded or failed to; then the offline page appears. */
     load() {
       loads.begin()
       return load()
@@ -95,10 +95,10 @@ export function createProductView(
           if (inboxNavigation === navigation) inboxNavigation = null
         })
     },
-    /** The path of the page that the user sees; null while the web app doesn't say that it is one of its own. */
+    /** The path of the visible page; null while the web app hasn't reported one. */
     getScreenPath() {
       if (!webContext || page.isDestroyed()) return null
-      // A login provider's page and the offline page say nothing themselves, and their paths are nobody's business.
+      // A login provider's page and the offline page report nothing, and their paths are private.
       const url = page.getURL()
       return isAllowedWebUrl(url, wrenfieldUrl) ? new URL(url).pathname : '/'
     },
@@ -111,7 +111,7 @@ export function createProductView(
         context,
       })
     },
-    /** The message comes from the web app itself, not from a page on the way through a login. */
+    /** True when the web app itself is the sender, not a login provider's page. */
     isFromProduct: (event: PageEvent) => event.sender.id === page.id && isAllowedWebUrl(senderUrl(event), wrenfieldUrl),
   }
 }

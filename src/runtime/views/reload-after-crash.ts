@@ -2,7 +2,7 @@ import type { ShellWebContents } from '../../shell/shell.js'
 
 const CRASH_LOOP_MS = 10_000
 
-/** Brings a page of the app back when its process has crashed. One that crashes again at once stays away. */
+/** Reloads a page of the app when its process has crashed, unless it crashes again at once. */
 export function reloadAfterCrash(page: ShellWebContents) {
   let lastCrash = Number.NEGATIVE_INFINITY
   page.on('render-process-gone', () => {

@@ -5,7 +5,7 @@ import type { Services } from '../services.js'
 import { denyNavigation } from './product-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
 
-/** Shows the work browser's toolbar. Its page is loaded when it is first needed: most tasks never open a tab. */
+/** Shows the work browser's toolbar. Its page is loaded on first use, since most tasks never open a tab. */
 export function createToolbarView(
   services: Pick<Services, 'shell' | 'bridge' | 'pageFile' | 'preloadFile' | 'getTheme'>,
   ownView: (view: ShellView) => void,
@@ -54,7 +54,7 @@ export function createToolbarView(
         bridge.send(page, 'browser.onFocusAddress')
       })
     },
-    /** A page that isn't listening yet asks for the state itself. */
+    /** A page that is still loading requests the state itself. */
     draw(state: BrowserPanelState) {
       if (made) bridge.send(made.view.webContents, 'browser.onState', state)
     },

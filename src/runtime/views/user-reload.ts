@@ -2,8 +2,8 @@ import { singleFlight } from '../../base/single-flight.js'
 import type { ShellDialog, ShellWebContents, ShellWindow } from '../../shell/shell.js'
 
 /**
- * Reloads the web app for the user. A page with unsaved work may ask to stay: then, and only then, the user is asked.
- * Whatever else wants to leave such a page is kept back without a question.
+ * Reloads the web app for the user. When a page with unsaved work prevents that, the user is asked. Any other
+ * navigation away from such a page is cancelled without a question.
  */
 export function createUserReload(
   page: ShellWebContents,
@@ -11,9 +11,9 @@ export function createUserReload(
   dialog: Pick<ShellDialog, 'showMessageBox'>,
 ) {
   let userReload = false
-  let leaving = false
+  let confirmed = false
 
-  // Whoever presses twice is asked once.
+  // Pressing twice opens one dialog.
   const ask = singleFlight(async () => {
     const { response } = await dialog.showMessageBox(window, {
       type: 'warning',
@@ -24,19 +24,19 @@ export function createUserReload(
       cancelId: 1,
     })
     if (response !== 0 || page.isDestroyed()) return
-    leaving = true
+    confirmed = true
     page.reload()
   })
 
-  // The question comes before the navigation that it belongs to, so this is always the next one.
+  // `will-prevent-unload` precedes its own navigation, so this is always the next one.
   page.on('did-start-navigation', () => {
     userReload = false
-    leaving = false
+    confirmed = false
   })
   page.on('will-prevent-unload', (event) => {
-    const [asked, answered] = [userReload, leaving]
+    const [asked, answered] = [userReload, confirmed]
     userReload = false
-    leaving = false
+    confirmed = false
     if (answered) event.preventDefault()
     else if (asked) ask().catch((error) => console.warn('[webview] 새로고침을 묻지 못했어요:', error.message))
   })
