@@ -1,5 +1,5 @@
 import { isDangerousToolName, type JudgedTool } from '../product/mcp-eval-policy.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, listOf } from '../shared/read-value.js'
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const MOST_PAGES = 100
@@ -78,9 +78,7 @@ export async function assertWriteEvalTenant(access: McpAccess, tenant: string) {
     await response.json(),
   )
   // A shell may hand Hangul over in decomposed form.
-  const names = (Array.isArray(shops) ? shops : []).map((shop) =>
-    String(fieldsOf(shop).shopName ?? '').normalize('NFC'),
-  )
+  const names = listOf(shops).map((shop) => String(fieldsOf(shop).shopName ?? '').normalize('NFC'))
   if (names.length === 1 && names[0] === tenant.normalize('NFC')) return
   throw new Error(
     `쓰기 평가는 ${tenant} 몰 하나만 보이는 토큰으로만 돌릴 수 있어요. 지금 보이는 몰: ${names.join(', ') || '없음'}`,

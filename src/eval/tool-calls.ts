@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../shared/read-value.js'
+import { fieldsOf, isRecord, listOf } from '../shared/read-value.js'
 
 export const PRODUCT_SERVER = 'wrenfield'
 export const SCREEN_SERVER = 'wrenfield-screen'
@@ -54,7 +54,7 @@ export function toolInputFromUpdate(update: ToolUpdate): Record<string, unknown>
 /** The size of a finished call's result. */
 export function measureUpdateBytes({ content, rawOutput }: ToolUpdate): number {
   let bytes = 0
-  for (const block of Array.isArray(content) ? content : []) {
+  for (const block of listOf(content)) {
     const { text, data } = fieldsOf(fieldsOf(block).content)
     if (typeof text === 'string') bytes += Buffer.byteLength(text)
     if (typeof data === 'string') bytes += Math.floor(data.length * 0.75)

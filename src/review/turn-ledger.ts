@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, textOr } from '../shared/read-value.js'
 import type { SessionUpdate } from '../shared/sessions.js'
 import { encodeLedger, type LedgerRecord } from './ledger-file.js'
 import { type LedgerTurn, openLedgerTurn } from './ledger-turn.js'
@@ -31,7 +31,7 @@ function readConversation(path: string): Conversation {
   const { seq, checkpoint, turns } = fieldsOf(file.state === 'read' && file.value)
   return {
     seq: typeof seq === 'number' && Number.isInteger(seq) && seq > 0 ? seq : 0,
-    checkpoint: typeof checkpoint === 'string' ? checkpoint : null,
+    checkpoint: textOr(checkpoint, null),
     turns: Array.isArray(turns) ? turns.filter(isTurn) : [],
     path,
     stamp,

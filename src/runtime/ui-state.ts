@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
-import { isRecord } from '../shared/read-value.js'
+import { fieldsOf, isRecord, textOr } from '../shared/read-value.js'
 import { THEME_PREFERENCES, type ThemePreference, type ThemePreferences } from '../shared/theme.js'
 
 export const PANEL_MIN = 320
@@ -64,7 +64,7 @@ export function makeUiState(userDataDir: string, { warn = console.warn as (text:
 
   const themes = (): ThemePreferences => {
     const stored = read().themes
-    const { controls, wrenfield } = isRecord(stored) ? stored : {}
+    const { controls, wrenfield } = fieldsOf(stored)
     return {
       controls: isPreference(controls) ? controls : DEFAULT_THEMES.controls,
       wrenfield: isPreference(wrenfield) ? wrenfield : DEFAULT_THEMES.wrenfield,
@@ -101,10 +101,7 @@ export function makeUiState(userDataDir: string, { warn = console.warn as (text:
     setAutoReview: (enabled: boolean) => write('autoReview', Boolean(enabled)),
     workInboxNotify: () => read().workInboxNotify !== false,
     setWorkInboxNotify: (enabled: boolean) => write('workInboxNotify', Boolean(enabled)),
-    browserScope(): string | null {
-      const scope = read().browserScope
-      return typeof scope === 'string' ? scope : null
-    },
+    browserScope: () => textOr(read().browserScope, null),
     setBrowserScope: (scope: string | null) => write('browserScope', scope),
   }
 }

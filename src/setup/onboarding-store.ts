@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
-import { isRecord } from '../shared/read-value.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 
 type Preferences = Record<string, string | null>
 
@@ -21,7 +21,7 @@ export interface OnboardingRecord {
 
 const CONSENT_VERSION = 1
 
-const asRecord = <Value>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, Value>
+const asRecord = <Value>(value: unknown) => fieldsOf(value) as Record<string, Value>
 
 /** Stores the first-run choices, the consent to the free engine, and each agent's preferred options. */
 export function makeOnboardingState(userDataDir: string, { now = () => new Date() } = {}) {

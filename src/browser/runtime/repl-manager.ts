@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import type { BrowserOutcome } from '../../shared/browser.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, listOf } from '../../shared/read-value.js'
 import { browserError } from './browser-error.js'
 import { CHANGES, createLedger, EXECUTION_ENDED, failure, fitsContract, HOST_TOOLS, sha256 } from './commands.js'
 import type { BrowserHost } from './host.js'
@@ -47,7 +47,7 @@ function outcomeOfResult({ status, code, message, value, output }: Record<string
   return {
     status: status === 'succeeded' || status === 'unknown' ? status : 'failed',
     ...(code ? { code: String(code), message: String(message).slice(0, 2000) } : {}),
-    data: { replId, stateReset: false, value: String(value ?? ''), output: Array.isArray(output) ? output : [] },
+    data: { replId, stateReset: false, value: String(value ?? ''), output: listOf(output) },
   } satisfies BrowserOutcome
 }
 

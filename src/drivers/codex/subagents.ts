@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/read-value.js'
+import { fieldsOf, isRecord, listOf, nonEmptyOr } from '../../shared/read-value.js'
 import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/sessions.js'
 import { isId, LONGEST_ID, type SubagentItem, type ThreadItem } from './protocol.js'
 
@@ -51,9 +51,9 @@ export function reduceSubagentItem(item: SubagentItem): SubagentItem {
       ...(model && { model }),
     }
   }
-  const receivers = Array.isArray(item.receiverThreadIds) ? item.receiverThreadIds : []
+  const receivers = listOf(item.receiverThreadIds)
   const ids = receivers.filter(isId).slice(0, MOST_SUBAGENTS)
-  const states = isRecord(item.agentsStates) ? item.agentsStates : {}
+  const states = fieldsOf(item.agentsStates)
   const statusOf = (id: string) => (Object.hasOwn(states, id) && isRecord(states[id]) ? states[id].status : null)
   return {
     type: item.type,
@@ -82,7 +82,6 @@ interface EventContext {
 }
 
 const isFinished = (status: SubagentStatus | undefined) => status !== undefined && status !== 'running'
-const someText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 
 /**
  * Tracks the subagents of one session. They may outlive the turn that started them, and events arrive late, twice or
@@ -131,13 +130,13 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
     /** Handles an item about subagents. */
     report(item: SubagentItem, context: EventContext) {
       const reduced = reduceSubagentItem(item)
-      const model = someText(reduced.model)
+      const model = nonEmptyOr(reduced.model, undefined)
       if (reduced.type === 'subAgentActivity') {
         const { kind, agentThreadId: id, agentPath } = reduced
         if (!ACTIVITIES.has(kind)) return
         const isKnown = isId(id) && subagents.has(id)
         const status = ACTIVITIES.get(kind) ?? (isKnown ? undefined : 'running')
-        const name = someText(agentPath)?.split('/').findLast(Boolean)?.slice(0, LONGEST_NAME)
+        const name = nonEmptyOr(agentPath, undefined)?.split('/').findLast(Boolean)?.slice(0, LONGEST_NAME)
         return apply(id, { ...(name && { name }), ...(model && { model }), ...(status && { status }) }, context)
       }
       const { id: callId, tool, receiverThreadIds, agentsStates } = reduced

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
-import { fieldsOf, parseJson } from '../../shared/read-value.js'
+import { fieldsOf, parseJson, textOr } from '../../shared/read-value.js'
 
 export const FAKE_SERVER_NAME = 'probe-fake'
 const SESSION = { 'mcp-session-id': 'probe-session' }
@@ -25,7 +25,7 @@ function responseFor(message: Record<string, unknown>) {
     return { jsonrpc: '2.0', id, error: { code: -32601, message: `지원하지 않는 MCP method예요: ${method}` } }
   }
   return answer({
-    protocolVersion: typeof protocolVersion === 'string' ? protocolVersion : '2025-06-18',
+    protocolVersion: textOr(protocolVersion, '2025-06-18'),
     capabilities: { tools: { listChanged: false } },
     serverInfo: { name: FAKE_SERVER_NAME, version: '0.0.0' },
   })

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import type { createAskBroker } from '../../sessions/ask-broker.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
@@ -91,7 +91,7 @@ export function handleChatRequests(
       // Captured before the request is queued: it keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
       const request = {
-        text: typeof text === 'string' ? text : '',
+        text: textOr(text, ''),
         attachments,
         screen: screen === true,
         browserContext,
