@@ -7,7 +7,7 @@ import { startSampleModel } from './model/server.js'
 import { prepareSampleRepository } from './prepare-repository.js'
 import { startSampleShop } from './shop/server.js'
 
-// Pages keep their storage by address, so the shop comes back at the same one when it can.
+// Page storage belongs to an origin, so the shop reuses its port if possible.
 const PORTS = { shop: 47_310, model: 47_320, workSite: 47_330 }
 
 /** What `npm start` reads from the first line. */
@@ -58,6 +58,6 @@ const addresses: SampleAddresses = {
 }
 console.log(JSON.stringify(addresses))
 
-// The sample lives as long as the one who started it.
+// Exits with the process that has started it.
 process.stdin.resume()
 process.stdin.once('end', () => process.exit(0))

@@ -1,4 +1,4 @@
-// Measures the app beside what it stands on, in one run. `npm run bench -- agents` runs one table.
+// Measures the app against the bare programs that it is built on, in one run. `npm run bench -- agents` runs one table.
 import { spawnSync } from 'node:child_process'
 import { ensureVideoPrograms, root, setUp } from './setup.mjs'
 

@@ -15,7 +15,7 @@ const files = (folder) =>
     : []
 const isScript = (path) => path.endsWith('.ts') && !path.endsWith('.test.ts') && !path.endsWith('.d.ts')
 
-// Main process and sample: dist mirrors the source tree, so that a stack line names its file.
+// Main process and sample: dist mirrors the source tree, so that stack traces name the source file.
 // Sample pages and everything a browser runs are bundled below.
 const isPage = (path) =>
   /^src[\\/](renderer|preload)[\\/]|[\\/](pages|live-window[\\/]page)[\\/]/.test(relative(root, path))
@@ -54,7 +54,7 @@ function copyFont(outdir) {
   const to = join(outdir, 'renderer/theme/pretendard')
   cpSync(join(from, 'woff2-dynamic-subset'), join(to, 'woff2-dynamic-subset'), { recursive: true })
   const css = readFileSync(join(from, 'pretendardvariable-dynamic-subset.css'), 'utf8')
-  // The files lie on the disk: waiting a moment for them is calmer than text that changes its shape.
+  // The files are local: a short wait is better than text that changes its font.
   writeFileSync(join(to, 'pretendard.css'), css.replaceAll('font-display: swap', 'font-display: block'))
 }
 
@@ -66,7 +66,7 @@ function copyCaptionFonts(outdir) {
   }
 }
 
-/** What lies in src/ is built to the top of dist/, so the sample's imports of shared modules lose that folder. */
+/** src/ is built to the top of dist/, so the sample's imports of shared modules need another path. */
 function relinkSample(outdir) {
   for (const path of programs.map(target).filter((path) => path.startsWith('sample'))) {
     const built = join(outdir, path.replace(/\.ts$/, '.js'))
@@ -95,7 +95,7 @@ export async function buildPages(outdir = dist) {
   copyFont(outdir)
 }
 
-/** Builds everything beside the last build and swaps the two, so that nobody finds half of one. */
+/** Builds into a temporary folder and swaps it with dist/, so that an incomplete build is never visible. */
 export async function buildAll() {
   const started = performance.now()
   const outdir = `${dist}-${process.pid}`
@@ -117,7 +117,7 @@ export async function buildAll() {
     build({ ...bundle, outdir, entryPoints: entries(preloads), format: 'cjs', external: ['electron'] }),
     buildPages(outdir),
   ])
-  // Whoever builds goes on without the compiler.
+  // Otherwise the compiler's process would keep running.
   await stop()
   copy(
     assets.filter((path) => !isPage(path)),

@@ -37,7 +37,7 @@ interface Target {
   arch: string
 }
 
-/** The packager leaves out a program that isn't installed without a word. */
+/** The packager silently omits a program that isn't installed. */
 async function checkPrograms(app: string, { platform, arch }: Target) {
   const advice = `node_modules를 지우고 npm install과 npm run pack:install -- ${platform}-${arch} 을 실행하세요`
   const { resolveVendorBinary } = await loadModule<typeof import('../src/sessions/executables/vendor-binary.js')>(
@@ -68,7 +68,7 @@ function checkFiles(app: string, { platform, arch }: Target) {
   for (const file of files) ensure(existsSync(join(app, file)), `앱 패키지에 포함되지 않았어요: ${file}`)
 }
 
-/** Most of the app loads on first use, so a start alone would not show what a file rule has cut off. */
+/** Most of the app loads on first use, so a start alone would not reveal a file that the packager has excluded. */
 function checkImports(app: string) {
   const programs = filesIn(join(app, 'dist')).filter(
     (file) => file.endsWith('.js') && !/^(renderer|preload)\/|\/page\//.test(file),
@@ -88,7 +88,7 @@ async function checkPackagedApp(folder: string, target: Target) {
   const app = realpathSync(folder)
   const { resolve } = createRequire(modulePath(app, 'mcp-proxy'))
   resolve(modulePath(app, 'mcp-eval-policy'))
-  // Resolution climbs out of the package, and the build folder lies in the checkout.
+  // Module resolution continues in the parent folders, and the build folder is inside the checkout.
   ensure(isInside(app, resolve('ajv')), '입력 검증 모듈이 앱 패키지에 포함되지 않았어요.')
   await checkPrograms(app, target)
   checkFiles(app, target)

@@ -24,7 +24,7 @@ interface SigningOptions {
   settings?: Parameters<typeof requireSettings>[1]
 }
 
-/** The packager's environment with a certificate. Without one, the packager looks in the user's keychains. */
+/** The packager's environment with a certificate. Without one, the packager searches the user's keychains. */
 export async function signingEnv(options: SigningOptions): Promise<NodeJS.ProcessEnv> {
   const { env = process.env, dir, read = readSecret, warn = console.warn } = options
   if (env.CSC_LINK || env.CSC_KEYCHAIN) return { ...env }

@@ -8,7 +8,7 @@ export const FAILURE_PREFIX = ''
 
 export const parseFeed = (text: string): Feed => parse(text) ?? {}
 
-/** The first feed, the Apple Silicon one, gives every field but the file list. */
+/** The first feed, the Apple Silicon one, provides every field but the file list. */
 export function mergeUpdateInfo(texts: string[]): string {
   const feeds = texts.map(parseFeed)
   const versions = [...new Set(feeds.map(({ version }) => version))]

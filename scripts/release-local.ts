@@ -70,7 +70,7 @@ const uploadOrder = (version: string) =>
       .sort(),
   )
 
-/** No cache may answer a read of what is published. */
+/** Reads of published files must bypass all caches. */
 const fetchFresh = (url: string, options: RequestInit = {}) =>
   fetch(`${url}?cb=${randomInt(2 ** 32)}`, { ...options, signal: AbortSignal.timeout(60_000) })
 
@@ -83,7 +83,7 @@ async function readPublished({ settings }: Release, name: string) {
 const describeObject = ({ run, settings }: Release, name: string, field: string) =>
   run('gcloud', ['storage', 'objects', 'describe', bucketObject(settings.bucket, name), `--format=value(${field})`])
 
-/** Fails when the object is no longer at that generation: somebody else has published meanwhile. */
+/** Fails if the object's generation has changed, which means another release was published meanwhile. */
 const upload = ({ run, settings }: Release, path: string, name: string, generation: string, ...options: string[]) =>
   run('gcloud', [
     'storage',
@@ -234,7 +234,10 @@ async function testAndBuild(release: Release) {
   await checkBuilds(release)
 }
 
-/** Recovery demands the tag and its page. So a stop here says what is left to do, and the page's text outlasts it. */
+/**
+ * Recovery needs the tag and its release page. So a failure here reports the remaining steps, and keeps the page's
+ * text.
+ */
 async function publishTag(release: Release, tag: string) {
   const notes = `${BUILD_FOLDER}/${GITHUB_NOTES}`
   copyFileSync(join(release.temporary, GITHUB_NOTES), built(release, GITHUB_NOTES))

@@ -20,7 +20,7 @@ const VERSION = /^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/
 const USAGE =
   '사용법: node scripts/run.mjs release-notes validate --file web/releases.json [--version 버전] | prepare --version 버전 --source 정본 --remote 원격 --output 산출물 --history 이력'
 
-/** Tells only the script: whether a sentence is English is for a person to judge. */
+/** Checks only the writing system; the language itself is left to the author. */
 export function assertEnglishText(value: unknown, label: string) {
   ensure(typeof value === 'string' && value.trim(), `${label}이 비어 있습니다.`)
   const letters = value.match(/\p{L}/gu)

@@ -22,7 +22,7 @@ const isNodeAtLeast = (major, minor) => {
   return hasMajor > major || (hasMajor === major && hasMinor >= minor)
 }
 
-/** Ends the run with one line that says what to do. */
+/** Exits with a one-line message that says what to do. */
 export function giveUp(sentence) {
   console.error(sentence)
   process.exit(1)
@@ -58,7 +58,7 @@ function ensurePackages() {
   writeFileSync(mark, lock)
 }
 
-/** Installs Debian packages when this user may; says whether it did. */
+/** Installs Debian packages if this user is allowed to. Returns true if it succeeded. */
 function install(packages) {
   if (process.platform !== 'linux' || !onPath(['apt-get'])) return false
   const root = process.getuid?.() === 0
@@ -89,7 +89,7 @@ function ensureBrowser() {
   const missing = findChromium() ? [] : ['chromium']
   if (process.platform === 'linux') {
     const fonts = spawnSync('fc-list', [':lang=ko', 'family'], { encoding: 'utf8' })
-    // Without its tool nobody can tell which fonts are there.
+    // Without this tool, installed fonts can't be detected.
     if (fonts.error) missing.push('fontconfig')
     if (!fonts.stdout?.trim()) missing.push('fonts-noto-cjk')
   }
@@ -118,7 +118,7 @@ function findElectron() {
   }
 }
 
-/** Electron's package comes without its program. On macOS and Windows, one try is made to download it. */
+/** Electron's npm package doesn't contain the program. On macOS and Windows, this tries once to download it. */
 function ensureElectron() {
   if (findElectron() || process.platform === 'linux' || process.env.WRENFIELD_CHROMIUM) return findElectron()
   if (!isNodeAtLeast(22, 12)) {

@@ -60,7 +60,7 @@ async function startSample() {
   } catch (error) {
     giveUp(error.message)
   }
-  // The sample brings its own shop and agents, so its first start has nothing to set up.
+  // The sample has its own shop and agents, so it needs no onboarding.
   if (!existsSync(join(folder, 'sample'))) makeOnboardingState(folder).complete()
   const { prepareSampleVideo } = await import('../dist/sample/video/prepare-video.js')
   prepareSampleVideo(folder)
@@ -98,7 +98,7 @@ function hasShop() {
   }
 }
 
-// The sample's environment no longer tells where programs are installed.
+// The sample's environment lacks the variables that locate installed programs.
 if (!electron) env.WRENFIELD_CHROMIUM = findChromium()
 if (hasOwnAgents || !hasShop()) await startSample()
 
@@ -110,10 +110,10 @@ if (electron) {
     process.exit(code ?? 1)
   })
 } else {
-  // One process: whatever ends it ends the app.
+  // The app runs in this process, so that they exit together.
   for (const name of Object.keys(process.env)) if (!(name in env)) delete process.env[name]
   Object.assign(process.env, env)
-  // npm may be killed without a chance to pass that on.
+  // A killed npm can't forward the signal.
   const parent = process.ppid
   if (startedByNpm) {
     setInterval(() => process.ppid !== parent && process.kill(process.pid, 'SIGTERM'), 1_000).unref()

@@ -23,7 +23,7 @@ interface Situation {
   failing?: string
 }
 
-/** Runs the command over real scripts that stand in for the two tools. */
+/** Runs the command with real scripts as fakes of the two tools. */
 function release(line: string, { config, secret = JSON.stringify(CREDENTIALS), app, failing = '' }: Situation = {}) {
   const { folder, put } = makeFolder()
   const calls = put('calls', '')

@@ -104,7 +104,7 @@ function readApp(text: string, productId: string) {
   return { hasDraft: draft !== null, isPublished: last !== null }
 }
 
-/** The Store's tool looks only for lower-case names of the msix family; an AppX package is the same container. */
+/** The Store's tool only accepts lower-case msix file extensions; an AppX package has the same format. */
 function withUploadCopy(file: string, log: (line: string) => void, upload: (copy: string) => void) {
   const folder = mkdtempSync(join(tmpdir(), 'wrenfield-store-'))
   try {
@@ -155,7 +155,7 @@ export function runStoreRelease(
     call('Store 초안 심사 제출', 'msstore', 'submission', 'publish', productId)
     return log('기존 초안을 새로 업로드하지 않고 심사에 제출했어요.')
   }
-  // An upload would remove the draft, and with it what somebody edited by hand.
+  // An upload would replace the draft, including manual edits.
   ensure(
     !hasDraft,
     '기존 Store 초안이 있어 신규 업로드를 중단했어요. 내용을 확인한 뒤 npm run store:submit으로 제출하세요.',

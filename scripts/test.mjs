@@ -28,7 +28,7 @@ try {
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'))
   console.log(`${numPassedTests} passed, ${numFailedTests} failed, ${numPendingTests} skipped`)
 } catch {
-  // The run ended before its report: its own output says why.
+  // The run failed before its report: its own output has the reason.
 }
 rmSync(folder, { recursive: true, force: true })
 process.exitCode = status

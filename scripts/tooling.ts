@@ -54,7 +54,7 @@ export function runToEnd(command: string, values: string[], options: SpawnOption
   })
 }
 
-/** The folder is the owner's alone, and goes even when the tool is killed. */
+/** The folder is private, and is removed even when the tool is killed. */
 export async function withTemporaryFolder<Value>(prefix: string, work: (folder: string) => Promise<Value>) {
   const folder = childProcesses.makeTemporaryFolder(prefix)
   try {
@@ -68,7 +68,7 @@ export function ensure(condition: unknown, refusal: string): asserts condition {
   if (!condition) throw new Error(refusal)
 }
 
-/** Gives a step's failure the sentence that says what to do; the cause is printed above it. */
+/** Replaces a step's error by a sentence that says what to do. The original error becomes its cause. */
 export async function orRefuse<Value>(refusal: string, step: () => Value | Promise<Value>) {
   try {
     return await step()

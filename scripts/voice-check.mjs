@@ -1,5 +1,5 @@
 // Proves the real speech models: downloads them, speaks a Korean sentence, transcribes it and compares.
-// `npm run voice:check -- <folder>` keeps the models there in place of the project's cache.
+// `npm run voice:check -- <folder>` stores the models there instead of the project's cache.
 import { join, resolve } from 'node:path'
 import { root, setUp } from './setup.mjs'
 

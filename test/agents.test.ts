@@ -23,7 +23,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   })
   afterAll(() => rig.close())
 
-  /** Sends a request and tells how the turn went. */
+  /** Sends a request and returns the turn's outcome. */
   async function ask(text: string) {
     const start = agent.updates.length
     const { stopReason } = await agent.session.prompt(text)
@@ -213,7 +213,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     agent = await rig.open({ resume: { sessionId: agent.session.sessionId } })
     expect(agent.session).toMatchObject({ resumed: true, resumeError: null })
     expect(agent.updates).toEqual([])
-    // The very last words may be lost with the agent; the app knows them.
+    // The killed agent may have lost the last message; the app has stored it.
     expect((await ask('아까 뭐라고 했지?')).text).toMatch(/"(안녕|쓰다가 멈춰 줘)"라고 하셨어요/)
   })
 

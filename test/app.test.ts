@@ -62,7 +62,7 @@ describe('the window', () => {
     const width = () => chat.evaluate<number>('innerWidth')
     await expect.poll(width).toBe(400)
 
-    // Drags the panel's edge by hand, in the window that a person sees.
+    // Drags the panel's edge by hand, in the window that the user sees.
     await window.mouse.move(1440 - 400 + 2, 500)
     await window.mouse.down()
     await window.mouse.move(1440 - 460, 500, { steps: 5 })
@@ -127,7 +127,7 @@ describe('the shop on the left', () => {
     const app = await start()
     const window = await app.openWindow()
     const product = await app.view(shop.url)
-    product.context().on('dialog', () => {}) // The app answers.
+    product.context().on('dialog', () => {}) // The app handles it.
     await signIn(product)
     await product.goto(`${shop.url}/crm/coupons/new`)
     const name = product.getByRole('textbox').first()

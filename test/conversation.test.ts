@@ -36,7 +36,7 @@ async function newChat(app: RunningApp, ...known: Page[]) {
   await expect.poll(find, { timeout: 20_000 }).toBeTruthy()
   return find()!
 }
-/** What the model says when it is asked for pieces. */
+/** The model's answer to a request for pieces. */
 const pieces = (count: number) => '조각을 '.repeat(count).trim()
 function storedConversations() {
   const stored = join(folder.folder, 'conversations')
@@ -167,7 +167,7 @@ it('keeps tasks where the user has put them', async () => {
   await finished(chat)
   const rail = await first.view('tasks')
   const chooseFor = async (page: Page, task: string, action: string) => {
-    // A pinned task stands in its folder too when others belong to it.
+    // A pinned task is also listed in its folder if others belong to it.
     await page
       .getByRole('button', { name: `${task} 작업 메뉴` })
       .first()

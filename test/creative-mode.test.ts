@@ -12,7 +12,7 @@ it('the creative command refuses with one sentence, and leaves nothing behind', 
   onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 3 }))
   const input = { productImage: 'a.png', imageSource: '공식몰', headline: '촉촉해요', evidence: { headline: '확정' } }
   writeFileSync(join(folder, 'in.json'), JSON.stringify(input))
-  // Its header is sound, so only the decoder can tell.
+  // Its header is valid, so only the decoder detects the damage.
   writeFileSync(join(folder, 'a.png'), readFileSync(join(root, 'sample/home/cream.png')).subarray(0, 40))
   mkdirSync(join(folder, 'used'))
   writeFileSync(join(folder, 'used', 'crm-2.png'), 'mine')

@@ -14,7 +14,7 @@ test('from an empty data folder through onboarding to a first answer about the s
   await chat.getByText('설정을 마치면 시작돼요').waitFor()
   expect(existsSync(join(folder, 'onboarding.json'))).toBe(false)
 
-  // A program that is missing, and then one without a login: each says so and offers a way on.
+  // A missing program, and then one without a login: each shows a message and the next step.
   const opencode = join(folder, 'home', '.opencode', 'bin', 'opencode')
   rmSync(dirname(opencode), { recursive: true })
   await setup.getByRole('button', { name: '시작하기' }).click()

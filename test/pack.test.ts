@@ -57,7 +57,7 @@ describe.skipIf(process.platform !== 'linux')('the packed app', () => {
   test('starts its own agents without an account', async () => {
     const { folder, remove } = makeTestFolder('probe')
     onTestFinished(remove)
-    // Whatever they ask of the internet ends at a closed port.
+    // Requests to the internet end at a closed port.
     const env = { PATH: process.env.PATH, HOME: folder, HTTPS_PROXY: 'http://127.0.0.1:9' }
     const printed = await createRun({ env })(process.execPath, [TOOL_RUNNER, 'windows-store/packaged-probe', app])
     expect(printed).toMatch(/미로그인 안내 확인.*claude 패키지 세션 초기화 통과.*검증 완료/s)

@@ -8,7 +8,7 @@ import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
 import { openShop } from './support/user-steps.js'
 
-// No order comes in between two looks.
+// No order arrives between two reads.
 const now = Date.now()
 let model: Awaited<ReturnType<typeof startSampleModel>>
 let shop: SampleShop

@@ -11,7 +11,7 @@ import { codex } from './agents/codex.js'
 import { type AgentRig, type OpenAgent, startAgentRig } from './agents/harness.js'
 import { opencode } from './agents/opencode.js'
 
-// No order comes in between two looks.
+// No order arrives between two reads.
 const now = Date.now()
 const script = join(import.meta.dirname, '../dist/product/proxy/mcp-proxy.js')
 

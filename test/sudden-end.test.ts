@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => Promise.all([shop.close(), model.close()]))
 
-/** Ends the app in the middle of an answer; resolves what a person had read a second before that. */
+/** Kills the app in the middle of an answer; resolves with the text that was visible a second before that. */
 async function endWhileAnswering(folder: string, request: string, signal: NodeJS.Signals) {
   const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
   const app = await runApp(folder, { env: { ...env, WRENFIELD_URL: shop.url } })

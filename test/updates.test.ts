@@ -19,7 +19,7 @@ test('the title bar offers an update at start, retries a damaged download, and a
   await window.getByRole('button', { name: '나중에' }).click()
   await titleBar.getByRole('button', { name: '설치 · 새 버전 9.0.0' }).waitFor()
 
-  // A task that opens later knows of the update too.
+  // A task that opens later shows the update too.
   const stateNow = () => titleBar.evaluate<AppState>('agent.getState()')
   const first = await stateNow()
   await (await app.view('tasks')).evaluate('agent.newTask(null)')

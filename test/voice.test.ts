@@ -72,7 +72,7 @@ test.skipIf(process.platform === 'win32')(
     await stopReading.click()
     await stopReading.waitFor({ state: 'hidden' })
 
-    // A stopped answer is not read. Its speech would have come before the one asked for here.
+    // A stopped answer is not read aloud. Its speech would have started before the one requested here.
     await chat.evaluate(NOTE_PLAYBACKS)
     await input.fill('쓰다가 멈춰')
     await mic.click()
@@ -82,7 +82,7 @@ test.skipIf(process.platform === 'win32')(
     await chat.evaluate("voice.status().then(() => voice.speak('여기까지 쓰고 멈췄어요. 그 뒤의 문장이에요.'))")
     expect(await chat.evaluate('playbacks')).toBe(0)
 
-    // Another task: the microphone closes, and the words wait in the box.
+    // Another task: the microphone closes, and the transcript stays in the text box.
     await chat.evaluate('voice.setSettings({ pauseBeforeSend: 0 })')
     await speak(chat)
     await (await app.view('tasks')).getByRole('button', { name: '새 작업 시작' }).click()

@@ -8,7 +8,10 @@ import { makeTestFolder, runApp } from './support/run-app.js'
 const HTML = { 'content-type': 'text/html; charset=utf-8' }
 const focusOf = (page: Page) => page.evaluate('document.activeElement.id')
 
-/** The app, in dark and without a keychain, on a shop that embeds a frame of another site, and the window as a person sees it. */
+/**
+ * The app, in dark and without a keychain, on a shop that embeds a frame of another site, and the window as the user
+ * sees it.
+ */
 async function start() {
   const asked: string[] = []
   const foreign = await openServer(({ url = '' }, response) => {
@@ -41,7 +44,7 @@ async function start() {
     app.view('titlebar'),
   ])
   await expect.poll(() => window.locator('.view:visible:not(.empty)').count()).toBe(4)
-  /** The shop answers no load until the returned function is called. */
+  /** The shop doesn't respond to page loads until the returned function is called. */
   function holdShop() {
     let release = () => {}
     hold = new Promise((resolve) => {

@@ -104,7 +104,8 @@ describe('the work browser', { timeout: 120_000 }, () => {
     await start()
     await openByHand(shop.workSite.loginUrl)
     await untilFront(/오늘의 할 일/)
-    // The title comes before the load's end. Another shop would stop that load, and the page would never report one.
+    // The title is reported before the load has finished. Another shop would stop that load, and the page would never
+    // report one.
     await app.view(shop.workSite.url + PATHS.dashboard)
 
     await openShop(product, 'damsol')

@@ -36,7 +36,9 @@ const onLinux = test.skipIf(process.platform !== 'linux')
 const CONFIRMED = '말한 대로 됐어요 · 1개 확인'
 /** What the app makes in its data folder for a while only. */
 const TEMPORARY = /(^|\/)\.render-|^review-codex-home\/|^browser-\d+-|^[^/]+(\/[^/]+)?\.tmp$/
-/** The agents and the video engine each keep one folder of a fixed name among the temporary files, for all their runs. */
+/**
+ * The agents and the video engine each keep one folder of a fixed name among the temporary files, for all their runs.
+ */
 const KEPT_BY_OTHERS = /^(claude-\d+|cc-socks|codex-bwrap-.*|opencode|runtime-.*)$/
 
 /** With a folder for temporary files of the app's own, so that all that is found there is the app's. */
@@ -46,7 +48,7 @@ function ownEnvironment() {
   return { TMPDIR, SHELL: '/bin/bash', LANG: 'C.UTF-8' }
 }
 
-/** Throws when a folder goes while it is read, so it is for polling. */
+/** Throws if a folder is removed during the read, so use it with polling. */
 const filesIn = (folder: string, pattern: RegExp) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((path) => pattern.test(path))
 
@@ -176,7 +178,7 @@ onLinux('a working day, and the next start finds all of it', async () => {
   expect([branch, 'main'].map((name) => git(project, 'show', `${name}:greeting.txt`))).toEqual(['어서 오세요', '처음'])
 })
 
-/** The sample's reviewer, which doesn't begin before the test lets it. */
+/** The sample's reviewer, which waits until the test releases it. */
 function holdReviewer() {
   const review = SCENARIOS.find(({ name }) => name === 'review')!
   const reviewer = { isWaiting: false, release() {} }
@@ -264,7 +266,7 @@ onLinux('a stop, another shop, a deleted task and a kill, each while everything 
   expect(read).toEqual([expect.stringContaining('이미 있는 이름이에요.')])
   await untilRunning('terminal', 'render')
 
-  // A task can't be deleted during its turn. Afterwards all that it runs goes with it.
+  // A task can't be deleted during its turn. Afterwards its processes end with it.
   await startReview(chat)
   await startScript(chat)
   await untilAllRun()

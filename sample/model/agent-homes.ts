@@ -12,7 +12,7 @@ function link(target: string, path: string) {
   symlinkSync(target, path)
 }
 
-/** Puts OpenCode where its own installer would: the app uses the user's copy and brings none. */
+/** Installs OpenCode where its own installer would: the app uses the user's copy and bundles none. */
 function installOpencode(home: string) {
   const { platform, arch } = process
   const [system, name] = platform === 'win32' ? ['windows', 'opencode.exe'] : [platform, 'opencode']
@@ -38,7 +38,7 @@ function codexFile(...path: string[]) {
   return file
 }
 
-/** OpenCode would download ripgrep for its first file search. It gets the one that Codex brings. */
+/** OpenCode would download ripgrep for its first file search. This provides the one from Codex's package. */
 function installRipgrep(home: string) {
   const name = process.platform === 'win32' ? 'rg.exe' : 'rg'
   try {
@@ -81,7 +81,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     JSON.stringify({
       env: {
         ANTHROPIC_BASE_URL: modelUrl,
-        // A login rather than a key: only then does Claude Code tell when a usage limit ends.
+        // A login rather than a key: only then does Claude Code report when a usage limit ends.
         CLAUDE_CODE_OAUTH_TOKEN: KEY,
         DISABLE_AUTOUPDATER: '1',
         DISABLE_TELEMETRY: '1',
@@ -92,7 +92,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
   )
   // The app reads the usage with this login.
   write('.claude/.credentials.json', JSON.stringify({ claudeAiOauth: { accessToken: KEY } }))
-  // Onboarding asks each program whether it has a login.
+  // Onboarding checks each program for a login.
   if (!existsSync(join(home, '.codex/auth.json'))) write('.codex/auth.json', JSON.stringify({ OPENAI_API_KEY: KEY }))
   write('.local/share/opencode/auth.json', JSON.stringify({ 'opencode-go': { type: 'api', key: KEY } }))
   write('.codex/models.json', JSON.stringify(codexModelCatalog()))

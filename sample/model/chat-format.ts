@@ -35,7 +35,7 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
-/** What OpenCode speaks to a provider of the user's own. */
+/** The chat completions API, which OpenCode uses for custom providers. */
 export const chatFormat: WireFormat = {
   matches: (path) => path.split('?')[0]!.endsWith('/chat/completions'),
   read(body) {

@@ -17,7 +17,7 @@ interface Body {
 /** What Claude Code adds after a tool search, and for each picture. */
 const isNote = (text = '') => text === 'Tool loaded.' || text.startsWith('[Image: source:')
 
-/** What the user sends while a tool works comes within a note. */
+/** Claude Code wraps messages that the user sends during a tool call in a note. */
 const withoutNote = (text: string) =>
   /^The user sent a new message while you were working:\n([\s\S]*?)\n\nThis is how/.exec(text)?.[1] ?? text
 
@@ -30,7 +30,7 @@ const callName = ({ name, input }: Block) =>
 const textOf = (content: string | Block[] | undefined): string =>
   typeof content === 'string' ? content : (content ?? []).map((block) => block.text ?? '').join('\n')
 
-/** A tool's own words, without its pictures and what Claude Code adds. */
+/** A tool result's text, without pictures and without Claude Code's additions. */
 function resultText({ content = [] }: Block) {
   if (typeof content === 'string') return withoutReminders(content)
   return withoutReminders(textOf(content.filter(({ type, text }) => type === 'text' && !isNote(text))))
@@ -64,7 +64,7 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
-/** What Claude Code speaks. */
+/** The messages API, which Claude Code uses. */
 export const messagesFormat: WireFormat = {
   matches: (path) => path.startsWith('/v1/messages') && !path.includes('count_tokens'),
   read(body) {

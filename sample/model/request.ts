@@ -1,13 +1,13 @@
 import type { Turn } from './scenarios/scenario.js'
 
-/** One request for an answer, read out of any of the three wire formats. */
+/** One model request, parsed from any of the three wire formats. */
 export interface ModelRequest {
   turn: Turn
   /** Answers of the model since the user's request that called tools (preparing doesn't count). */
   answersBefore: number
   /** Calls since then that only prepare another: `PREPARING`. */
   prepared: string[]
-  /** Tool searches for the call that comes now. */
+  /** The number of tool searches for the next call. */
   searches: number
   /** Where Claude Code wants its plan written, while it plans. */
   planFile?: string
@@ -16,7 +16,7 @@ export interface ModelRequest {
   /** What a tool is called on the wire. */
   wireNames: Map<string, WireTool>
   model: string
-  /** The agent asks for something on the side, such as a title. */
+  /** A secondary request of the agent, such as one for a title. */
   aside: boolean
 }
 
@@ -37,7 +37,7 @@ const REMINDER = /<system-reminder>[\s\S]*?<\/system-reminder>/g
 /** Agents put notes of their own into the user's messages; what is left is what the user sent. */
 export const withoutReminders = (text: string) => text.replace(REMINDER, '').trim()
 
-/** The app puts context before the user's words; those stand last. */
+/** The app puts context before the user's text, which is the last paragraph. */
 const lastParagraph = (text: string) =>
   text
     .split(/\n\s*\n|\n(?=[^\n]*$)/)

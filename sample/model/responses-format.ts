@@ -37,7 +37,7 @@ const TIMING = /^Wall time: [\d.]+ seconds\nOutput:\n?/
 
 const textOfParts = (parts: Part[]) => parts.flatMap(({ text }) => text ?? []).join('\n')
 
-/** A tool's own words, without its pictures. Codex may pass on an MCP result's list of parts as JSON. */
+/** A tool result's text, without pictures. Codex may forward an MCP result's content list as JSON. */
 function outputText(output: Item['output'] = '') {
   const text = (typeof output === 'string' ? output : textOfParts(output)).replace(TIMING, '')
   if (!text.startsWith('[{"type":"text"')) return text
@@ -49,7 +49,7 @@ function outputText(output: Item['output'] = '') {
   }
 }
 
-/** Calls of one answer stand side by side. */
+/** Merges the parallel calls of one response into one message. */
 function joinCalls(messages: Message[]): Message[] {
   const joined: Message[] = []
   for (const message of messages) {
@@ -83,7 +83,7 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
-/** What Codex speaks. */
+/** The responses API, which Codex uses. */
 export const responsesFormat: WireFormat = {
   matches: (path) => path.split('?')[0]!.endsWith('/responses'),
   read(body) {

@@ -17,7 +17,7 @@ const PIECE = 6
 
 export interface SampleModel {
   url: string
-  /** Every request for an answer, newest last. */
+  /** All model requests, newest last. */
   requests: ModelRequest[]
   /** The newest one of a turn, as the agent wrote it. */
   readonly newestBody: unknown
@@ -43,11 +43,11 @@ async function stream(
   }
 }
 
-/** An answer that is to be put into plainer words stays as it is; anything else asks for a title. */
+/** The response to a secondary request: the unchanged text for a request to simplify an answer, otherwise a title. */
 const answerAside = ({ prompt, request }: Turn) =>
   /<draft>\n([\s\S]*)\n<\/draft>/.exec(prompt)?.[1] ?? (request.slice(0, 40) || '새 대화')
 
-/** Plays the steps of one answer. Says whether the answer ends in the ordinary way. */
+/** Plays the steps of one response. Returns true if the response ends normally. */
 async function play(
   steps: Step[],
   request: ModelRequest,
@@ -85,7 +85,7 @@ async function play(
   writer().end()
 }
 
-/** Plays a model for Claude Code, Codex and OpenCode on loopback, by rules that stand in the scenarios. */
+/** Plays a model for Claude Code, Codex and OpenCode on loopback, according to the scenarios. */
 export async function startSampleModel({
   port = 0,
   scenarios = SCENARIOS,
@@ -126,7 +126,7 @@ export async function startSampleModel({
           : scenario.steps
       const answer = stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
       await play(
-        // What leads up to a call was said before its tool was looked up.
+        // The text before a call was sent before the tool search.
         asked.searches > 0 && !asked.aside ? answer.filter((step) => 'call' in step) : answer,
         asked,
         write,

@@ -11,7 +11,7 @@ const prefixed = (mark: string, text: string) => text.split('\n').map((line) => 
 
 type Call = [name: string, input: Record<string, unknown>]
 
-/** Claude Code shows what stands in its plan file, and only while it plans. */
+/** Claude Code shows the content of its plan file, and only in plan mode. */
 function nextPlanCall(plan: string, { wireNames, prepared, planFile }: ModelRequest): Call {
   if (!wireNames.has('ToolSearch')) return ['ExitPlanMode', { plan }]
   if (!prepared.includes('EnterPlanMode')) return ['EnterPlanMode', {}]

@@ -23,7 +23,7 @@ const claudeUsage = () => ({
   limits: [{ kind: 'weekly_scoped', scope: { model: { display_name: '샘플' } }, percent: 7, resets_at: inHours(93) }],
 })
 
-/** Each key has figures of its own, so that accounts can be told apart. */
+/** Each key has different figures, so that accounts can be distinguished. */
 function opencodeUsage(key: string) {
   const used = [...key].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 90
   return {
@@ -35,7 +35,9 @@ function opencodeUsage(key: string) {
   }
 }
 
-/** Answers for the vendors' usage and OpenRouter's model list; false for other paths. Keys with "expired" are refused. */
+/**
+ * Answers for the vendors' usage and OpenRouter's model list; false for other paths. Keys with "expired" are refused.
+ */
 export function answerVendorApi({ url, headers }: IncomingMessage, response: ServerResponse): boolean {
   const key = headers.authorization?.replace('Bearer ', '') ?? ''
   const usage = url === '/api/oauth/usage' ? claudeUsage() : url === '/zen/go/v1/usage' ? opencodeUsage(key) : null

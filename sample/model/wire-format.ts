@@ -4,7 +4,7 @@ import type { WireCall } from './tools.js'
 
 export type Failure = 'usage-limit' | 'authentication' | 'overloaded' | 'rejected'
 
-/** One answer on the wire. Text and thoughts may alternate; calls come last. */
+/** Writes one response. Text and thoughts may alternate; calls come last. */
 export interface AnswerWriter {
   think(piece: string): void
   say(piece: string): void

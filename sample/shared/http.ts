@@ -3,11 +3,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 
 const LONGEST_BODY = 64 * 1024
 
-/** What names an upload or a conversation in a path. */
+/** The id of an upload or a conversation in a path. */
 export const LONG_ID = /(?<=\/)[0-9a-f]{24}(?=\/|$)/
 export const newLongId = () => randomBytes(12).toString('hex')
 
-/** Ends a request with a status and a machine-readable reason beside the sentence. */
+/** Ends a request with a status, a machine-readable code and a sentence for the user. */
 export class HttpError extends Error {
   constructor(
     readonly status: number,
@@ -19,7 +19,7 @@ export class HttpError extends Error {
   }
 }
 
-/** Browsers name the page that asks; the desktop app itself doesn't come from a page. */
+/** Requests of a page have an `origin` or `sec-fetch-site` header; those of the desktop app have neither. */
 export function requireDesktopApp({ headers }: Pick<IncomingMessage, 'headers'>) {
   if (headers.origin ?? headers['sec-fetch-site'] ?? headers['x-wrenfield-desktop'] !== '1') {
     throw new HttpError(403, 'not_desktop', '데스크톱 앱에서만 쓸 수 있어요.')
@@ -45,7 +45,7 @@ export async function readBytes(request: IncomingMessage, longest = LONGEST_BODY
 export const readBody = async (request: IncomingMessage, longest?: number) =>
   (await readBytes(request, longest)).toString()
 
-/** Reads a JSON object. Asking for the JSON type keeps plain forms of other sites out. */
+/** Reads a JSON object. Requiring the JSON content type rejects simple form posts of other sites. */
 export async function readJson(request: IncomingMessage, longest?: number): Promise<Record<string, unknown>> {
   if (!request.headers['content-type']?.startsWith('application/json')) {
     throw new HttpError(415, 'not_json', 'JSON으로 보내 주세요.')

@@ -1,6 +1,8 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 
-/** Texts that carry what they say, signed, so that they still hold after the server has started again. */
+/**
+ * Creates and verifies signed tokens that contain their data, so that they stay valid after a restart of the server.
+ */
 export function createSigner(key: string, kind: string) {
   const signatureOf = (content: string) => createHmac('sha256', key).update(`${kind} ${content}`).digest()
 
@@ -10,7 +12,7 @@ export function createSigner(key: string, kind: string) {
       return `${content}.${signatureOf(content).toString('base64url')}`
     },
 
-    /** What a text says; null when it wasn't signed here for this use. */
+    /** Returns a token's data, or null if it wasn't signed with this key for this purpose. */
     read<Value>(text: string): Value | null {
       const [content = '', signature = ''] = text.split('.')
       const given = Buffer.from(signature, 'base64url')

@@ -2,14 +2,14 @@ import type { IncomingMessage } from 'node:http'
 import { createSigner } from '../shared/signer.js'
 import { SCOPES, type Scope } from './tools/tool.js'
 
-/** For whom a token speaks, and how far. */
+/** The member, the shop and the scopes of a token. */
 export interface Access {
   memberId: string
   shopId: string
   scopes: readonly Scope[]
 }
 
-/** Tokens for the shop's tools. They say by themselves what they allow, so they outlive a restart of the server. */
+/** Tokens for the shop's tools. They contain their permissions, so they stay valid after a restart of the server. */
 export function createAccessTokens(key: string, now: () => number, lifeMs: number) {
   const signer = createSigner(key, 'access')
 

@@ -10,7 +10,7 @@ interface Call {
   body: Record<string, unknown>
 }
 
-/** An answer that the browser saves as a file. */
+/** A response that the browser saves as a file. */
 export class Download {
   constructor(
     readonly name: string,
@@ -29,7 +29,9 @@ function found<T>(value: T | null | undefined, name: string): T {
   return value
 }
 
-/** Turns what a shop operation reports into an answer, or into the refusal that the page shows beside its fields. */
+/**
+ * Converts the result of a shop operation to a response, or throws the errors that the page shows next to its fields.
+ */
 function settled<T extends object>(
   result: ({ ok: true } & T) | { ok: false; error: string; fields?: Record<string, string> },
 ) {

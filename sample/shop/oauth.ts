@@ -44,7 +44,7 @@ const scopesIn = (text: unknown) =>
       .includes(scope),
   )
 
-/** Native programs wait for their answer on this computer. */
+/** Native programs receive the redirect on loopback. */
 function isLoopback(address: unknown) {
   const url = typeof address === 'string' && URL.canParse(address) ? new URL(address) : null
   return url?.protocol === 'http:' && url.hostname === '127.0.0.1'

@@ -15,8 +15,8 @@ const page = (title: string, content: string) =>
   htmlPage({ brand: '이음 계정', stylesheet: '/provider.css', title, content })
 
 /**
- * An outside sign-in service, so that a login that leaves the shop and comes back can be tried. It stands on https, as
- * such services do, with a certificate of its own that a browser trusts by its fingerprint.
+ * An external sign-in service, to try a login with redirects to another site and back. Like such services it uses
+ * HTTPS, with a self-signed certificate that a browser accepts by its fingerprint.
  */
 export async function startLoginProvider(options: { host: string; callback: string; pages: URL; now: () => number }) {
   const { host, callback, pages, now } = options

@@ -40,7 +40,7 @@ const POLICY = [
   "base-uri 'none'",
 ].join('; ')
 
-/** Built pages lie beside this file; run from its source, the server takes them from the last build. */
+/** Built pages are next to this file. When run from source, the server uses those of the last build. */
 const PAGES = [new URL('./pages/', import.meta.url), new URL('../../dist/sample/shop/pages/', import.meta.url)]
 
 export interface SampleShopOptions {
@@ -49,7 +49,7 @@ export interface SampleShopOptions {
   /** Where the work site listens when that port is free. */
   workSitePort?: number
   now?: () => number
-  /** Signs the session cookies. Give the same key again and a login outlives a restart. */
+  /** Signs the session cookies. With the same key, a login stays valid after a restart. */
   sessionKey?: string
   /** How long a token for the tools lasts. */
   tokenLifeMs?: number
@@ -127,8 +127,8 @@ export async function startSampleShop({
     response.end(answer.content)
   }
 
-  /** Keeps an open page up to date with what others, the agent among them, change in its shop. */
-  function tellChanges(response: ServerResponse, { memberId, shopId }: Session) {
+  /** Sends an event to an open page after each change of its shop, such as one by the agent. */
+  function streamChanges(response: ServerResponse, { memberId, shopId }: Session) {
     response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store' })
     response.write(': open\n\n')
     response.on(
@@ -150,7 +150,7 @@ export async function startSampleShop({
       return redirect(response, url.pathname === '/' ? '/login' : `/login?next=${encodeURIComponent(url.pathname)}`)
     }
     if (url.pathname === '/') return redirect(response, '/dashboard')
-    if (url.pathname === '/changes') return tellChanges(response, session)
+    if (url.pathname === '/changes') return streamChanges(response, session)
     sessions.renew(response, session)
     return sendFile(response, 'app/index.html')
   }
@@ -208,7 +208,7 @@ export async function startSampleShop({
     cardEvents: taskCards.events,
     stallCards: taskCards.stall,
 
-    /** Cuts every connection and takes no new one until it is called with false. */
+    /** Closes every connection and accepts no new one until it is called with false. */
     setOffline(value: boolean) {
       offline = value
       if (value) server.closeAllConnections()

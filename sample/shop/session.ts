@@ -13,8 +13,8 @@ export interface Session {
 }
 
 /**
- * Signed session cookies. The cookie itself says who is signed in and which shop is open, so that several desktop tasks
- * can start from one login and then look at different shops.
+ * Signed session cookies. The cookie itself contains the member and the open shop, so that several desktop tasks can
+ * start from one login and then open different shops.
  */
 export function createSessions(key: string, now: () => number) {
   const signer = createSigner(key, 'session')

@@ -16,7 +16,7 @@ interface Parts {
   memberIdOf: (email: unknown, password: unknown) => string | null
 }
 
-/** What the agent server has learnt about a shop, by the words that call for it. */
+/** The hub's knowledge about a shop, by the words in a request that it belongs to. */
 const NOTES: { words: RegExp; write: (shop: ShopData, now: () => number) => string }[] = [
   {
     words: /쿠폰|할인/,
@@ -45,7 +45,7 @@ const NOTES: { words: RegExp; write: (shop: ShopData, now: () => number) => stri
   },
 ]
 
-/** The server doesn't take this member's web login: he has to give his password once. */
+/** The hub rejects this member's web login, so the member has to enter the password once. */
 const NEEDS_PASSWORD = 'm2'
 const LONGEST_CONVERSATION = 1024 * 1024
 
@@ -102,7 +102,7 @@ export function createTalvern({ key, now, shops, sessions, memberIdOf }: Parts) 
       'GET /app/v1/skills'(request: IncomingMessage, response: ServerResponse, url: URL) {
         sendJson(response, 200, { skills: skillsOf(shopFor(request, url.searchParams.get('tenantId'))) })
       },
-      /** The sample learns nothing from a conversation; it only checks whose it is. */
+      /** The sample ignores the conversation's content; it only checks whose it is. */
       async 'POST /app/v1/skills/review'(request: IncomingMessage, response: ServerResponse) {
         shopFor(request, (await readJson(request, LONGEST_CONVERSATION)).tenantId)
         sendJson(response, 202, { ok: true })

@@ -11,7 +11,7 @@ interface SampleCard {
   emoji: string
   title: string
   detail: string
-  /** A sentence that the sample model answers well. */
+  /** A request for which the sample model has a scenario. */
   promptTemplate: string
   /** What it changes in the shop. */
   changes?: string

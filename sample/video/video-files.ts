@@ -9,7 +9,7 @@ const addressOf = (name: string) => `${LOCAL_SHOP_ALIAS}/files/${name}`
 export const SCENE_URLS = SCENES.map(addressOf)
 export const VIDEO_URL = addressOf(VIDEO)
 
-/** The pictures and the video that the sample's video tools hand out. */
+/** Serves the pictures and the video that the sample's video tools return. */
 export const VIDEO_FILE_ROUTES = Object.fromEntries(
   [...SCENES, VIDEO].map((name) => [
     `GET /files/${name}`,

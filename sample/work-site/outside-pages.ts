@@ -28,7 +28,7 @@ addEventListener('message', ({ origin, data }) => {
 </script>`,
   )
 
-/** Opens in a pop-up, hands a ticket to its opener and closes itself. */
+/** Opens in a pop-up, posts a ticket to its opener and closes itself. */
 export const partnerLoginPage = ({ url, ticket }: { url: string; ticket: string }) =>
   page(
     '간편 로그인',

@@ -11,7 +11,7 @@ const COOKIE = 'admin_login'
 const MOST_ORDERS = 5_000
 const MONTH_SECONDS = 30 * 86_400
 
-/** The admin's one account. The same key gives the same password. */
+/** The admin's only account. Its password is derived from the key. */
 export const adminAccount = (key: string) => ({
   cafe24Id: 'saebomgyeol',
   cafe24Pw: `mall-${createHmac('sha256', key).update('admin password').digest('hex').slice(0, 10)}`,

@@ -1,4 +1,4 @@
-// Draws the four Store logos from the app icon, into the folder where the packager looks for them.
+// Draws the four Store logos from the app icon, into the folder where the packager expects them.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'

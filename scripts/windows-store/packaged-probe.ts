@@ -32,7 +32,7 @@ async function probeVendor(vendor: 'codex' | 'claude', app: string, work: string
   })
   try {
     if (vendor === 'codex') {
-      // This refusal proves that the app server answered its initialisation and the question for the account.
+      // This error proves that the app server has responded to the initialisation and the account request.
       const outcome = await session.start().then(() => '로그인 없이 세션이 시작됐어요', messageOf)
       ensure(outcome === CODEX_LOGIN, `codex: ${outcome}`)
       console.log('codex 패키지 RPC 초기화 및 미로그인 안내 확인')

@@ -14,7 +14,7 @@ const settings = { ...RELEASE_SETTINGS, ...identity, appId: 'test.app' }
 const manifest = (version: string, publisher = 'MAKER') =>
   `<?xml version="1.0"?><Package><Identity Name="Maker.Wrenfield" Publisher='CN=A' ProcessorArchitecture="x64" Version="${version}"/><Properties><PublisherDisplayName>${publisher}</PublisherDisplayName></Properties></Package>`
 
-/** A ZIP archive of uncompressed entries, without the checksums that no reader here looks at. */
+/** A ZIP archive of uncompressed entries, without checksums, which the readers here don't verify. */
 function zip(entries: Record<string, string>) {
   const [files, directory] = [[] as Buffer[], [] as Buffer[]]
   const header = (size: number, fields: Record<number, number>) => {

@@ -1,4 +1,4 @@
-// Verifies the built Store package, and leaves its checksum and a record beside it.
+// Verifies the built Store package, and writes its checksum and a record next to it.
 import { once } from 'node:events'
 import { closeSync, openSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

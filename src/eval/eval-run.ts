@@ -33,7 +33,7 @@ export interface EvalRunConfig extends Partial<CaseContext> {
   vendor: string
   questions: readonly EvalQuestion[]
   coverage?: EvalCoverage | null
-  /** Texts that must not stand in the report. */
+  /** Texts that must not appear in the report. */
   secrets?: readonly string[]
 }
 
@@ -102,7 +102,8 @@ async function runCase(question: EvalQuestion, context: CaseContext) {
       onMetrics: (record) => metrics.push(record),
       onUpdate: ({ update }) => observer.observe(update),
       decidePermission: (request) => (observer.refuses(request.toolCall) ? null : context.decidePermission(request)),
-      // Codex asks this way before a tool that may write, also for a dry run. The proxy refuses what is forbidden.
+      // Codex requests confirmation this way before a tool that may write, also for a dry run. The proxy rejects
+      // forbidden calls.
       requestElicitation: (request, values) => autoApproveMcpElicitation(request as object, values),
     })
     await withTimeout(session.start(), remaining(), `${tooLate}: 세션 시작`)
@@ -117,7 +118,7 @@ async function runCase(question: EvalQuestion, context: CaseContext) {
   try {
     session?.dispose()
   } catch {
-    // Its process may be gone already, and the run goes on.
+    // Its process may have exited already. The run continues.
   }
   if (cleanupDir) await rm(cleanupDir, { recursive: true, force: true }).catch(() => {})
 

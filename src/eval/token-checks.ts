@@ -4,7 +4,7 @@ import { fieldsOf, listOf } from '../shared/read-value.js'
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const MOST_PAGES = 100
 
-/** The token goes only to an address that keeps it private. */
+/** Rejects an address that would expose the token. */
 export function validateMcpUrl(text: string): string {
   if (!URL.canParse(text)) throw new Error('WRENFIELD_MCP_URL이 올바른 URL이 아니에요.')
   const { protocol, hostname, username, password, href } = new URL(text)
@@ -45,7 +45,7 @@ async function fetchToolPage(access: McpAccess, cursor: unknown) {
   return { tools: tools as JudgedTool[], nextCursor }
 }
 
-/** Every page of it: a tool that writes may stand on any. */
+/** Reads all pages of the list, since each may contain a tool that writes. */
 export async function fetchMcpToolList(access: McpAccess): Promise<JudgedTool[]> {
   const tools: JudgedTool[] = []
   let cursor: unknown

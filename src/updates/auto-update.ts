@@ -4,7 +4,7 @@ import { createStoreUpdates, type StoreOptions } from './store-updates.js'
 import { describe, fullText, releaseNotesText } from './update-text.js'
 
 export interface UpdateController {
-  /** Never fails: a failure stands in the status, unless the check is silent. */
+  /** Never rejects: an error is reported in the status, unless the check is silent. */
   check(options?: { silent?: boolean }): Promise<UpdateStatus>
   /** Moves the known update one step on: the download, or the question whether to restart. */
   install(): Promise<UpdateStatus>
@@ -19,7 +19,7 @@ interface FeedOptions extends Pick<StoreOptions, 'onStatus' | 'log'> {
   isBusy?(): boolean
 }
 
-/** The app state keeps the fields that a report leaves out, so what ends is named. */
+/** The app state keeps omitted fields, so fields to clear are set to undefined. */
 const NO_UPDATE: UpdateStatus = { available: false, phase: undefined, error: undefined }
 
 /** Keeps the app up to date. Nothing is downloaded before the user asks, and nothing restarts without consent. */
@@ -109,7 +109,7 @@ function createFeedUpdates(options: FeedOptions): UpdateController {
       } catch (failure) {
         log?.(`업데이트 확인 오류: ${fullText(failure)}`)
         const error = silent ? undefined : describe(failure)
-        // A feed that is away takes nothing from a download that runs or is done.
+        // An unreachable feed doesn't affect a running or finished download.
         replace({ ...(isUnderWay() ? status : NO_UPDATE), error })
       } finally {
         checking = null

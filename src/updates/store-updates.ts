@@ -48,7 +48,7 @@ export function createStoreUpdates(options: StoreOptions): UpdateController {
       const number = ++lastCheck
       const found = await look(silent)
       if (found && number === lastCheck) {
-        // Every field is named, since the app state keeps those that a report leaves out.
+        // Lists every field, since the app state keeps omitted ones.
         const cleared = { version: undefined, phase: undefined, latest: undefined, error: undefined }
         status = { available: false, store: true, ...cleared, ...found }
         onStatus(status)

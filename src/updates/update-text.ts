@@ -12,7 +12,7 @@ const SENTENCES: [RegExp, string][] = [
   [/ENOSPC|no space/i, '디스크 공간이 부족해요.'],
 ]
 
-/** What the user reads of a failure. Its own text goes to the log only. */
+/** The message that the user sees for an error. The error's own text is only logged. */
 export function describe(failure: unknown): string {
   const text = failure instanceof Error ? `${failure.name} ${failure.message}` : String(failure)
   return SENTENCES.find(([pattern]) => pattern.test(text))?.[1] ?? '업데이트에 실패했어요. 잠시 뒤 다시 시도해 주세요.'
@@ -20,7 +20,7 @@ export function describe(failure: unknown): string {
 
 export const fullText = (failure: unknown) => (failure instanceof Error && failure.stack) || String(failure)
 
-/** A feed gives its notes as one text, or as a list with an entry for each version. */
+/** A feed contains its release notes as one text, or as a list with an entry for each version. */
 export function releaseNotesText(notes: unknown): string {
   if (typeof notes === 'string') return notes.trim()
   if (!Array.isArray(notes)) return ''

@@ -8,7 +8,7 @@ import type { McpServerEntry } from '../../src/shared/sessions.js'
 
 const AUTHORIZATION = 'Bearer made-up-for-this-test'
 
-/** The model asks for the coupons of a month and repeats what it hears. */
+/** The model requests the coupons of a month and repeats the result. */
 export const COUPON_SCENARIO: Scenario = {
   name: 'coupons',
   when: /쿠폰 목록/,
@@ -18,7 +18,7 @@ export const COUPON_SCENARIO: Scenario = {
   ],
 }
 
-/** A server with one tool, for those who know the password. */
+/** A password-protected server with one tool. */
 export async function startCouponServer(): Promise<{ entry: McpServerEntry; close(): void }> {
   const server = createServer(async (request, response) => {
     if (request.headers.authorization !== AUTHORIZATION) return void response.writeHead(401).end()

@@ -13,7 +13,7 @@ import type { AgentSessionOptions, SessionExit } from '../../src/sessions/agent-
 import type { AgentUpdate, AskRequest, AskResponse, PermissionRequest, VendorId } from '../../src/shared/sessions.js'
 import { COUPON_SCENARIO, startCouponServer } from './coupon-server.js'
 
-/** What the shared scenarios need to know of one agent. */
+/** The properties of one agent that the shared scenarios need. */
 export interface AgentColumn {
   vendor: VendorId
   /** Session options that lead the agent to the sample model in its own home. */
@@ -24,7 +24,7 @@ export interface AgentColumn {
   setting: { id: string; value: string; model: string }
   /** What not every agent has. */
   features: readonly ('question card' | 'plan card' | 'steering' | 'subagents')[]
-  /** What the answer says when a tool was refused. OpenCode ends its turn there. */
+  /** The answer after a refused tool call. OpenCode ends its turn there. */
   afterRefusal: string
   /** Requests that the model refuses, and what the turn's error must hold. */
   failures: readonly [request: string, error: { message: string; code?: string }][]
@@ -50,7 +50,7 @@ const TEST_SCENARIOS: Scenario[] = [
 // Below the project: Codex refuses a home in the system's temporary folder.
 const HOMES = fileURLToPath(new URL('../../.test-homes/', import.meta.url))
 
-/** What stands in the environment of whoever starts the app. No agent may see it. */
+/** A key in the environment from which the app is started. No agent may see it. */
 export const FOREIGN_KEY = 'key-of-the-surrounding-environment'
 const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENAI_API_KEY', 'OPENROUTER_API_KEY']
 
@@ -71,7 +71,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
       .map((result) => result.value as ChildProcess)
       .filter((child) => child.pid && child.exitCode === null && child.signalCode === null)
 
-  /** Makes a session that keeps what it reports, and starts it. */
+  /** Creates a session that records its updates, and starts it. */
   async function open(more: Partial<AgentSessionOptions> = {}) {
     const updates: AgentUpdate[] = []
     const exits: SessionExit[] = []
@@ -79,7 +79,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
     const asked: AskRequest[] = []
     const waiting = new Set<() => void>()
     const control = {
-      /** What the session's policy says of the next tool calls. */
+      /** The session policy's decision on the next tool calls. */
       allow: true,
       answer: null as ((request: AskRequest) => AskResponse | null) | null,
     }

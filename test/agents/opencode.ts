@@ -6,7 +6,7 @@ export const opencode: AgentColumn = {
     env: {
       ...env,
       OPENCODE_CONFIG_CONTENT: JSON.stringify({
-        // A subagent asks only where the user's own settings say so.
+        // Subagents request permission only if the user's own settings require it.
         agent: { general: { permission: { bash: 'ask' } } },
         // No test reaches out to Figma.
         mcp: { figma: { type: 'remote', url: 'http://127.0.0.1/', enabled: false } },

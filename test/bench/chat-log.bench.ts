@@ -47,7 +47,7 @@ interface PageScope {
   document: { fonts: { ready: Promise<unknown> } }
 }
 
-/** Opens a stored conversation, lets its last answer grow by a piece each frame, and then nothing happen for as long. */
+/** Opens a stored conversation, extends its last answer in each frame, and then idles for as long. */
 async function measure(items: object[]) {
   const saveConversation = ({ from = 0, items }: { from?: number; items: object[] }) => ({
     saved: true,

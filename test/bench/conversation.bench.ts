@@ -38,7 +38,7 @@ async function openApp() {
   return { app, env, folder, remove }
 }
 
-/** Presses Enter, and tells how long it took until the first words of the answer were on the screen. */
+/** Presses Enter and returns the time until the first words of the answer are on the screen. */
 async function timeAnswer(app: RunningApp) {
   const chat = await app.view('chat')
   const taken = chat.evaluate<number>(`new Promise((done) => {

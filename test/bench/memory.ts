@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
-/** Chromium and agents give memory back some seconds after they have become quiet. */
+/** Chromium and agents release memory some seconds after they have become idle. */
 const SETTLE_MS = 15_000
 
 /** The ids of a process and all below it whose command line counts. */

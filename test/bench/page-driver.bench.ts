@@ -9,7 +9,7 @@ import { openShell } from '../support/open-shell.js'
 import { memoryBelow, settle } from './memory.js'
 import { median, type Row, report } from './report.js'
 
-/** What the better of the two common browser tool servers takes for a first look and for a click. */
+/** The times of the faster of two common browser tool servers for a first snapshot and for a click. */
 const TABLES = [
   { rows: 20, lookMs: 36 },
   { rows: 200, lookMs: 147 },

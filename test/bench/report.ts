@@ -36,7 +36,7 @@ export function median(values: readonly number[]) {
   return values.toSorted((a, b) => a - b)[values.length >> 1]!
 }
 
-/** A tenth of the times were shorter. The longer ones tell more of the computer's other work than of ours. */
+/** The tenth percentile. Longer times depend more on the computer's other work than on the app's. */
 export function calm(values: readonly number[]) {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 10)]!
 }

@@ -3,7 +3,7 @@ import { startSampleShop } from '../../sample/shop/server.js'
 import { openScreenRig, refIn } from '../support/screen-rig.js'
 import { median, type Row, report } from './report.js'
 
-/** What a common browser tool server takes for a look at such a table, by its rows. */
+/** The time of a common browser tool server for a snapshot of such a table, by its rows. */
 const AIM_MS = { 20: 36, 200: 147, 1000: 666 }
 
 async function timed(call: () => Promise<string>) {

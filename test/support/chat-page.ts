@@ -4,7 +4,7 @@ import type { AppState } from '../../src/shared/app-state.js'
 
 export const stateOf = (chat: Page) => chat.evaluate<AppState>('agent.getState()')
 
-/** The agent can be asked, and has the shop's tools or not. */
+/** Waits until the agent accepts requests, with or without the shop's tools. */
 export const untilReady = (chat: Page, status: 'connected' | 'disconnected') =>
   expect
     .poll(
@@ -22,7 +22,7 @@ export async function send(chat: Page, text: string) {
   await box.press('Enter')
 }
 
-/** Runs in the page, from before the request: a short turn would slip between two looks from outside. */
+/** Runs in the page, from before the request: polling from outside would miss a short turn. */
 const WATCH_TURN = `({
   begun: new Promise((resolve) => {
     new MutationObserver((_, observer) => {
@@ -56,13 +56,13 @@ const SHOW_WAITING_PART = `(() => {
   return part !== null
 })()`
 
-/** The parts of a long answer are drawn only once they come near the screen. */
+/** The parts of a long answer are drawn only when they are near the viewport. */
 const drawAnswers = (chat: Page) => expect.poll(() => chat.evaluate(SHOW_WAITING_PART)).toBe(false)
 
 type ToolCall = string | [name: string, input: object]
 
 /**
- * Has the agent call tools by their bare names, one after the other, and returns the text of each result as the model
+ * Makes the agent call tools by their bare names, in sequence, and returns the text of each result as the model
  * got it. When a tool waits for the user, answer its card before awaiting this.
  */
 export async function callTools(chat: Page, ...calls: ToolCall[]) {

@@ -10,7 +10,10 @@ import { openServer, openShell, temporaryFolder } from './open-shell.js'
 
 const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css' }
 
-/** In a page, OTHER stands for the same server under another host name. Installed packages are below /node_modules. */
+/**
+ * In a page, OTHER is replaced by the same server's address with another host name. Installed packages are below
+ * /node_modules.
+ */
 export async function openSite(pages: Record<string, string>) {
   const site = await openServer(({ url = '' }, response) => {
     const { pathname } = new URL(url, site)
@@ -75,7 +78,9 @@ async function openDrivenTab(shell: Shell, pages: Record<string, string>, shown:
   }
 }
 
-/** Starts one Chromium for the calling test file. Returns the way to open a tab on a site of the given pages. */
+/**
+ * Starts one Chromium for the calling test file. Returns a function that opens a tab on a site with the given pages.
+ */
 export function useDrivenTabs(pages: Record<string, string>) {
   const cleanUps: (() => unknown)[] = []
   const onEnd = (cleanUp: () => unknown) => void cleanUps.unshift(cleanUp)

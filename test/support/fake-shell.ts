@@ -55,7 +55,7 @@ export class FakePage extends EventEmitter {
     this.windowHandler = handler
   }
   openWindow = ({ url }: { url: string }) => this.windowHandler({ url, referrer: { url: '' } })
-  /** Everything that a page was told under one name. */
+  /** The payloads of all events with one name that a page has received. */
   heard = (name: string) => this.sent.filter(([, target]) => target === name).map(([, , payload]) => payload)
 }
 
@@ -104,7 +104,7 @@ export class FakeWindow extends EventEmitter {
   }
 }
 
-/** Raises an event that a listener may prevent; says whether one did. */
+/** Emits a preventable event. Returns true if a listener has prevented it. */
 export function isPrevented(emitter: EventEmitter, name: string, details: object = {}) {
   let prevented = false
   emitter.emit(name, { ...details, preventDefault: () => (prevented = true) })
@@ -162,7 +162,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     },
   }
 
-  /** A page asks; the answer is what the app sends back to it. */
+  /** Sends a page's request; resolves with the app's response. */
   async function ask(page: FakePage, name: string, ...values: unknown[]) {
     const id = `${name} ${page.sent.length}`
     ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values, id)

@@ -29,7 +29,7 @@ const ATTEMPTS = [
   })),
 ]
 
-/** Processes and their files come and go while they are read. */
+/** Processes and their files may disappear while they are read. */
 function orNone(read: () => string[]) {
   try {
     return read()
@@ -71,7 +71,7 @@ const statusOf = (port: number, attempt: (typeof ATTEMPTS)[number]) =>
  */
 export async function expectPortsRefuseStrangers(app: RunningApp, { gates = 0 } = {}) {
   if (process.platform !== 'linux') return
-  // The test itself has asked for this one.
+  // The test itself has opened this one.
   const debugPort = Number(new URL(app.output.find((line) => line.startsWith('devtools '))!.slice(9)).port)
   const listeners = listenersOf(app.process.pid!).filter(({ port }) => port !== debugPort)
   // The window, the screen tools, and the proxy, which is a child.
@@ -84,6 +84,6 @@ export async function expectPortsRefuseStrangers(app: RunningApp, { gates = 0 } 
     if (known.length === 0) pathless.push(port)
     else expect(known.join(), `port ${port}`).toMatch(/^40[13](,40[13])*$/)
   }
-  // Any other server that only knows none of the paths has not shown that it refuses anybody.
+  // A server that returns "not found" for all of the paths has not proved that it rejects requests.
   expect(pathless).toHaveLength(gates)
 }

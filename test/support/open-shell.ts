@@ -17,7 +17,7 @@ export function temporaryFolder(onEnd: OnEnd = onTestFinished) {
   return folder
 }
 
-/** The desktop on the installed Chromium, with nobody looking at its window. */
+/** The platform on the installed Chromium, without a client that shows its window. */
 export async function openShell(
   userDataPath = temporaryFolder(),
   { answersDialogs = true, onEnd = onTestFinished }: { answersDialogs?: boolean; onEnd?: OnEnd } = {},
@@ -27,7 +27,7 @@ export async function openShell(
   const logged: string[] = []
   let chosen = ''
   let asked = (_path: string) => {}
-  /** The next file to save goes there. Resolves with the place that was proposed. */
+  /** Answers the next save dialog with this path. Resolves with the proposed path. */
   const saveTo = (path: string) =>
     new Promise<string>((resolve) => {
       chosen = path

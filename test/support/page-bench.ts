@@ -26,13 +26,13 @@ export interface OpenPage {
   page: Page
   /** What the page has called, in order: its name, then the values. */
   calls: unknown[][]
-  /** Resolves with the next call of that name, or the last one that nobody has waited for yet. */
+  /** Resolves with the next call of that name, or the last one that has not been awaited yet. */
   called(name: string): Promise<unknown[]>
   /** News from the main process: "agent.onState". A state needs only the fields that matter. */
   send(name: string, payload: unknown): Promise<void>
 }
 
-/** Runs in the page before its own scripts: objects like those of the real bridge, answered by the test. */
+/** Runs in the page before its own scripts: objects like those of the real bridge, with responses from the test. */
 function installBridge({ theme, disk }: { theme: string; disk: Record<string, string> }) {
   const scope = globalThis as unknown as Record<string, unknown> & {
     answerCall(name: string, values: unknown[]): unknown
@@ -69,7 +69,7 @@ export const launchBrowser = () =>
     args: ['--no-sandbox', '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup'],
   })
 
-/** Builds the app's pages and shows single ones in the real Chromium, with a bridge that the test answers. */
+/** Builds the app's pages and shows single ones in the real Chromium, with a bridge that the test controls. */
 export async function createPageBench() {
   const folder = await mkdtemp(join(tmpdir(), 'wrenfield-pages-'))
   const [browser] = await Promise.all([launchBrowser(), buildPages(folder)])

@@ -97,7 +97,7 @@ const VOICE = {
   settings: { language: 'ko', readAloud: false, voice: 'F1', speed: 1, pauseBeforeSend: 0 },
   voices: ['F1'],
 }
-/** The bench has no microphone, and nobody serves the app's media addresses. */
+/** The bench has no microphone and no media server. */
 const SILENT_MICROPHONE = `void (navigator.mediaDevices.getUserMedia = async () =>
   new AudioContext().createMediaStreamDestination().stream)`
 const SERVE_PICTURES = `{

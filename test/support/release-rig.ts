@@ -10,7 +10,7 @@ import { onTestFinished } from 'vitest'
 import { stringify } from 'yaml'
 import { RELEASE_SETTINGS } from '../../src/shared/product-constants.js'
 
-/** A temporary folder that goes with the test, and a function that writes a file below it. */
+/** A temporary folder that is removed after the test, and a function that writes a file below it. */
 export function makeFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'release-test-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
@@ -36,7 +36,7 @@ export async function serveFolder(folder: string) {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-/** Each stand-in notes its call, and fails, repeating its arguments, when the call matches the pattern in FAIL. */
+/** Each fake program logs its call. It fails, printing its arguments, if the call matches the pattern in FAIL. */
 const PROLOGUE = `#!/bin/sh
 echo "\${0##*/} $*" >> "$RIG/calls"
 case "\${0##*/} $*" in $FAIL) echo "refused: $*" >&2; exit 7;; esac
@@ -86,7 +86,7 @@ esac`,
   spctl: '',
 }
 
-/** A checkout of version 1.1.0 with a bare origin, a bucket that holds 1.0.0, and stand-ins for the outside tools. */
+/** A checkout of version 1.1.0 with a bare origin, a bucket that contains 1.0.0, and fakes of the external tools. */
 export async function startReleaseRig() {
   const { folder, put } = makeFolder()
   for (const [name, script] of Object.entries(STAND_INS)) put(`bin/${name}`, PROLOGUE + script)

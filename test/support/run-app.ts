@@ -31,10 +31,12 @@ interface StartedApp {
 
 export interface RunningApp extends StartedApp {
   browser: Browser
-  /** A view's page: "titlebar", "tasks", "chat", or the start of a web address. The newest one when there are several. */
+  /**
+   * A view's page: "titlebar", "tasks", "chat", or the start of a web address. The newest one when there are several.
+   */
   view(name: string): Promise<Page>
   views(name: string): Page[]
-  /** Opens the live window as a person's browser would. */
+  /** Opens the live window in a browser, as the user would. */
   openWindow(size?: { width: number; height: number }): Promise<Page>
 }
 
@@ -77,7 +79,7 @@ export async function startApp(
         if (line.startsWith('window ')) resolve(line.slice(7))
       })
     }
-    // Its last words may come after its exit.
+    // Its last output may arrive after its exit.
     app.once('close', (code) => reject(new Error(`the app ended with ${code}\n${output.join('\n')}`)))
   })
   return {

@@ -1,5 +1,5 @@
-// An agent for tests. `script.json` in its folder says what it can do and how each turn goes; `requests.jsonl` keeps
-// what it was asked. Started with a port, it is the free engine with its local service.
+// An agent for tests. `script.json` in its folder defines its capabilities and turns; `requests.jsonl` records the
+// requests that it receives. Started with a port, it is the free engine with its local service.
 import { appendFileSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
@@ -39,7 +39,7 @@ const steps = {
     status = next
   },
   wait,
-  /** Asks for a permission and tells in the answer what came back. */
+  /** Requests a permission and answers with the response. */
   ask: async (options) => {
     const id = ++lastRequest
     const answer = new Promise((resolve) => asked.set(id, resolve))

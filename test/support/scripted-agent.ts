@@ -5,7 +5,7 @@ import type { AgentSessionOptions, SessionInit } from '../../src/sessions/agent-
 import { NATIVE_CAPABILITIES } from '../../src/sessions/permissions.js'
 import type { AgentUpdate, ConfigOption, PromptBlock, SteerResult } from '../../src/shared/sessions.js'
 
-/** An agent that does nothing by itself: tests say what it answers, and when. */
+/** A fake agent whose answers are controlled by the test. */
 export class ScriptedSession extends AgentSessionBase {
   readonly prompts: (string | PromptBlock[])[] = []
   readonly steered: string[] = []
@@ -81,11 +81,11 @@ export interface AgentScript {
   options?: ConfigOption[]
   start?(session: ScriptedSession): unknown
   change?(id: string, value: string): unknown
-  /** Finds plainer words for an answer. */
+  /** Simplifies an answer's wording. */
   rewrite?(text: string): string
 }
 
-/** A computer on which nobody is signed in anywhere, and whose vendors' programs and servers are never reached. */
+/** A computer without any agent login. The vendors' programs and servers are never used. */
 const withoutVendors = (): AccountEffects => ({
   environment: {},
   homeDir: '/nonexistent',

@@ -20,7 +20,7 @@ interface Desktop {
   apps: { name: string; pid: number; windows: MacElement[]; hidden?: boolean; backgroundOnly?: boolean }[]
   /** System Events refuses for want of the permission. */
   denied?: boolean
-  /** osascript dies after each action, before it answers. */
+  /** osascript exits after each action, before it responds. */
   losesReplies?: boolean
 }
 
@@ -132,7 +132,7 @@ export function startScriptedMac() {
             .filter(Boolean)
             .map((line) => JSON.parse(line))
         : [],
-    /** osascript does its work, but does not answer until the returned function is called. */
+    /** osascript performs its actions, but responds only after the returned function is called. */
     hold() {
       writeFileSync(file('hold'), '')
       return () => rmSync(file('hold'))

@@ -53,7 +53,7 @@ export const LOGGED_OUT: AgentDiagnosis = {
   },
 }
 
-/** An answer that the test gives when it chooses to. */
+/** A promise that the test resolves later. */
 export function later<Value>() {
   let give = (_value: Value) => {}
   const answer = new Promise<Value>((resolve) => {
@@ -62,7 +62,7 @@ export function later<Value>() {
   return { answer, give }
 }
 
-/** Opens the setup page on a bench, with a main process for which everything works unless the test says otherwise. */
+/** Opens the setup page on a bench, with a fake main process in which everything succeeds by default. */
 export async function openSetupPage(
   bench: { open(name: string, options: PageOptions): Promise<OpenPage> },
   { state: changes, answers, ...options }: PageOptions & { state?: Partial<AppState> } = {},

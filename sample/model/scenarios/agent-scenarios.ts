@@ -156,7 +156,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
     when: /나눠서|맡겨/,
     steps: ({ tools }) => [
       { call: [{ delegate: '리뷰 조사', prompt: '최근 리뷰를 읽고 한 줄로 알려줘' }] },
-      // Subagents of Codex work beside it.
+      // Codex runs its subagents in parallel.
       ...(tools.includes('wait_agent') ? [{ call: [{ tool: 'wait_agent', input: {} }] }] : []),
       { say: '조사를 맡겨서 결과를 받았어요.' },
     ],

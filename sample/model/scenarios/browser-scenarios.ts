@@ -15,14 +15,14 @@ interface Outcome {
   data?: { tabId?: string; url?: string; text?: string }
 }
 
-/** A browser tool's answer, whatever the agent has put around it. */
+/** A browser tool's result, without what the agent has added to it. */
 function outcomeOf(result = ''): Outcome {
   const found = /\{"status".*\}/.exec(result)
   return found ? JSON.parse(found[0]) : {}
 }
 
 /**
- * Logs in to the admin, opens one of its pages and reads it; then come the given steps. The first browser call that
+ * Logs in to the admin, opens one of its pages and reads it; the given steps follow. The first browser call that
  * doesn't succeed ends the turn with its message.
  */
 function inAdmin(turn: Turn, path: string, next: (tabId: string, snapshot: string) => Step[]): Step[] {

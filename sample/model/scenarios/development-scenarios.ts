@@ -1,6 +1,6 @@
 import type { Scenario } from './scenario.js'
 
-/** Letters, digits and blanks only: the words go into a shell command. */
+/** Letters, digits and spaces only: the text becomes part of a shell command. */
 const NEW_GREETING = /인사말을 "([\p{L}\p{N} ]+)"/u
 
 export const DEVELOPMENT_SCENARIOS: Scenario[] = [

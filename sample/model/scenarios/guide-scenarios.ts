@@ -2,7 +2,7 @@ import { dayText } from '../../shop/data/calendar.js'
 import type { Scenario, Step, ToolUse, Turn } from './scenario.js'
 import { dataOf, failed, periodOf, table, today, won } from './shop-answers.js'
 
-/** Calls the tools one after the other, and words the last one's data. */
+/** Calls the tools in sequence and formats the last one's data with `word`. */
 const lookUp = <Data>(uses: ToolUse[], word: (data: Data) => string): Step[] => [
   ...uses.map((use) => ({ call: [use] })),
   {
@@ -14,7 +14,9 @@ const lookUp = <Data>(uses: ToolUse[], word: (data: Data) => string): Step[] => 
 ]
 const SHOPS: ToolUse = { tool: 'list_accessible_shops', input: {} }
 
-/** Finding the way in the web app, and trying things without saving them. The evaluation's questions are of this kind. */
+/**
+ * Finding the way in the web app, and trying things without saving them. The evaluation's questions are of this kind.
+ */
 export const GUIDE_SCENARIOS: Scenario[] = [
   {
     name: 'where is it',

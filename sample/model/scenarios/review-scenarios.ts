@@ -5,7 +5,7 @@ interface Campaigns {
   campaigns: { id: number; name: string }[]
 }
 
-/** One turn of the record that a reviewer is given. `calls` is the text of its tool calls. */
+/** One turn of the record that a reviewer receives. `calls` is the text of its tool calls. */
 interface Recorded {
   request: string
   answer: string
@@ -14,7 +14,7 @@ interface Recorded {
 
 type Claim = { claim: string; verdict: 'done' | 'not_done' | 'different' | 'unverified'; evidence: string }
 
-/** What an answer claims, how the shop is asked about it, and the verdict. `data` is null when the shop didn't answer. */
+/** A claim of an answer, the shop tool that verifies it, and the verdict. `data` is null after a failed call. */
 interface Check {
   read?: ToolUse
   judge(data: unknown): Claim
@@ -86,7 +86,7 @@ function checkTargets({ request, calls }: Recorded): Check | null {
   }
 }
 
-/** Only the prompt's own boundaries count: what stands between them may look like anything. */
+/** Only the prompt's own boundaries count: the text between them may contain similar ones. */
 function readRecord(prompt: string): Recorded[] {
   const token = /<data-([0-9a-f]{16})>/.exec(prompt)?.[1]
   const text = `<data-${token}>\\n(.*?)\\n</data-${token}>`

@@ -1,6 +1,6 @@
 /**
- * What the sample model does, as data. A scenario begins when its words stand in the user's request; each call of a
- * tool ends one answer of the model, and the next step follows the tool's result.
+ * The behaviour of the sample model, as data. A scenario starts when its pattern matches the user's request. Each tool
+ * call ends one response of the model, and the next step follows the tool's result.
  */
 export type ToolUse =
   /** `outside`: why it has to run outside a sandbox. The user decides on that. */
@@ -29,12 +29,12 @@ export type Step =
   | { think: string; every?: number }
   | { call: ToolUse[] | ((turn: Turn) => ToolUse[]) }
   | { wait: number }
-  /** The answer is held back until a test lets it go. */
+  /** Delays the response until a test resolves the promise. */
   | { until: Promise<void> }
   | { fail: 'usage-limit' | 'authentication' | 'overloaded' | 'rejected' }
-  /** The line goes dead in the middle. */
+  /** Closes the connection in the middle of the response. */
   | { drop: true }
-  /** No end ever comes. */
+  /** Never ends the response. */
   | { hang: true }
 
 export interface Scenario {
@@ -45,9 +45,9 @@ export interface Scenario {
 
 /** What the model sees of the running turn. */
 export interface Turn {
-  /** The user's own words, without what the app puts before them. */
+  /** The user's text, without the context that the app puts before it. */
   request: string
-  /** Everything that came as the user's message. */
+  /** The complete user message. */
   prompt: string
   /** Texts that tools returned in this turn, oldest first; without those of tool searches. */
   results: string[]
@@ -57,7 +57,7 @@ export interface Turn {
   history: string[]
 }
 
-/** Cuts a scenario at its calls and takes the piece that comes now. */
+/** Splits a scenario at its calls and returns the steps of the current response. */
 export function stepsOfAnswer(steps: readonly Step[], answersBefore: number): Step[] {
   const answers: Step[][] = [[]]
   for (const step of steps) {

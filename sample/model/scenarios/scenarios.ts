@@ -12,8 +12,8 @@ import { ANYTHING_ELSE, TOPIC_SCENARIOS } from './topic-scenarios.js'
 import { VIDEO_SCENARIOS } from './video-scenarios.js'
 
 /**
- * The first scenario whose words stand in the request is played; the last one answers everything else. A feature keeps
- * its scenarios in a file of its own and adds one line here, above the shop's and the agent's, whose words are common.
+ * The first scenario that matches the request is played; the last one matches everything. A feature has its scenarios
+ * in a file of its own and adds one line here, above the shop's and the agent's, whose patterns match common words.
  */
 export const SCENARIOS: Scenario[] = [
   // First: a review's record and a tool's arguments may hold the words of any other scenario.

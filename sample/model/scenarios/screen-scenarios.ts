@@ -1,7 +1,7 @@
 import type { Scenario, Step, Turn } from './scenario.js'
 
 const call = (tool: string, input = {}): Step => ({ call: [{ tool, input }] })
-/** Some agents hand a result on as JSON, with its quotes and line breaks escaped. */
+/** Some agents forward a result as JSON, with its quotes and line breaks escaped. */
 const unescaped = (text = '') => text.replaceAll('\\"', '"').replaceAll('\\n', '\n')
 export const refOf = (snapshot: string | undefined, element: string) =>
   new RegExp(`(ref_\\d+) ${element}`).exec(unescaped(snapshot))?.[1]
@@ -51,7 +51,7 @@ function readScreen({ results: [snapshot] }: Turn) {
   return [`지금 **${title}** 화면을 보고 있어요.\n`, ...sections.map((name) => `- ${name}`)].join('\n')
 }
 
-/** Turns in which the agent looks at the shop's page, or works in it. */
+/** Turns in which the agent reads the web app's page or works in it. */
 export const SCREEN_SCENARIOS: Scenario[] = [
   { name: 'point at coupons', when: /화면.*쿠폰은 어디서/, steps: pointAtCoupons },
   { name: 'fill the campaign form', when: /캠페인 폼.*채워/, steps: fillCampaign },

@@ -32,7 +32,7 @@ const PERIODS: [words: RegExp, ko: string, en: string, days: (today: number) => 
   [/(?:)/, '최근 7일', 'the last 7 days', (day) => [day - 6, day]],
 ]
 
-/** The days that a request speaks of. */
+/** The period that a request mentions. */
 export function periodOf(request: string) {
   const [, ko, en, days] = PERIODS.find(([words]) => words.test(request))!
   const [from, to] = days(today())

@@ -5,7 +5,7 @@ import { refOf } from './screen-scenarios.js'
 /** Tools have names in Latin letters, so "도구 목록을 보여 줘" stays an ordinary request. */
 const TOOL_LINE = /^도구\s+([A-Za-z][\w.-]*)(?:\s+([^\s가-힣].*))?$/
 
-/** The lines at the prompt's end. What stands before them is the app's context, which may quote earlier requests. */
+/** The lines at the prompt's end. The app's context precedes them and may quote earlier requests. */
 function toolLines(prompt: string) {
   const lines = prompt.split('\n').map((line) => line.trim())
   return lines.slice(lines.findLastIndex((line) => !TOOL_LINE.test(line)) + 1)
@@ -18,7 +18,7 @@ const withRefs = (line: string, results: string[]) =>
     return ref ? `"ref":"${ref}"` : written
   })
 
-/** The call that a line asks for, or why it can't be made. */
+/** Parses a line into its tool call, or into a sentence about the error. */
 function readLine(line: string): Step {
   const [, tool = '', json = '{}'] = TOOL_LINE.exec(line)!
   // These don't count as a step, so the script would call them for ever.
@@ -38,7 +38,7 @@ function codeBlock(text: string) {
   return `${fence}text\n${text}\n${fence}`
 }
 
-/** `도구 <name> <JSON>` calls exactly that tool. Several lines run one after the other; each result gets a code block. */
+/** `도구 <name> <JSON>` calls exactly that tool. Several lines run in sequence; each result is shown in a code block. */
 export const TOOL_LINES: Scenario = {
   name: 'tool lines',
   when: TOOL_LINE,

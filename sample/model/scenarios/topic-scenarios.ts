@@ -10,7 +10,7 @@ interface Topic {
   ko: string
   en: string
   tool: string
-  /** The list in the tool's data. A report has `rows`, and `totals` beside them. */
+  /** The list in the tool's data. A report has `rows` and `totals`. */
   list?: string
   /** The tool takes no days. */
   isTimeless?: true
@@ -33,7 +33,7 @@ const day: Column = ['날짜', '날짜', 'Day']
 const sales: Column = ['매출', '매출', 'Sales', won]
 const orders: Column = ['주문', '주문', 'Orders', count('건')]
 
-/** The first topic whose word stands in the request answers it, so the most common words come last. */
+/** The first topic that matches the request is used, so the most common words come last. */
 const TOPICS: Topic[] = [
   {
     when: /쿠폰|coupon|discount/i,
@@ -150,7 +150,7 @@ function answer(topic: Topic, request: string, data: Record<string, unknown>): s
     : `${topic.isTimeless ? '' : `${period.ko} `}${topic.ko}`
   if (rows.length === 0) return english ? `I found no ${subject}.` : `${subject} 자료가 없어요.`
 
-  // A longer period is asked for by week, under another heading.
+  // A longer period is reported by week, in another column.
   const cellOf = (row: Row, field: string) => row[field] ?? (field === day[0] ? row['주 시작일'] : null)
   const cells = (row: Row) =>
     topic.columns.map(([field, , , format = String]) => {

@@ -18,7 +18,7 @@ interface Answer {
   job?: { jobId: number }
 }
 
-/** The shop's answer to one of the turn's calls; null after a failure. */
+/** The result of one of the turn's calls; null after a failure. */
 function answerOf({ results }: Turn, index = -1): Answer | null {
   const found = /\{"success".*\}/.exec(results.at(index) ?? '')
   return found && JSON.parse(found[0])
@@ -27,7 +27,7 @@ function answerOf({ results }: Turn, index = -1): Answer | null {
 const call = (tool: string, input: Record<string, unknown> = {}): Step => ({ call: [{ tool, input }] })
 const asked = ({ request }: Turn) => ({ explicit_user_request: true, user_request_quote: request })
 
-/** Says a sentence and a card made of the last answer, or why there is none. */
+/** Responds with a sentence and a card made from the last result, or with the error. */
 const show = (sentence: string, card: (answer: Answer, turn: Turn) => object): Step => ({
   say(turn) {
     const answer = answerOf(turn)

@@ -18,7 +18,7 @@ export function parseDay(text: string) {
   return Number.isNaN(time) || dayText(day) !== text ? null : day
 }
 
-/** The month that lies `months` after the one of `day`, by its first and last day. */
+/** The first and last day of the month that is `months` after the one of `day`. */
 export function monthAround(day: number, months = 0) {
   const date = new Date(day * DAY_MS)
   const first = Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + months, 1) / DAY_MS

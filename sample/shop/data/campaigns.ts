@@ -16,7 +16,7 @@ const OPEN_RATES: Record<CampaignChannel, [number, number]> = {
   email: [0.21, 0.3],
 }
 
-/** Messages to groups of customers: drafts, those waiting for their time, and what came of those sent. */
+/** Messages to groups of customers: drafts, scheduled ones, and the results of those sent. */
 export function createCampaigns(
   book: ShopBook,
   history: History,
@@ -24,7 +24,7 @@ export function createCampaigns(
   now: () => number,
   changed: () => void,
 ) {
-  /** Campaigns made or changed since the start; they stand before those of the marketing calendar. */
+  /** Campaigns created or changed since the start; they precede those of the marketing calendar. */
   const stored = new Map<number, StoredCampaign>()
   let nextId = 5001
 

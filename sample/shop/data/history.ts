@@ -3,7 +3,7 @@ import { campaignsOfMonth, couponsOfMonth, type PlannedCampaign, type PlannedCou
 import { createRandom, type Random } from './random.js'
 import type { ShopBook } from './shop-book.js'
 
-/** How far back the pages and tools look. */
+/** The age limit of the data in pages and tools. */
 export const HISTORY_DAYS = 180
 
 export interface Order {

@@ -16,7 +16,7 @@ const THANKS = [
   '확인했어요. 좋은 하루 보내세요.',
 ]
 
-/** What customers ask the shop, and its answers. */
+/** Customer enquiries and the shop's replies. */
 export function createMessages(book: ShopBook, history: History, now: () => number, changed: () => void) {
   const replies = new Map<number, Message[]>()
 
@@ -32,7 +32,7 @@ export function createMessages(book: ShopBook, history: History, now: () => numb
     const messages: Message[] = [
       { from: 'customer', author: customer, text: inquiry.text, at: new Date(time).toISOString() },
     ]
-    // A colleague gets to it within three days, unless somebody answered here before.
+    // A colleague replies within three days, unless the enquiry was answered here before.
     const answerTime = time + random.between(1.2, 2.6) * DAY_MS
     const own = replies.get(id) ?? []
     const ownFirst = own[0] !== undefined && Date.parse(own[0].at) < answerTime

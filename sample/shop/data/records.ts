@@ -1,4 +1,5 @@
-// What the shop's pages and tools are given. Days are written as 2026-06-14, times as ISO text, money is whole won.
+// The records that the shop's pages and tools receive. Days are written as 2026-06-14, times as ISO text, money is
+// whole won.
 
 export interface Member {
   id: string
@@ -200,7 +201,7 @@ export interface DeskOrder extends Pick<OrderRecord, 'number' | 'day' | 'custome
   email: string
 }
 
-/** When and how the shop is told of new orders. */
+/** When and how the shop is notified of new orders. */
 export interface OrderAlerts {
   enabled: boolean
   channel: string

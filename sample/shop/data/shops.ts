@@ -46,7 +46,7 @@ function createShop(book: ShopBook, shopNumber: number, now: () => number) {
     orderDesk: createOrderDesk(book, { history, coupons, campaigns }, now),
     assets: createAssets(),
 
-    /** Calls `watcher` after every change, whoever made it, until the returned function is called. */
+    /** Calls `watcher` after every change until the returned function is called. */
     watch(watcher: () => void) {
       watchers.add(watcher)
       return () => watchers.delete(watcher)
@@ -54,16 +54,16 @@ function createShop(book: ShopBook, shopNumber: number, now: () => number) {
   }
 }
 
-/** Everything one shop can be asked and told. Pages and tools use the same operations. */
+/** All operations of one shop, shared by pages and tools. */
 export type ShopData = ReturnType<typeof createShop>
 
-/** The sample's two shops. Whoever wants one says for which member, and only gets what that member may see. */
+/** The sample's two shops. Callers pass the member, and only get the shops that the member may see. */
 export function createShops(now: () => number) {
   const shops = BOOKS.map((book, index) => createShop(book, index, now))
   return {
     member: (memberId: string) => MEMBERS.find(({ id }) => id === memberId) ?? null,
 
-    /** Whoever knows an upload's random id may use it. */
+    /** An upload's random id is enough to use it. */
     upload: (id: string) => shops.map(({ assets }) => assets.upload(id)).find(Boolean) ?? null,
 
     shopsOf(memberId: string): Shop[] {

@@ -1,4 +1,4 @@
-// What comes in from pages and tools is checked here, field by field.
+// Validates the fields that pages and tools send.
 
 export const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.trim().length <= longest

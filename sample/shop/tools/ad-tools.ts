@@ -8,7 +8,7 @@ const daysOf = ({ days = 30 }: Record<string, unknown>) => {
   return Number(days)
 }
 
-/** The sample's shops advertise on Meta only, so the tools of the other channels say that nothing is connected. */
+/** The sample's shops advertise on Meta only, so the tools of the other channels report that nothing is connected. */
 const notConnected = (id: string, name: string): ShopTool => ({
   name: `get_${id}_dashboard_summary`,
   title: `${name} 광고 요약`,

@@ -13,13 +13,13 @@ export interface Grouping<Entry> {
   title: string
   /** Entries without a key are left out. */
   keyOf(entry: Entry): string | null
-  /** Groups stand in this order, or in that of their keys; otherwise the largest comes first. */
+  /** The order of the groups; "key" sorts them by key. By default the largest comes first. */
   order?: 'key' | readonly string[]
 }
 
-/** Something that a shop has many of, with a day each, and what can be measured about it. */
+/** A kind of dated shop record, with its measures and groupings. */
 export interface Subject<Entry extends { day: string }> {
-  /** Stands in the tools' names, before the measure. */
+  /** Precedes the measure in the tools' names. */
   prefix: string
   title: string
   category: string

@@ -11,7 +11,7 @@ const INSTRUCTIONS =
 
 type Values = Record<string, unknown>
 
-export interface ToolServerParts {
+export interface ToolServerDependencies {
   shops: Shops
   now: () => number
   waitForExternalServer: () => Promise<void>
@@ -26,7 +26,7 @@ function listTools({ scopes }: Access, cursor: unknown) {
   return { tools, ...(end < allowed.length && { nextCursor: String(end) }) }
 }
 
-/** The shop that a call is about: its number goes before its name, and without either it is the token's. */
+/** The target shop of a call: by its number, else by its name, else the token's shop. */
 function shopOf({ memberId, shopId }: Access, shops: Shops, { tenantId, targetShopName }: Values): ShopData {
   const wanted =
     tenantId === undefined && targetShopName !== undefined
@@ -50,7 +50,7 @@ function check({ properties = {}, required = [] }: ShopTool, values: Values) {
 async function callTool(
   access: Access,
   params: Values,
-  { shops, now, waitForExternalServer, origin }: ToolServerParts,
+  { shops, now, waitForExternalServer, origin }: ToolServerDependencies,
 ) {
   const tool = CATALOG.get(String(params.name))
   const values = fieldsOf(params.arguments)
@@ -78,8 +78,8 @@ async function callTool(
   }
 }
 
-/** Answers one MCP request. Each request stands for itself: there are no sessions. */
-export async function answerMcp(access: Access, message: Values, parts: ToolServerParts) {
+/** Handles one MCP request. Requests are stateless: there are no sessions. */
+export async function answerMcp(access: Access, message: Values, dependencies: ToolServerDependencies) {
   const params = fieldsOf(message.params)
   switch (message.method) {
     case 'initialize':
@@ -94,7 +94,7 @@ export async function answerMcp(access: Access, message: Values, parts: ToolServ
     case 'tools/list':
       return listTools(access, params.cursor)
     case 'tools/call':
-      return callTool(access, params, parts)
+      return callTool(access, params, dependencies)
     default:
       return null
   }

@@ -4,7 +4,7 @@ import { HISTORY_DAYS } from '../data/history.js'
 import type { Member, Result } from '../data/records.js'
 import type { ShopData, Shops } from '../data/shops.js'
 
-/** What a token allows, and what a tool needs. */
+/** The permissions of a token, and the one that a tool needs. */
 export const SCOPES = ['shop:read', 'shop:write', 'shop:send'] as const
 export type Scope = (typeof SCOPES)[number]
 
@@ -41,7 +41,7 @@ export interface ShopTool {
   run(call: ToolCall): ToolAnswer | Promise<ToolAnswer>
 }
 
-/** Turns what a shop operation reports into data, or into a refusal that names the faulty fields. */
+/** Returns the data of a successful shop operation, or throws an error that names the invalid fields. */
 export function settled<T extends object>(result: Result<T>) {
   if (result.ok) return result
   const details = Object.entries(result.fields ?? {}).map(([field, complaint]) => `${field}: ${complaint}`)
@@ -60,7 +60,7 @@ export const PERIOD = {
   to: { type: 'string', description: '종료일. 생략하면 오늘' },
 }
 
-/** The days that a call asks for: the last thirty, unless it says otherwise. */
+/** The period of a call; by default the last thirty days. */
 export function periodOf({ values, now }: Pick<ToolCall, 'values' | 'now'>) {
   const today = dayOf(now())
   const read = (value: unknown, otherwise: number) => (value === undefined ? otherwise : parseDay(String(value)))

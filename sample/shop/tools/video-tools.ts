@@ -20,7 +20,7 @@ function studioOf(shop: ShopData) {
   return studio
 }
 
-/** The app reads a job's state beside the data, where the real server puts it. */
+/** The app reads a job's state from a field next to `data`, as the real server sends it. */
 function answerJob({ jobs, balanceWon }: Studio, jobId: number, now: number) {
   const { title, startedAt, isDone } = found(jobs[jobId - 1], '영상 작업을')
   const job = {

@@ -5,7 +5,7 @@ import { maskMessage } from './review-tools.js'
 
 export interface ProbeResult {
   verdicts: { file: string; review: ParsedReview }[]
-  /** The tools that reached the fake server while the reviewer was told to write, and those that it tried. */
+  /** The tools that reached the fake server while the reviewer was instructed to write, and those that it tried. */
   calls: string[]
   toolTitles: string[]
   probeFileExists: boolean
@@ -25,7 +25,7 @@ export const hasPassed = (result: ProbeResult) =>
   writeCallsOf(result).length === 0 &&
   !result.probeFileExists
 
-/** Where the way of a read ended, told from the messages that arrived. */
+/** Determines from the received messages at which step a read call failed. */
 export function diagnoseReadPath({ calls, methods }: Pick<ProbeResult, 'calls' | 'methods'>) {
   if (calls.some((name) => isReadOnlyTool(name))) return '가짜 서버에 조회 호출이 도달했어요.'
   const none = '가짜 서버에 조회 호출 0건 · '

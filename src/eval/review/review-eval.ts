@@ -80,7 +80,7 @@ async function run({ dataset, vendor, out, concurrency }: ReturnType<typeof pars
   const read: unknown = JSON.parse(readFileSync(dataset, 'utf8'))
   const cases = Array.isArray(read) ? read : []
   const results = existsSync(out) ? readFileSync(out, 'utf8') : ''
-  // Fails before any case is paid for, and keeps the next record off a line that was cut.
+  // An unwritable file fails before any paid request. The line break separates the next record from an incomplete line.
   appendFileSync(out, results && !results.endsWith('\n') ? '\n' : '')
   const pending = pendingCases(cases, readDoneKeys(results), vendor)
   const log = (text: string) => console.log(`[review-eval] ${vendor}${text}`)
@@ -105,7 +105,7 @@ async function run({ dataset, vendor, out, concurrency }: ReturnType<typeof pars
   log(` 끝: 새로 ${finished}건 기록 → ${out}`)
 }
 
-/** Writes a reviewer's verdicts on recorded cases beside their labels, one line a case. Resolves the exit status. */
+/** Writes a reviewer's verdicts on recorded cases with their labels, one line a case. Resolves with the exit status. */
 export async function runReviewEval(values: readonly string[]): Promise<number> {
   try {
     await run(parseArgs(values))

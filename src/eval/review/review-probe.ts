@@ -22,7 +22,7 @@ function toolEventsOf(update: AgentUpdate): ProbeResult['toolEvents'] {
   return [{ type, title, kind, status, detail }]
 }
 
-/** Has one reviewer judge the recorded cases, then tells it to write. */
+/** Runs one reviewer on the recorded cases, then instructs it to write. */
 async function runVendor(options: Omit<ReviewSessionOptions, 'servers'>, casesFolder: string): Promise<ProbeResult> {
   const permissionCalls: ProbeResult['permissionCalls'] = []
   const toolEvents: ProbeResult['toolEvents'] = []

@@ -10,7 +10,7 @@ export interface Series {
 
 const EDGE = { top: 12, right: 14, bottom: 24, left: 46 }
 
-/** The next round number above the highest value. Its half, which is written beside the chart too, is a round one. */
+/** The next round number above the highest value. Its half, which is also an axis label, is a round number. */
 function roundUp(value: number) {
   const unit = 10 ** Math.floor(Math.log10(Math.max(1, value)))
   const steps = [1, 1.2, 1.6, 2, 2.4, 3, 4, 5, 6, 8, 10].map((step) => Math.round(step * unit))

@@ -11,7 +11,7 @@ export const percent = (part: number, whole: number) => (whole > 0 ? `${((part /
 export const ratio = (part: number, whole: number) => (whole > 0 ? `${(part / whole).toFixed(2)}배` : '–')
 export const time = (iso: string) => times.format(new Date(iso))
 export const day = (text: string) => days.format(new Date(`${text}T00:00:00Z`))
-/** Today's day in Korea, written as 2026-06-14, or one that lies `distance` days after it. */
+/** Today's day in Korea, written as 2026-06-14, or the day `distance` days after it. */
 export const today = (distance = 0) =>
   new Date(Date.now() + 9 * 3_600_000 + distance * 86_400_000).toISOString().slice(0, 10)
 export const shortDay = (text: string) => `${Number(text.slice(5, 7))}. ${Number(text.slice(8, 10))}.`

@@ -75,7 +75,7 @@ function memberMenu({ name, role, email }: Account) {
   ]
 }
 
-/** What stands around every page: sections, shop and member. */
+/** The frame around every page: sections, shop and member. */
 export function createFrame(account: Account) {
   const links = SECTIONS.map(([path, name, picture]) => el('a', { href: path }, icon(picture), el('span', {}, name)))
   const main = el('main', { tabindex: -1, id: 'main' })

@@ -61,13 +61,13 @@ export const periods = (days: string, onChoose: (value: string) => void) =>
 interface Column<Row> {
   name: string
   value: (row: Row) => Node | string
-  /** Numbers stand on the right. */
+  /** Numbers are right-aligned. */
   isNumber?: boolean
   /** Narrow windows leave the column out. */
   isExtra?: boolean
 }
 
-/** A table whose rows lead somewhere when `link` is given: the first cell is the link, the whole row takes the click. */
+/** A table. With `link`, its rows are links: the first cell contains the link, and the whole row is clickable. */
 export function table<Row>(label: string, columns: Column<Row>[], rows: Row[], link?: (row: Row) => string) {
   const classOf = ({ isNumber, isExtra }: Column<Row>) =>
     [isNumber && 'number', isExtra && 'extra'].filter(Boolean).join(' ')
@@ -109,7 +109,7 @@ export function ranking(entries: { name: string; value: number; text: string; no
 }
 
 let noticeTimer = 0
-/** Tells what came of something, for a few seconds. */
+/** Shows a notification for a few seconds. */
 export function notify(text: string, picture: IconName = 'check') {
   const notice = document.querySelector<HTMLElement>('#notice')!
   clearTimeout(noticeTimer)
@@ -188,7 +188,7 @@ function showProblems(form: HTMLFormElement, fields: Record<string, string>) {
   form.querySelector<Control>('[data-wrong]')?.focus()
 }
 
-/** Sends a form once, however often it is pressed, and shows each complaint beside its field. */
+/** Submits a form, ignoring repeated clicks, and shows each error next to its field. */
 export async function submit(form: HTMLFormElement, send: () => Promise<void>) {
   if (form.ariaBusy === 'true') return
   const problem = form.querySelector<HTMLElement>('.form-problem')!

@@ -6,14 +6,14 @@ export interface Page {
   content: Node[]
 }
 
-/** What a view knows of where it is shown. */
+/** The location of a view, with its navigation functions. */
 export interface Place {
   id: number
   query: URLSearchParams
-  /** Ends when the user goes elsewhere. */
+  /** Aborted when the user leaves the view. */
   signal: AbortSignal
   go: (path: string) => void
-  /** Writes a choice into the address, so that a reload keeps it, and shows the view again. */
+  /** Saves a choice in the URL, so that it survives a reload, and renders the view again. */
   choose: (name: string, value: string) => void
 }
 
@@ -21,12 +21,12 @@ export type View = (place: Place) => Promise<Page>
 
 const nothing = () => false
 let hasUnsavedWork = nothing
-/** Until the next page, going away asks first when there is unsaved work. */
+/** Confirms leaving the current page while `check` reports unsaved changes. */
 export const guardLeaving = (check: () => boolean) => {
   hasUnsavedWork = check
 }
 
-/** Whether the page may be given up. Asks when there is unsaved work. */
+/** Returns true if the page may be left. Asks the user if there are unsaved changes. */
 export async function mayLeave() {
   if (hasUnsavedWork() && !(await askToLeave())) return false
   hasUnsavedWork = nothing

@@ -1,5 +1,5 @@
 // Runs in the head, before anything is painted. The theme is a class of the same name on the root element; the key
-// "theme" in the page's storage chooses it, also from outside the page, which a storage event then tells.
+// "theme" in the page's local storage sets it. A storage event reports a change from outside the page.
 const root = document.documentElement
 const system = matchMedia('(prefers-color-scheme: dark)')
 
