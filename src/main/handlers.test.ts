@@ -30,7 +30,7 @@ test('every request and notice of the bridge has a handler', async () => {
 })
 
 test('an operation without a handler is logged, and gets the answer that its table gives for a refusal', async () => {
-  const { shell, ask, tell } = createFakeShell({ userDataDir: '' })
+  const { shell, ask, notify } = createFakeShell({ userDataDir: '' })
   const lines: string[] = []
   const page = new FakePage()
   createPageBridge(shell.ipcMain, { log: (line) => lines.push(line) }).registerPage(
@@ -38,7 +38,7 @@ test('an operation without a handler is logged, and gets the answer that its tab
     'chat',
   )
   expect(await ask(page, 'agent.getTaskCardVisibility')).toBe(false)
-  tell(page, 'agent.reloadWeb')
+  notify(page, 'agent.reloadWeb')
   expect(lines).toEqual([
     '[bridge] no handler for agent.getTaskCardVisibility',
     '[bridge] no handler for agent.reloadWeb',

@@ -34,7 +34,7 @@ function viewsOf(window: FakeWindow) {
 const left = ({ bounds, visible }: FakeView) => (visible ? bounds.x : null)
 
 test('the window is laid out, and pages reach the task that they belong to', async () => {
-  const { ask, tell, window, titleBar, rail, chat, shop } = await start()
+  const { ask, notify, window, titleBar, rail, chat, shop } = await start()
   expect([titleBar, rail, shop, chat].map(left)).toEqual([0, 0, 256, 1040])
   const conversation = async (page: FakePage) => ((await ask(page, 'agent.getState')) as AppState).conversationId
   const first = await conversation(chat.webContents)
@@ -48,12 +48,12 @@ test('the window is laid out, and pages reach the task that they belong to', asy
   expect(await conversation(chat.webContents)).toBe(first)
   expect(second.shop.webContents.partition).not.toBe(shop.webContents.partition)
 
-  tell(titleBar.webContents, 'agent.toggleDrawer')
+  notify(titleBar.webContents, 'agent.toggleDrawer')
   expect([second.chat, second.shop].map(left)).toEqual([null, 256])
-  expect(second.chat.webContents.heard('agent.onDrawer').at(-1)).toEqual({ open: false })
+  expect(second.chat.webContents.received('agent.onDrawer').at(-1)).toEqual({ open: false })
   await ask(rail.webContents, 'agent.openTask', first)
   expect([chat, second.chat].map(left)).toEqual([1040, null])
-  const active = () => (titleBar.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId
+  const active = () => (titleBar.webContents.received('agent.onTaskState').at(-1) as TaskView).activeId
   expect(active()).toBe(first)
   // The last of several quick clicks wins, also while the task still opens.
   await Promise.all([shown, first, shown].map((id) => ask(rail.webContents, 'agent.openTask', id)))
@@ -62,16 +62,16 @@ test('the window is laid out, and pages reach the task that they belong to', asy
 })
 
 test('the usage card loads with its first use, and stays away when the pointer has gone meanwhile', async () => {
-  const { tell, window, rail } = await start()
+  const { notify, window, rail } = await start()
   const card = window.views.find(({ webContents }) => webContents.getURL() === '')!
   const show = () =>
-    tell(rail.webContents, 'agent.showUsagePopover', { anchor: { x: 0, y: 0, width: 9, height: 9 }, item: {} })
+    notify(rail.webContents, 'agent.showUsagePopover', { anchor: { x: 0, y: 0, width: 9, height: 9 }, item: {} })
   const shown = async () => {
     await new Promise(setImmediate)
-    return [pageOf(card), card.webContents.heard('usagePopover.onShow').length]
+    return [pageOf(card), card.webContents.received('usagePopover.onShow').length]
   }
   show()
-  tell(rail.webContents, 'agent.hideUsagePopover')
+  notify(rail.webContents, 'agent.hideUsagePopover')
   expect(await shown()).toEqual(['usage-popover', 0])
   show()
   expect(await shown()).toEqual(['usage-popover', 1])
@@ -94,13 +94,15 @@ test('a failed first task leaves a window and another try; a later one gives way
   expect(desktop.questions[0]!.detail).toBe('브라우저가 응답하지 않아요.')
   const { titleBar, rail } = viewsOf(desktop.windows[0]!)
   expect([titleBar, rail].map(({ bounds }) => bounds.width)).toEqual([1440, 256])
-  await vi.waitUntil(() => (rail.webContents.heard('agent.onTaskState').at(-1) as TaskView).active?.status === 'error')
+  await vi.waitUntil(
+    () => (rail.webContents.received('agent.onTaskState').at(-1) as TaskView).active?.status === 'error',
+  )
   desktop.questions[0]!.answer(0)
   await started
   const { chat } = viewsOf(desktop.windows[0]!)
   expect(left(chat)).toBe(1040)
 
-  const activeId = () => (rail.webContents.heard('agent.onTaskState').at(-1) as TaskView).activeId
+  const activeId = () => (rail.webContents.received('agent.onTaskState').at(-1) as TaskView).activeId
   const before = activeId()
   failures = 1
   expect(await desktop.ask(rail.webContents, 'agent.newTask', null)).toMatchObject({ ok: false })
@@ -117,17 +119,17 @@ test('a title bar that crashes comes back, unless it crashes again at once', asy
 })
 
 test('closing waits for the chat pages to save, but not for ever', async () => {
-  const { app, tell, window, chat, rail, ask } = await start()
+  const { app, notify, window, chat, rail, ask } = await start()
   await ask(rail.webContents, 'agent.newTask', null)
   const other = viewsOf(window).chat
   for (const { webContents } of [chat, other]) webContents.emit('did-finish-load')
-  const save = (view: FakeView) => view.webContents.heard('agent.onSaveRequest').length
+  const save = (view: FakeView) => view.webContents.received('agent.onSaveRequest').length
 
   const closed = new Promise((resolve) => window.once('closed', resolve))
   vi.useFakeTimers()
   app.quit()
   expect([save(chat), save(other), window.destroyed]).toEqual([1, 1, false])
-  tell(chat.webContents, 'agent.saved')
+  notify(chat.webContents, 'agent.saved')
   await vi.advanceTimersByTimeAsync(900)
   expect(window.destroyed).toBe(false)
   await vi.advanceTimersByTimeAsync(100)
@@ -137,13 +139,13 @@ test('closing waits for the chat pages to save, but not for ever', async () => {
 })
 
 test('the rail and the panel follow the cursor while their handles are held, and keep their widths', async () => {
-  const { tell, cursor, chat, rail } = await start()
+  const { notify, cursor, chat, rail } = await start()
   vi.useFakeTimers()
   const drag = async (view: FakeView, name: string, x: number) => {
-    tell(view.webContents, name, 'start')
+    notify(view.webContents, name, 'start')
     cursor.x = x
     await vi.advanceTimersByTimeAsync(20)
-    tell(view.webContents, name, 'end')
+    notify(view.webContents, name, 'end')
     cursor.x = 0
     await vi.advanceTimersByTimeAsync(100)
   }

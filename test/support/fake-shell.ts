@@ -56,7 +56,7 @@ export class FakePage extends EventEmitter {
   }
   openWindow = ({ url }: { url: string }) => this.windowHandler({ url, referrer: { url: '' } })
   /** The payloads of all events with one name that a page has received. */
-  heard = (name: string) => this.sent.filter(([, target]) => target === name).map(([, , payload]) => payload)
+  received = (name: string) => this.sent.filter(([, target]) => target === name).map(([, , payload]) => payload)
 }
 
 export class FakeView {
@@ -172,8 +172,8 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
       await new Promise(setImmediate)
     }
   }
-  const tell = (page: FakePage, name: string, ...values: unknown[]) =>
+  const notify = (page: FakePage, name: string, ...values: unknown[]) =>
     void ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values)
 
-  return { shell: shell as unknown as Shell, app, windows, questions, opened, cursor, nativeTheme, ask, tell }
+  return { shell: shell as unknown as Shell, app, windows, questions, opened, cursor, nativeTheme, ask, notify }
 }

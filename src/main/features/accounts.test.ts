@@ -46,7 +46,7 @@ async function open(vendor: VendorId, script: AgentScript = {}, effects: Account
       .filter((page) => page.getURL().includes(`/renderer/${name}/`))
   const chat = pages('chat')[0]!
   chat.emit('did-finish-load')
-  const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState
+  const stateOf = (page: FakePage) => page.received('agent.onState').at(-1) as AppState
   await desktop.ask(chat, 'agent.openSettings')
   const settings = (name: string, ...values: unknown[]) => desktop.ask(pages('setup')[0]!, name, ...values)
   const { sessions } = agents

@@ -38,7 +38,7 @@ async function open(computerPlatform: NodeJS.Platform = 'darwin') {
   await startApp(shell, { config, builtFolder: '/built' }, { ...agents, computerPlatform })
   const chat = windows[0]!.views.map(({ webContents }) => webContents).find((page) => page.getURL().includes('/chat/'))!
   chat.emit('did-finish-load')
-  const state = () => chat.heard('agent.onState').at(-1) as AppState
+  const state = () => chat.received('agent.onState').at(-1) as AppState
   const untilReady = () => until(() => state()?.agent.status === 'ready' && agents.sessions.at(-1))
   await untilReady()
   await ask(chat, 'agent.openSettings')
@@ -73,7 +73,7 @@ describe.skipIf(process.platform === 'win32')('the computer tools in the app', (
     expect(await call('screenshot')).toContain('image/png')
     expect(readdirSync(join(userDataDir, 'task-runtime', state().conversationId)).join()).toMatch(/computer-.*\.png/)
     await call('focus', { name: 'Finder' })
-    expect(chat.heard('agent.onNotice')).toContain('에이전트가 Finder 앱을 다루고 있어요. 멈추려면 중지를 누르세요.')
+    expect(chat.received('agent.onNotice')).toContain('에이전트가 Finder 앱을 다루고 있어요. 멈추려면 중지를 누르세요.')
 
     /** Leaves a key press waiting for the front app, one step before its action. */
     async function interrupt(stop: () => Promise<unknown>) {
@@ -106,7 +106,9 @@ describe.skipIf(process.platform === 'win32')('the computer tools in the app', (
     await turnTo(true)
     writeFileSync(join(userDataDir, 'diagnostics', 'private-conversations'), '')
     expect(entryOf(await restart())).toBeUndefined()
-    expect(chat.heard('agent.onNotice')).toContainEqual(expect.stringContaining('개인정보 보호 기록을 저장하지 못해'))
+    expect(chat.received('agent.onNotice')).toContainEqual(
+      expect.stringContaining('개인정보 보호 기록을 저장하지 못해'),
+    )
   })
 
   test('on another system they cannot be switched on, not even in the file', async () => {

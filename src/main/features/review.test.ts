@@ -23,7 +23,7 @@ async function reviewOneTurn({ isPrivate }: { isPrivate: boolean }) {
     page.getURL().includes('/chat/'),
   )!
   chat.emit('did-finish-load')
-  const state = () => chat.heard('agent.onState').at(-1) as AppState
+  const state = () => chat.received('agent.onState').at(-1) as AppState
   await vi.waitUntil(() => state().agent.status === 'ready')
 
   const main = agents.sessions[0]!
@@ -42,8 +42,8 @@ test('a private conversation is reviewed by its own vendor, or not at all', asyn
   const { reviewer, chat, agents } = await reviewOneTurn({ isPrivate: true })
   expect(reviewer.opts).toMatchObject({ vendor: 'claude', strictMcp: true, privateDiagnostics: true })
   reviewer.finishTurn(new Error('Claude 사용량 한도에 닿았어요.'))
-  await vi.waitUntil(() => chat.heard('agent.onReview').length === 2)
-  expect([chat.heard('agent.onReview')[1], agents.sessions.length]).toMatchObject([{ reason: 'error' }, 2])
+  await vi.waitUntil(() => chat.received('agent.onReview').length === 2)
+  expect([chat.received('agent.onReview')[1], agents.sessions.length]).toMatchObject([{ reason: 'error' }, 2])
 })
 
 test('another vendor reviews, and deleting the task leaves nothing of the review', async () => {

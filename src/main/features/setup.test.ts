@@ -11,7 +11,7 @@ import { startApp } from '../start-app.js'
 // Each app adds listeners for unhandled errors.
 process.setMaxListeners(50)
 const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 20_000 })
-const stateOf = (page: FakePage) => page.heard('agent.onState').at(-1) as AppState
+const stateOf = (page: FakePage) => page.received('agent.onState').at(-1) as AppState
 const untilStatus = (page: FakePage, status: string) => until(() => stateOf(page)?.agent.status === status)
 
 async function open({ firstStart = false, ...script }: AgentScript & { firstStart?: boolean } = {}) {
@@ -43,26 +43,26 @@ async function open({ firstStart = false, ...script }: AgentScript & { firstStar
 }
 
 test('no task starts a session until onboarding is completed, and then all do', async () => {
-  const { ask, tell, chat, newestChat, agents, setupPage, window } = await open({ firstStart: true })
+  const { ask, notify, chat, newestChat, agents, setupPage, window } = await open({ firstStart: true })
   const page = await setupPage()
   expect(page.getURL()).toMatch(/#onboarding$/)
   await ask(chat, 'agent.newConversation')
   const second = newestChat()
   await ask(second, 'agent.openTools')
   await ask(page, 'agent.setVendor', 'codex')
-  expect([page.heard('setup.onSection'), page.heard('setup.onMode'), agents.sessions]).toEqual([[], [], []])
+  expect([page.received('setup.onSection'), page.received('setup.onMode'), agents.sessions]).toEqual([[], [], []])
 
   // The page is destroyed before the response.
-  tell(page, 'setup.complete', { vendor: 'codex', prompt: '매출 알려줘' })
+  notify(page, 'setup.complete', { vendor: 'codex', prompt: '매출 알려줘' })
   await Promise.all([untilStatus(chat, 'ready'), untilStatus(second, 'ready')])
-  expect([window().destroyed, second.heard('agent.onPrefill')]).toEqual([true, ['매출 알려줘']])
+  expect([window().destroyed, second.received('agent.onPrefill')]).toEqual([true, ['매출 알려줘']])
   expect(stateOf(second)).toMatchObject({ vendor: 'codex', onboardingCompleted: true })
 
   await ask(second, 'agent.openSettings', 'voice')
   const settings = await setupPage()
   expect(settings.getURL()).toMatch(/#voice$/)
   await ask(settings, 'setup.resetOnboarding')
-  expect(settings.heard('setup.onMode')).toEqual(['onboarding'])
+  expect(settings.received('setup.onMode')).toEqual(['onboarding'])
   expect(stateOf(settings)).toMatchObject({ onboardingCompleted: false, agent: { status: 'idle' } })
 })
 
@@ -71,9 +71,9 @@ test('the window follows the task that opened it last, outlives it, and takes it
   windows[0]!.content = { x: 0, y: 0, width: 900, height: 600 }
   await ask(chat, 'agent.openTools')
   expect(window().options).toMatchObject({ width: 860, height: 640, fullscreenable: false })
-  expect(window().views[0]!.webContents.heard('setup.onSection')).toEqual([])
+  expect(window().views[0]!.webContents.received('setup.onSection')).toEqual([])
   const page = await setupPage()
-  expect(page.heard('setup.onSection')).toEqual(['wrenfield-tools'])
+  expect(page.received('setup.onSection')).toEqual(['wrenfield-tools'])
   const firstId = stateOf(page).conversationId
 
   const { id } = (await ask(chat, 'agent.newConversation')) as { id: string }
@@ -174,7 +174,7 @@ test('a request about Figma offers its login; only the newest login reports and 
   await ask(chat, 'agent.setVendor', 'codex')
   const session = agents.sessions.at(-1)!
   const turn = ask(chat, 'agent.send', '피그마 시안을 봐 줘')
-  await until(() => session.turn && chat.heard('agent.onFigmaRequired').length)
+  await until(() => session.turn && chat.received('agent.onFigmaRequired').length)
   await session.cancel()
   await turn
 
@@ -182,10 +182,10 @@ test('a request about Figma offers its login; only the newest login reports and 
   await ask(chat, 'agent.figmaLogin', 'new')
   for (const finish of outcomes) finish(true)
   await until(() => session.disposed)
-  expect(chat.heard('agent.onFigmaLoginProgress')).toMatchObject([
+  expect(chat.received('agent.onFigmaLoginProgress')).toMatchObject([
     { loginId: 'old', phase: 'url' },
     { loginId: 'new', phase: 'url' },
     { loginId: 'new', phase: 'done' },
   ])
-  expect([opened.length, chat.heard('agent.onFigmaChanged').length]).toEqual([2, 1])
+  expect([opened.length, chat.received('agent.onFigmaChanged').length]).toEqual([2, 1])
 })

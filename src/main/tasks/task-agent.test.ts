@@ -53,12 +53,12 @@ async function open({ stored, ...script }: AgentScript & { stored?: Conversation
   const chat = chatPages().at(-1)!
   chat.emit('did-finish-load')
   const ask = <Answer>(name: string, ...values: unknown[]) => desktop.ask(chat, name, ...values) as Promise<Answer>
-  const state = () => chat.heard('agent.onState').at(-1) as AppState
+  const state = () => chat.received('agent.onState').at(-1) as AppState
   const until = (status: AppState['agent']['status']) => vi.waitUntil(() => state().agent.status === status)
   const session = () => agents.sessions.at(-1)!
-  return { ...desktop, agents, chat, ask, state, until, session, notices: () => heard(chat, 'agent.onNotice') }
+  return { ...desktop, agents, chat, ask, state, until, session, notices: () => received(chat, 'agent.onNotice') }
 }
-const heard = (page: FakePage, name: string) => page.heard(name) as string[]
+const received = (page: FakePage, name: string) => page.received(name) as string[]
 const promptOf = (session: ScriptedSession) => session.prompts.at(-1)
 const prompted = (session: () => ScriptedSession) => vi.waitUntil(() => session().turn !== null)
 
@@ -79,7 +79,7 @@ test('a turn runs from the page to the agent and back, and shows everywhere that
   expect(promptOf(session())).toBe('안녕')
   expect(state().turn).toEqual({ running: true, unseen: false })
   session().say('반가워요.')
-  expect(chat.heard('agent.onUpdate')).toMatchObject([{ update: { content: { text: '반가워요.' } } }])
+  expect(chat.received('agent.onUpdate')).toMatchObject([{ update: { content: { text: '반가워요.' } } }])
   session().finishTurn()
   expect(await answer).toEqual({ stopReason: 'end_turn' })
   // The page may send the next prompt as soon as it receives the response.
@@ -98,8 +98,8 @@ test('an answer full of jargon is replaced by plainer words after the turn', asy
   session().finishTurn()
   await answer
   const replacement = { sessionUpdate: 'agent_message_replace', content: { text: plain }, original: text }
-  await vi.waitUntil(() => chat.heard('agent.onUpdate').length === 3)
-  expect(chat.heard('agent.onUpdate').at(-1)).toMatchObject({ update: replacement })
+  await vi.waitUntil(() => chat.received('agent.onUpdate').length === 3)
+  expect(chat.received('agent.onUpdate').at(-1)).toMatchObject({ update: replacement })
 })
 
 test.each([
@@ -148,7 +148,7 @@ test.each([
   await until('ready')
   expect(state().vendor).toBe('codex')
   expect(session().opts.resume).toEqual({ sessionId: 'saved-7' })
-  expect(chat.heard('agent.onRestoreConversation')).toMatchObject([{ id: 'past-1', items: said }])
+  expect(chat.received('agent.onRestoreConversation')).toMatchObject([{ id: 'past-1', items: said }])
   ask('agent.send', '다음은?')
   await prompted(session)
   expect(promptOf(session())).toEqual(prompt)
@@ -173,19 +173,19 @@ test('a stored conversation goes on with its own session when a downloaded progr
 })
 
 test('a session that is replaced at the end of a turn hands over the answer that was not saved yet', async () => {
-  const { ask, tell, until, session, chat, state, changeShop } = await openInShop()
+  const { ask, notify, until, session, chat, state, changeShop } = await openInShop()
   const id = state().conversationId
   const first = ask('agent.send', '쿠폰을 정리해 줘')
   await prompted(session)
   await ask('agent.saveConversation', { id, items: said.slice(0, 1) })
   changeShop({ memberId: 1, tenant: { tenantId: 8 } })
-  await vi.waitUntil(() => heard(chat, 'agent.onNotice').some((text) => text.includes('쇼핑몰 8')))
+  await vi.waitUntil(() => received(chat, 'agent.onNotice').some((text) => text.includes('쇼핑몰 8')))
   session().say('세 개로 줄였어요.')
   session().finishTurn()
   await first
-  expect(chat.heard('agent.onSaveRequest')).toHaveLength(1)
+  expect(chat.received('agent.onSaveRequest')).toHaveLength(1)
   await ask('agent.saveConversation', { id, items: said })
-  tell(chat, 'agent.saved')
+  notify(chat, 'agent.saved')
   await until('ready')
   void ask('agent.send', '다음은?')
   await prompted(session)
@@ -248,7 +248,7 @@ test('a chat page that loads again misses nothing', async () => {
   void ask('agent.send', '안녕')
   await prompted(session)
   void session().askUser({ kind: 'plan', plan: '하나씩' })
-  await vi.waitUntil(() => chat.heard('agent.onAsk').length === 1)
+  await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
   await ask('agent.saveConversation', { id: state().conversationId, items: said })
 
   chat.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
@@ -402,7 +402,7 @@ test('a copied conversation is saved under its own name, and a save undoes neith
   otherCopy.setPinned('copy', true)
   otherCopy.setProject('copy', 'p1', '/shop')
 
-  const [{ id }] = chat.heard('agent.onRestoreConversation') as [ConversationRecord]
+  const [{ id }] = chat.received('agent.onRestoreConversation') as [ConversationRecord]
   await ask('agent.saveConversation', { id, items: [...said, { id: '3', kind: 'user', text: '더' }] })
   const kept = { model: 'old-model', modelName: 'Old', pinned: true, projectId: 'p1', items: { length: 3 } }
   expect(otherCopy.load('copy')).toMatchObject(kept)
@@ -449,8 +449,8 @@ test('in a project the agent gets the folder, its guide and what was said, and a
 
   const toolCall = { toolCallId: '1', title: 'git push', kind: 'execute', status: 'pending' as const }
   const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'git push' } })
-  await vi.waitUntil(() => chat.heard('agent.onAsk').length === 1)
-  const { askId } = chat.heard('agent.onAsk')[0] as { askId: string }
+  await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
+  const { askId } = chat.received('agent.onAsk')[0] as { askId: string }
   expect(await ask('agent.answer', askId, { answers: { permission: ['허용'] } })).toEqual({ ok: true })
   expect(await isAllowed).toBe(true)
 

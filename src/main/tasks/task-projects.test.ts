@@ -34,7 +34,7 @@ async function setUp() {
   // Quitting ends every child of this process, so it must be over before the next test runs git.
   onTestFinished(async () => {
     desktop.app.quit()
-    for (const { webContents } of desktop.windows[0]!.views) desktop.tell(webContents, 'agent.saved')
+    for (const { webContents } of desktop.windows[0]!.views) desktop.notify(webContents, 'agent.saved')
     await until(() => desktop.app.quits)
   })
 
@@ -42,7 +42,7 @@ async function setUp() {
     const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
     const chat = pages.findLast((page) => page.getURL().includes('/chat/'))!
     chat.emit('did-finish-load')
-    const state = () => chat.heard('agent.onState').at(-1) as AppState
+    const state = () => chat.received('agent.onState').at(-1) as AppState
     await until(() => state().agent.status === 'ready')
     const ask = (name: string, ...values: unknown[]) => desktop.ask(chat, `agent.${name}`, ...values)
     const id = state().conversationId
@@ -100,7 +100,7 @@ test.skipIf(process.platform === 'win32')('turns and changes of the panel never 
   expect(await sent).toEqual({ error: '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' })
   expect(await ask('adeCommit', '변경')).toEqual(refused('끝난 뒤 실행해 주세요'))
   expect(await ask('adeCancel')).toEqual({ ok: true, cancelled: true })
-  await until(() => chat.heard('agent.onAdeDone').length)
+  await until(() => chat.received('agent.onAdeDone').length)
 
   void ask('send', '질문')
   await until(() => session.turn)
