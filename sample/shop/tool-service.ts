@@ -2,12 +2,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpError, readJson, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { AccessTokens } from './access.js'
 import type { Sessions } from './session.js'
-import { answerMcp, type ToolServerParts } from './tools/answer-mcp.js'
+import { answerMcp, type ToolServerDependencies } from './tools/answer-mcp.js'
 
 const SIGNED_OUT = '로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
 
 /** The shop's tools for agents, and the tokens that the desktop app gets for them with a web login. */
-export function createToolService(parts: ToolServerParts & { access: AccessTokens; sessions: Sessions }) {
+export function createToolService(parts: ToolServerDependencies & { access: AccessTokens; sessions: Sessions }) {
   const { access, sessions, shops } = parts
 
   return {
