@@ -52,7 +52,7 @@ async function switchMember(name: RegExp) {
   await untilReady(chat, 'disconnected')
   await product.goto(shop.url)
   await product.getByRole('button', { name }).click()
-  // A tab that is opened before the app has learned of the member would stay with nobody's profile.
+  // A tab that is opened before the app knows the member would keep the profile without a member.
   await untilReady(chat, 'connected')
 }
 

@@ -28,7 +28,7 @@ interface Grant {
 }
 type Code = Grant & { redirectUri: string; challenge: string; until: number }
 
-interface Parts {
+interface OAuthDependencies {
   key: string
   now: () => number
   origin: () => string
@@ -51,7 +51,7 @@ function isLoopback(address: unknown) {
 }
 
 /** Lets programs connect to the shop's tools: registration, consent, and tokens whose refresh works once. */
-export function createOAuth({ key, now, origin, shops, sessions, access }: Parts) {
+export function createOAuth({ key, now, origin, shops, sessions, access }: OAuthDependencies) {
   const clients = createSigner(key, 'client')
   const codes = createSigner(key, 'code')
   const refreshes = createSigner(key, 'refresh')

@@ -8,7 +8,7 @@ import type { Session, Sessions } from './session.js'
 
 const STATE_COOKIE = 'wrenfield-login-state'
 
-interface Parts {
+interface SignInDependencies {
   shops: Shops
   sessions: Sessions
   provider: () => LoginProvider
@@ -21,7 +21,7 @@ const isSame = (one: string, other: string) => {
 }
 
 /** Signing in and out, and the choice of the shop. */
-export function createSignIn({ shops, sessions, provider, password }: Parts) {
+export function createSignIn({ shops, sessions, provider, password }: SignInDependencies) {
   function start(response: ServerResponse, memberId: string) {
     sessions.start(response, memberId, shops.shopsOf(memberId)[0]!.id)
   }

@@ -7,7 +7,7 @@ import type { ShopData, Shops } from './data/shops.js'
 import type { Sessions } from './session.js'
 import { skillsOf } from './skills.js'
 
-interface Parts {
+interface TalvernDependencies {
   key: string
   now: () => number
   shops: Shops
@@ -50,7 +50,7 @@ const NEEDS_PASSWORD = 'm2'
 const LONGEST_CONVERSATION = 1024 * 1024
 
 /** The agent server's part for the desktop app: a login for the device, knowledge, skills and the companion chat. */
-export function createTalvern({ key, now, shops, sessions, memberIdOf }: Parts) {
+export function createTalvern({ key, now, shops, sessions, memberIdOf }: TalvernDependencies) {
   const tokens = createSigner(key, 'device')
   const companion = createCompanion(now)
 

@@ -7,8 +7,8 @@ import { answerMcp, type ToolServerDependencies } from './tools/answer-mcp.js'
 const SIGNED_OUT = '로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
 
 /** The shop's tools for agents, and the tokens that the desktop app gets for them with a web login. */
-export function createToolService(parts: ToolServerDependencies & { access: AccessTokens; sessions: Sessions }) {
-  const { access, sessions, shops } = parts
+export function createToolService(dependencies: ToolServerDependencies & { access: AccessTokens; sessions: Sessions }) {
+  const { access, sessions, shops } = dependencies
 
   return {
     routes: {
@@ -19,7 +19,7 @@ export function createToolService(parts: ToolServerDependencies & { access: Acce
           sendJson(response, status, { jsonrpc: '2.0', id: message.id ?? null, ...answer })
         if (!caller) return reply(401, { error: { code: -32001, message: SIGNED_OUT } })
         if (!('id' in message)) return response.writeHead(202).end()
-        const result = await answerMcp(caller, message, parts)
+        const result = await answerMcp(caller, message, dependencies)
         reply(200, result ? { result } : { error: { code: -32601, message: '없는 요청이에요.' } })
       },
 

@@ -1,6 +1,6 @@
 /**
  * The desktop platform as the app uses it: Electron's own names and meanings, and nothing that the app doesn't need.
- * `electron.ts` hands out Electron's module as it is; `chromium/` provides the same on plain Node with an installed
+ * `electron.ts` exports Electron's module; `chromium/` provides the same on plain Node with an installed
  * Chromium. Everything else takes what it needs of this as a parameter.
  */
 export interface Rectangle {

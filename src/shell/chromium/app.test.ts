@@ -22,7 +22,7 @@ function openWindow({ shell }: Opened) {
 test('the app ends in the order that fits who asks for it', async () => {
   const byWindow = await openShell()
   const first = openWindow(byWindow)
-  // A child window fits into its parent, and goes with it.
+  // A child window fits into its parent, and closes with it.
   const child = new byWindow.shell.BaseWindow({ parent: first.window, width: 760, height: 640 })
   byWindow.person.resize({ width: 980, height: 600 })
   expect(child.getContentBounds()).toMatchObject({ width: 760, height: 538 })

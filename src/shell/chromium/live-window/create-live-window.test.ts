@@ -93,10 +93,10 @@ const mainWindow = (shown: DrawnView[]): DrawnWindow => ({
   views: shown,
 })
 
-/** Waits until the person, or the page, sees it. */
+/** Polls until the value in the window or page matches. */
 const seen = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 })
 
-/** Red, green and blue of one pixel as the person sees it. */
+/** Red, green and blue of one pixel in the window. */
 async function colorAt(x: number, y: number) {
   const picture = await window.screenshot({ clip: { x, y, width: 1, height: 1 } })
   return blank.evaluate(`(async () => {
@@ -201,7 +201,7 @@ test('lists, drags, dropped files and file fields, which a picture of a page lac
   await window.mouse.move(60, 340)
   await window.mouse.down()
   await window.mouse.move(70, 320, { steps: 5 })
-  // Chromium tells that a drag has begun; only then do the moves go on as one.
+  // Chromium reports the start of a drag; only after that are moves sent as drag events.
   await seen(() => shop.evaluate('dragging')).toBe(true)
   await window.mouse.move(70, 180, { steps: 5 })
   await window.mouse.up()
