@@ -26,7 +26,7 @@ function detailsOf({ name, value, domain = '', path = '/', hostOnly, secure, htt
 }
 
 function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage): CookieKeeper {
-  // Logins never reach the disk unencrypted.
+  // AgentLogins never reach the disk unencrypted.
   if (!storagePath || !secrets.isEncryptionAvailable()) return { ready: Promise.resolve(), save() {} }
   const file = join(storagePath, FILE_NAME)
   const kept = new Map<string, ShellCookie>()

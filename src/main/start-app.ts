@@ -38,7 +38,7 @@ import { openDiagnostics } from './features/diagnostics.js'
 import { connectMediaRequests } from './features/media.js'
 import { openReviews } from './features/review.js'
 import { connectSettings } from './features/settings.js'
-import { createSetup, openManagedRuntimes } from './features/setup.js'
+import { createSetup, openManagedExecutables } from './features/setup.js'
 import { openSkills } from './features/skills.js'
 import { scheduleSupportRestore } from './features/support-restore.js'
 import { openUpdates } from './features/updates.js'
@@ -115,7 +115,7 @@ export async function startApp(
     send: frame.send,
   }
 
-  const runtimes = openManagedRuntimes(services, tasks)
+  const runtimes = openManagedExecutables(services, tasks)
   const accounts = openAccounts(services, tasks, { syncProfile: runtimes.syncProfile, ...accountEffects })
   const setup = createSetup(services, tasks, { accounts, runtimes })
   const updates = openUpdates(services, tasks, setup.window)

@@ -1,6 +1,6 @@
 import type { PageSide } from '../shared/bridge/operations.js'
-import type { DesktopMarker } from '../shared/bridge/product-page.js'
 import type { APP_PAGE_OBJECTS, BRIDGE } from '../shared/bridge/tables.js'
+import type { DesktopMarker } from '../shared/bridge/web-app.js'
 
 type Objects = typeof APP_PAGE_OBJECTS
 

@@ -26,7 +26,7 @@ const RESTART_MS = 250
 
 /** Creates a task's conversation, shop, sessions and features, and connects them. Each gets only what it uses. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
-  const { task, runtime, tasks, record, project, product, chat, requests, cleanUp } = frame
+  const { task, runtime, tasks, record, project, webApp, chat, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
   const { worktree } = project
 
@@ -55,7 +55,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   /** The next session is for another account. */
   let isForOthers = false
   const shop = createTaskShop(services, task, {
-    product,
+    webApp,
     conversation,
     onChange({ isOtherMember }) {
       isForOthers ||= isOtherMember

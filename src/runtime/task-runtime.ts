@@ -17,7 +17,7 @@ import type { TaskContext } from './task-context.js'
 import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-interfaces.js'
 import { chooseVendor, createAgentFollower, currentModel, initialTaskState, settingsOf } from './task-state.js'
 import { type ChatView, createChatView } from './views/chat-view.js'
-import { createProductView, type ProductView } from './views/product-view.js'
+import { createWebAppView, type WebAppView } from './views/web-app-view.js'
 
 interface TaskRuntimeDependencies {
   taskWindow: TaskWindow
@@ -42,7 +42,7 @@ export function createTaskRuntime(
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let closed = false
-  let product: ProductView | null = null
+  let webApp: WebAppView | null = null
   let chat: ChatView | null = null
   let agent: TaskAgent | null = null
 
@@ -109,17 +109,17 @@ export function createTaskRuntime(
     return false
   }
 
-  function handleViewRequests(requests: TaskIpcScope, productView: ProductView, chatView: ChatView) {
+  function handleViewRequests(requests: TaskIpcScope, webAppView: WebAppView, chatView: ChatView) {
     requests.handle('agent.getState', () => state.get())
-    requests.on('agent.reloadWeb', productView.reloadWeb)
+    requests.on('agent.reloadWeb', webAppView.reloadWeb)
     requests.handle('agent.openExternal', (_event, url) => {
       if (typeof url !== 'string') return { ok: false }
       return { ok: true, inApp: openLink(url) }
     })
     requests.on('agent.saved', chatView.saved)
-    requests.on('wrenfieldDesktop.reportPath', productView.reportPath)
+    requests.on('wrenfieldDesktop.reportPath', webAppView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {
-      if (!productView.isFromProduct(event)) return
+      if (!webAppView.isFromProduct(event)) return
       if (!taskWindow.isDrawerOpen()) taskWindow.setDrawer(true)
       sendToChat('agent.onOpenAde', {})
     })
@@ -129,24 +129,24 @@ export function createTaskRuntime(
     const requests = tasks.register(runtime)
     cleanUp.push(requests.dispose)
     startStage = 'views'
-    product = createProductView(services, { taskId: id, openExternal: openLink })
-    cleanUp.push(product.dispose)
-    ownView(product.view)
+    webApp = createWebAppView(services, { taskId: id, openExternal: openLink })
+    cleanUp.push(webApp.dispose)
+    ownView(webApp.view)
     chat = createChatView(services)
     ownView(chat.view)
-    handleViewRequests(requests, product, chat)
-    const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, product, chat, ownView }
+    handleViewRequests(requests, webApp, chat)
+    const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, webApp, chat, ownView }
     agent = createTaskAgent(services, frame, addFeatures)
     const chatLoaded = chat.load(() => {
       sendToChat('agent.onState', state.get())
       agent?.restorePage()
     })
     startStage = 'login-cookies'
-    const login = connectSharedLogin(services, tasks, runtime, product.page)
+    const login = connectSharedLogin(services, tasks, runtime, webApp.page)
     cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
-    const pagesLoaded = Promise.all([chatLoaded, product.load()])
+    const pagesLoaded = Promise.all([chatLoaded, webApp.load()])
     startStage = 'ready'
     // The agent's process competes for the CPU with the pages, which the user is waiting for.
     void agent.start(Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)]))
@@ -169,7 +169,7 @@ export function createTaskRuntime(
     pinned: record?.pinned ?? false,
     title: null,
     get webAppPage() {
-      return product && !product.page.isDestroyed() ? product.page : null
+      return webApp && !webApp.page.isDestroyed() ? webApp.page : null
     },
     state: () => ({
       id,
@@ -220,21 +220,21 @@ export function createTaskRuntime(
     },
     updateTheme(theme) {
       if (closed) return
-      product?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
+      webApp?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
       chat?.view.setBackgroundColor(themeColors(theme.controlsResolved).background)
       state.set({ theme })
       agent?.features.browser.updateTheme(theme)
       sendToChat('appearance.onChanged', theme)
-      if (product) services.bridge.send(product.page, 'appearance.onChanged', theme)
+      if (webApp) services.bridge.send(webApp.page, 'appearance.onChanged', theme)
     },
     refreshSettings: () => state.set(settingsOf(services.uiState)),
     reloadWeb() {
-      if (!closed) product?.reloadWeb()
+      if (!closed) webApp?.reloadWeb()
     },
     openWebAppPage(url) {
       if (!runtime.webAppPage) return
       agent?.features.browser.showWebApp()
-      product?.openFromInbox(url)
+      webApp?.openFromInbox(url)
     },
     async disconnectWrenfield() {
       if (!closed) await agent?.disconnectWrenfield()

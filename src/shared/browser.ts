@@ -1,6 +1,6 @@
 /** Records of the work browser that its toolbar, the title bar and the chat page draw. */
 
-/** Identifies the shop's page wherever a tab id is expected. */
+/** Identifies the web app wherever a tab id is expected. */
 export const PRODUCT_TAB = 'wrenfield'
 /** Height of the toolbar, in pixels. */
 export const BAR_HEIGHT = 52

@@ -50,7 +50,7 @@ test('every operation of a page has its counterpart in the main process', async 
 test('the web page of the shop reaches its own few operations and nothing else', async () => {
   const line = createInProcessBridge()
   const reached = answerAll(line)
-  await callAll(line.open('product').load())
+  await callAll(line.open('webApp').load())
   expect(reached.filter((name) => !name.startsWith('wrenfieldDesktop.'))).toEqual([])
   expect(reached).toHaveLength(9)
   reached.length = 0

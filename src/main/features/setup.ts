@@ -1,7 +1,7 @@
 import type { Accounts } from '../../accounts/accounts.js'
 import type { Services } from '../../runtime/services.js'
-import { createLogins } from '../../setup/logins.js'
-import { createManagedRuntimes, type ManagedRuntimes } from '../../setup/managed-runtimes.js'
+import { createAgentLogins } from '../../setup/agent-logins.js'
+import { createManagedExecutables, type ManagedExecutables } from '../../setup/managed-executables.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 import { createSetupWindow } from './setup-window.js'
 
@@ -9,12 +9,12 @@ const FIRST_CHECK_MS = 30_000
 const CHECK_EVERY_MS = 24 * 60 * 60_000
 
 /** Creates the app's managed executables, and checks daily for newer ones while the main window is open. */
-export function openManagedRuntimes(
+export function openManagedExecutables(
   { window, userDataDir }: Pick<Services, 'window' | 'userDataDir'>,
   tasks: TaskRegistry,
 ) {
   const setups = () => tasks.present().flatMap(({ closed, features }) => (features && !closed ? [features.setup] : []))
-  const runtimes = createManagedRuntimes({
+  const runtimes = createManagedExecutables({
     userDataDir,
     versionsInUse: (vendor) => setups().flatMap((setup) => setup.versionInUse(vendor) ?? []),
     onInstalled: (vendor, version) => tasks.activeRuntime?.features?.setup.applyAgentRuntime(vendor, version),
@@ -32,10 +32,10 @@ export function openManagedRuntimes(
 export function createSetup(
   services: Services,
   tasks: TaskRegistry,
-  { accounts, runtimes }: { accounts: Accounts; runtimes: ManagedRuntimes },
+  { accounts, runtimes }: { accounts: Accounts; runtimes: ManagedExecutables },
 ) {
   const { shell, bridge } = services
-  const logins = createLogins(accounts)
+  const logins = createAgentLogins(accounts)
   const window = createSetupWindow(services, tasks, {
     onOpen: () => void accounts.usage.refreshAllUsage(),
     onClosed: logins.cancel,

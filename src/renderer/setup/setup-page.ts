@@ -2,7 +2,7 @@ import type { AppState, TokenSource } from '../../shared/app-state.js'
 import type { SetupMode } from '../../shared/bridge/setup.js'
 import type { AgentDiagnosis, HandshakeResult } from '../../shared/diagnosis.js'
 import type { VendorId } from '../../shared/sessions.js'
-import type { Logins } from './logins.js'
+import type { AgentLogins } from './agent-logins.js'
 
 /** What the parts of the setup page share. */
 export interface SetupPage {
@@ -11,7 +11,7 @@ export interface SetupPage {
   /** The last check and connection test of each vendor. */
   diag: Partial<Record<VendorId, AgentDiagnosis>>
   handshake: Partial<Record<VendorId, HandshakeResult | null>>
-  logins: Logins
+  logins: AgentLogins
 }
 
 const SOURCE_LABEL: Record<TokenSource, string> = { web: '로그인 세션', oauth: 'OAuth', config: '설정 토큰' }

@@ -8,8 +8,8 @@ import { answerOf } from '../shared/answer-of.js'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { isComposing } from '../shared/keyboard.js'
+import { createAgentLogins } from './agent-logins.js'
 import { banner } from './controls.js'
-import { createLogins } from './logins.js'
 import { createOnboarding } from './onboarding/onboarding.js'
 import { createSettings } from './settings/settings.js'
 import type { SetupPage } from './setup-page.js'
@@ -23,7 +23,7 @@ function createSetup(firstState: AppState, firstMode: SetupMode) {
     mode: () => mode,
     diag: {},
     handshake: {},
-    logins: createLogins(() => mode === 'settings' && modes.settings.inspectAgents()),
+    logins: createAgentLogins(() => mode === 'settings' && modes.settings.inspectAgents()),
   }
   const modes = { onboarding: createOnboarding(page), settings: createSettings(page) }
 

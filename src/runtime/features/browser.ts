@@ -26,11 +26,11 @@ export function addBrowser(
   >,
   parts: Pick<
     TaskParts,
-    'task' | 'runtime' | 'tasks' | 'taskWindow' | 'requests' | 'cleanUp' | 'product' | 'shop' | 'ownView'
+    'task' | 'runtime' | 'tasks' | 'taskWindow' | 'requests' | 'cleanUp' | 'webApp' | 'shop' | 'ownView'
   >,
 ): BrowserFeature {
   const { shell, window, config } = services
-  const { task, runtime, tasks, taskWindow, requests, cleanUp, product, shop } = parts
+  const { task, runtime, tasks, taskWindow, requests, cleanUp, webApp, shop } = parts
   /** Member and shop; undefined until the server has responded. */
   let identityKey: string | null | undefined
 
@@ -46,7 +46,7 @@ export function addBrowser(
   const panel = createBrowserPanel({
     shell,
     window,
-    webView: product.view,
+    webView: webApp.view,
     toolbar,
     createDriver: createBrowserDriver,
     initialScope: services.uiState.browserScope(),
@@ -104,7 +104,7 @@ export function addBrowser(
       await act({ type: shortcut, tabId: activeTabId })
       if (shortcut !== 'close') return
     }
-    if (!task.closed && !panel.focusTab()) product.page.focus()
+    if (!task.closed && !panel.focusTab()) webApp.page.focus()
   }
 
   requests.handle('browser.getState', panel.state)

@@ -11,9 +11,9 @@ const SCREEN_READ_DIRECTIVE = '지금 보고 있는 렌필드 화면을 보이�
 /** Lets a task's agent read and operate the task's view of the shop. */
 export function addScreen(
   { shell, config, userDataDir }: Pick<Services, 'shell' | 'config' | 'userDataDir'>,
-  { task, product, shop, cleanUp }: Pick<TaskParts, 'task' | 'product' | 'shop' | 'cleanUp'>,
+  { task, webApp, shop, cleanUp }: Pick<TaskParts, 'task' | 'webApp' | 'shop' | 'cleanUp'>,
 ): ScreenFeature {
-  const { tools, capture, endTurn } = createScreenTools(product.page, {
+  const { tools, capture, endTurn } = createScreenTools(webApp.page, {
     wrenfieldOrigin: config.wrenfieldUrl,
     workspaceDir: shop.folder,
     onGate: ({ name }) => task.notice(`에이전트가 "${name}" 버튼은 누르지 않았어요. 직접 눌러 주세요.`),
@@ -34,7 +34,7 @@ export function addScreen(
     rotateSecret: server.rotateSecret,
     mcpServerEntry: () => listening.then(server.mcpServerEntry),
     promptContext({ text, screen }) {
-      const path = product.getScreenPath()
+      const path = webApp.getScreenPath()
       const isWanted = screen || isScreenSummaryPrompt(text)
       const data = isWanted ? capture.promptData() : []
       return {

@@ -1,14 +1,14 @@
 import type { Accounts } from '../../accounts/accounts.js'
 import { mentionsFigma } from '../../sessions/figma-mcp.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
-import type { Logins } from '../../setup/logins.js'
-import type { ManagedRuntimes } from '../../setup/managed-runtimes.js'
+import type { AgentLogins } from '../../setup/agent-logins.js'
+import type { ManagedExecutables } from '../../setup/managed-executables.js'
 import { classifyStartError } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { Services } from '../services.js'
 import { handleAgentChecks } from '../setup/agent-checks.js'
+import { handleLoginRequests } from '../setup/agent-login-requests.js'
 import { createFigma } from '../setup/figma.js'
-import { handleLoginRequests } from '../setup/login-requests.js'
 import { createOnboarding } from '../setup/onboarding.js'
 import type { SetupWindow } from '../setup/setup-window.js'
 import { createShopConnection } from '../setup/shop-connection.js'
@@ -19,8 +19,8 @@ import type { TaskParts } from './task-parts.js'
 export interface AppSetup {
   window: SetupWindow
   accounts: Accounts
-  logins: Logins
-  runtimes: Pick<ManagedRuntimes, 'quarantine'>
+  logins: AgentLogins
+  runtimes: Pick<ManagedExecutables, 'quarantine'>
 }
 
 /** Connects a task with the setup window, and blocks its session until onboarding is completed. */

@@ -10,11 +10,11 @@ const FLUSH_MS = 30_000
 /** Gives the empty chat its cards for the task's shop, and reports their use. */
 export function addTaskCards(
   { config: { wrenfieldUrl } }: Pick<Services, 'config'>,
-  parts: Pick<TaskParts, 'task' | 'runtime' | 'requests' | 'cleanUp' | 'product' | 'chat' | 'shop'>,
+  parts: Pick<TaskParts, 'task' | 'runtime' | 'requests' | 'cleanUp' | 'webApp' | 'chat' | 'shop'>,
 ): TaskCardsFeature {
-  const { task, runtime, requests, cleanUp, product, chat, shop } = parts
+  const { task, runtime, requests, cleanUp, webApp, chat, shop } = parts
   // The last events are posted when the page has already closed.
-  const { cookies } = product.page.session
+  const { cookies } = webApp.page.session
   const client = createTaskCardsClient({
     wrenfieldUrl,
     fallback: builtInCards(),

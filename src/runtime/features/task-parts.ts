@@ -12,7 +12,7 @@ import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import type { TaskList, TaskRuntime, TaskWindow } from '../task-interfaces.js'
 import type { ChatView } from '../views/chat-view.js'
-import type { ProductView } from '../views/product-view.js'
+import type { WebAppView } from '../views/web-app-view.js'
 import type { TaskFeatures } from './task-features.js'
 
 /** What a task has before its agent is created. */
@@ -26,7 +26,7 @@ export interface TaskFrame {
   requests: TaskIpcScope
   cleanUp: CleanUp
   project: TaskProject
-  product: ProductView
+  webApp: WebAppView
   chat: ChatView
   /** Adds a hidden view to the window, whose page belongs to this task and closes with it. */
   ownView(view: ShellView): void

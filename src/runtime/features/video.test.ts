@@ -6,7 +6,7 @@ import { openVideo } from '../../media/video/open-video.js'
 import { createCleanUp } from '../clean-up.js'
 import { addVideo } from './video.js'
 
-test('the editor requests are refused for every page but those of the product', async () => {
+test('the editor requests are refused for every page but those of the web app', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'video-'))
   const cleanUp = createCleanUp()
   onTestFinished(() => {

@@ -23,13 +23,13 @@ const fromProduct =
 /** Runs a task's video jobs, serves its video tools, and handles the requests of the shop's editor page. */
 export function addVideo(
   { shell, bridge, userDataDir }: Pick<Services, 'shell' | 'bridge' | 'userDataDir'>,
-  { task, requests, cleanUp, product }: Pick<TaskParts, 'task' | 'requests' | 'cleanUp' | 'product'>,
+  { task, requests, cleanUp, webApp }: Pick<TaskParts, 'task' | 'requests' | 'cleanUp' | 'webApp'>,
   video: Video,
 ): VideoFeature {
   const jobs = createJobRunner({
     onUpdate(snapshot) {
       task.sendToChat('agent.onVideoProgress', snapshot)
-      const { page } = product
+      const { page } = webApp
       if (!page.isDestroyed() && isProductAddress(page.getURL())) {
         bridge.send(page, 'wrenfieldDesktop.onProgress', snapshot)
       }

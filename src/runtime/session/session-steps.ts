@@ -75,7 +75,7 @@ export function createSessionSteps(
       computer.rotateSecret()
       await browser.restart()
 
-      const product = await openShopServers(shop, task)
+      const shopServers = await openShopServers(shop, task)
       if (!isCurrent()) return null
       // Some agents read their skills only when they start.
       await features().hub.skillsSettled()
@@ -84,14 +84,14 @@ export function createSessionSteps(
       const browserEntry = await browser.mcpServerEntry()
       const screenEntry = await screen.mcpServerEntry()
       if (!isCurrent()) return null
-      const servers = [...product.servers, ...davevMcpServers(), browserEntry, computerEntry].filter((one) => !!one)
+      const servers = [...shopServers.servers, ...davevMcpServers(), browserEntry, computerEntry].filter((one) => !!one)
       const { mcpServers, sessionMeta } = buildSessionServers({ vendor, wrenfieldServers: servers, screenEntry })
 
       leaveMissingFolder()
       const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
       const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
       review.sessionPrepared({ servers, screenEntry, cwd, vendor, isPrivate })
-      return { product, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
+      return { shopServers, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }
     },
 
     /** Throws when a started session is unusable. */

@@ -74,7 +74,7 @@ export function createTaskSessions(
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
     if (!prepared) return
-    const { servers, isUnreachable } = prepared.product
+    const { servers, isUnreachable } = prepared.shopServers
 
     const session = makeSession({ vendor, values: prepared.values, resume, isNewest, onLost: lose })
     opening = session

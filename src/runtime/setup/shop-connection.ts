@@ -4,10 +4,10 @@ import type { SetupWindow } from './setup-window.js'
 
 /** Handles the setup window's requests about the shop: its login view, the connection check and the tool list. */
 export function createShopConnection(
-  parts: Pick<TaskParts, 'task' | 'runtime' | 'requests' | 'cleanUp' | 'shop' | 'sessions' | 'product'>,
+  parts: Pick<TaskParts, 'task' | 'runtime' | 'requests' | 'cleanUp' | 'shop' | 'sessions' | 'webApp'>,
   window: SetupWindow,
 ) {
-  const { task, runtime, requests, sessions, product } = parts
+  const { task, runtime, requests, sessions, webApp } = parts
   const { link } = parts.shop
   const isConnected = () => link.canConnect() && task.state.get().wrenfield.status === 'connected'
 
@@ -52,7 +52,7 @@ export function createShopConnection(
       if (!window.hasLoginEmbed(runtime)) return
       // First: the home page renews the cookie, which would trigger this handler again.
       closeLogin()
-      void product.load()
+      void webApp.load()
       void link.check()
     },
   }

@@ -54,12 +54,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const memberChanges: boolean[] = []
   const onChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
   const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {} }
-  const shop = createTaskShop(
-    services,
-    task as never,
-    { product: { page } as never, conversation, onChange },
-    { proxy },
-  )
+  const shop = createTaskShop(services, task as never, { webApp: { page } as never, conversation, onChange }, { proxy })
   onTestFinished(() => {
     shop.dispose()
     server.close()

@@ -9,7 +9,7 @@ import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import { taskFolder } from '../task-folder.js'
-import type { ProductView } from '../views/product-view.js'
+import type { WebAppView } from '../views/web-app-view.js'
 import { createConversationShop } from './conversation-shop.js'
 import { createHubClient } from './hub-client.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
@@ -30,11 +30,11 @@ export function createTaskShop(
   services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir'>,
   { id, state, notice, features, sendToChat }: TaskContext,
   {
-    product,
+    webApp,
     conversation,
     onChange,
   }: {
-    product: ProductView
+    webApp: WebAppView
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
     onChange(change: { isOtherMember: boolean }): void
@@ -42,7 +42,7 @@ export function createTaskShop(
   { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
 ) {
   const { config, productLogin, userDataDir } = services
-  const { cookies } = product.page.session
+  const { cookies } = webApp.page.session
   const folder = taskFolder(userDataDir, id)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const conversationShop = createConversationShop(folder, conversation, notice)

@@ -14,7 +14,7 @@ import { buildAttachmentBlocks } from './attachments.js'
 export interface PromptRequest {
   text: string
   attachments: unknown
-  /** The agent shall read the shop's page. */
+  /** The agent is asked to read the web app's page. */
   screen: boolean
   /** The work browser's tab at the time of the request. */
   browserContext: BrowserContext | null
@@ -33,7 +33,7 @@ export function createPromptBuilder(
 ) {
   const folder = join(userDataDir, 'attachments')
 
-  /** A tab of the work browser replaces the shop's page as context. */
+  /** A tab of the work browser replaces the web app as context. */
   function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
     const { browser, screen } = features()
     if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }

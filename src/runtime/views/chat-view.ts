@@ -2,7 +2,7 @@ import { themeColors } from '../../shared/theme.js'
 import type { Rectangle } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { createEventBuffer } from './event-buffer.js'
-import { denyNavigation } from './product-guard.js'
+import { denyNavigation } from './navigation-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
 import { recordCrashes } from './view-diagnostics.js'
 

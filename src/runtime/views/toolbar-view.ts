@@ -2,7 +2,7 @@ import type { BrowserPanelState } from '../../shared/browser.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
 import type { Rectangle, ShellView } from '../../shell/shell.js'
 import type { Services } from '../services.js'
-import { denyNavigation } from './product-guard.js'
+import { denyNavigation } from './navigation-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
 
 /** Shows the work browser's toolbar. Its page is loaded on first use, since most tasks never open a tab. */

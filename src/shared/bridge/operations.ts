@@ -4,7 +4,7 @@
  * A page's role decides what it may call. The main process derives it from the view that it created, never from what a
  * page sends.
  */
-export type PageRole = 'titlebar' | 'rail' | 'usage' | 'chat' | 'setup' | 'toolbar' | 'product'
+export type PageRole = 'titlebar' | 'rail' | 'usage' | 'chat' | 'setup' | 'toolbar' | 'webApp'
 
 /** The app's own pages that show one task, or the one that is active. */
 export const TASK_PAGES = ['titlebar', 'rail', 'chat', 'setup'] as const satisfies PageRole[]

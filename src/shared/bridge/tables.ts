@@ -12,10 +12,10 @@ import type {
   QueryOperation,
   RequestOperation,
 } from './operations.js'
-import { wrenfieldDesktop } from './product-page.js'
 import { setup } from './setup.js'
 import { usagePopover } from './usage-popover.js'
 import { voice } from './voice.js'
+import { wrenfieldDesktop } from './web-app.js'
 
 export const agent = { ...agentFrame, ...agentChat, ...agentProject }
 

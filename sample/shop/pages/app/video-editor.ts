@@ -1,4 +1,4 @@
-import type { DesktopMarker } from '../../../../src/shared/bridge/product-page.js'
+import type { DesktopMarker } from '../../../../src/shared/bridge/web-app.js'
 import type { VideoJobSnapshot, VideoProjectSummary } from '../../../../src/shared/video.js'
 import { el } from './element.js'
 import { attempt, card, choices, empty, field, heading, notify, table } from './parts.js'

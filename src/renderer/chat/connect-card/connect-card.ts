@@ -128,7 +128,7 @@ export function addConnectCard(page: ChatPage) {
 
   page.onState(redraw)
   page.onState(({ wrenfield }) => {
-    // Otherwise the error would stay on screen, though a sign-in on the shop's page has resolved it.
+    // Otherwise the error would stay on screen, though a sign-in in the web app has resolved it.
     if (!connectFailed || wrenfield.status !== 'connected') return
     connectFailed = false
     notice('렌필드가 연결됐어요.')

@@ -15,7 +15,7 @@ export interface LoginHost {
   ended(): void
   failed(copy: Omit<DiagnosisCopy, 'code'>): void
 }
-export type Logins = ReturnType<typeof createLogins>
+export type AgentLogins = ReturnType<typeof createAgentLogins>
 
 function createLoginArea() {
   let url = ''
@@ -63,7 +63,7 @@ function createLoginArea() {
 }
 
 /** Runs a vendor's browser login, one at a time on the whole page. */
-export function createLogins(onEnded: () => void) {
+export function createAgentLogins(onEnded: () => void) {
   interface Login {
     vendor: VendorId
     loginId: string

@@ -10,10 +10,10 @@ import {
 } from '../../shared/web-rules.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { Services } from '../services.js'
+import { guardWebNavigation } from './navigation-guard.js'
 import { openNewWindowsOutside } from './new-windows.js'
 import { connectOfflinePage } from './offline-page.js'
 import { restrictPermissions } from './page-permissions.js'
-import { guardWebNavigation } from './product-guard.js'
 import { taskPartition } from './task-partition.js'
 import { createUserReload } from './user-reload.js'
 import { recordCrashes, recordLoads } from './view-diagnostics.js'
@@ -21,7 +21,7 @@ import { recordCrashes, recordLoads } from './view-diagnostics.js'
 const INBOX_NAVIGATION_MS = 15_000
 
 /** Shows the Wrenfield web app of one task, with cookies and storage of the task's own. */
-export function createProductView(
+export function createWebAppView(
   services: Pick<
     Services,
     'shell' | 'window' | 'bridge' | 'config' | 'pageFile' | 'preloadFile' | 'getTheme' | 'recordUrgent'
@@ -32,7 +32,7 @@ export function createProductView(
   const { wrenfieldUrl } = config
   const view = new shell.WebContentsView({
     webPreferences: {
-      preload: services.preloadFile('product'),
+      preload: services.preloadFile('web-app'),
       partition: taskPartition(taskId),
       backgroundThrottling: false,
       focusOnNavigation: false,
@@ -40,7 +40,7 @@ export function createProductView(
   })
   const page = view.webContents
   restrictPermissions(page.session)
-  bridge.registerPage(page, 'product')
+  bridge.registerPage(page, 'webApp')
   view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
   /** The path that the web app has reported; null while there is no valid one. */
   let webContext: WebContext | null = null
@@ -116,4 +116,4 @@ export function createProductView(
   }
 }
 
-export type ProductView = ReturnType<typeof createProductView>
+export type WebAppView = ReturnType<typeof createWebAppView>

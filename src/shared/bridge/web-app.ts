@@ -1,21 +1,21 @@
 import type { VideoJobSnapshot, VideoProjectSummary, VideoRenderPiece } from '../video.js'
 import { event, notice, type PageSide, taskRequest } from './operations.js'
 
-const product = ['product'] as const
+const webApp = ['webApp'] as const
 
 /** The operations that the shop's web page may call. The page is remote: it has access to nothing else. */
 export const wrenfieldDesktop = {
-  openAde: notice<[]>({ from: product }),
-  reportPath: notice<[report: { path: string }]>({ from: product }),
-  listProjects: taskRequest<[], VideoProjectSummary[]>(product),
-  getProject: taskRequest<[id: string], VideoProjectSummary>(product),
-  listJobs: taskRequest<[], VideoJobSnapshot[]>(product),
-  render: taskRequest<[id: string, preset: 'preview' | 'final'], VideoJobSnapshot>(product),
-  cancel: taskRequest<[jobId: string], VideoJobSnapshot>(product),
+  openAde: notice<[]>({ from: webApp }),
+  reportPath: notice<[report: { path: string }]>({ from: webApp }),
+  listProjects: taskRequest<[], VideoProjectSummary[]>(webApp),
+  getProject: taskRequest<[id: string], VideoProjectSummary>(webApp),
+  listJobs: taskRequest<[], VideoJobSnapshot[]>(webApp),
+  render: taskRequest<[id: string, preset: 'preview' | 'final'], VideoJobSnapshot>(webApp),
+  cancel: taskRequest<[jobId: string], VideoJobSnapshot>(webApp),
   /** Returns one chunk; the preload joins them for the page. */
-  readRender: taskRequest<[id: string, file: string, start: number], VideoRenderPiece>(product),
+  readRender: taskRequest<[id: string, file: string, start: number], VideoRenderPiece>(webApp),
   /** A value that isn't a list counts as no arguments. */
-  compose: taskRequest<[id: string, args: string[]], VideoProjectSummary>(product),
+  compose: taskRequest<[id: string, args: string[]], VideoProjectSummary>(webApp),
   onProgress: event<VideoJobSnapshot>(),
 }
 

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createScriptedAgent } from '../../test/support/scripted-agent.js'
 import { type AccountTask, createAccounts } from '../accounts/accounts.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
-import { createLogins } from './logins.js'
+import { createAgentLogins } from './agent-logins.js'
 import { type LoginEvent, startLogin } from './vendor-login.js'
 
 vi.setConfig({ testTimeout: 30_000 })
@@ -39,7 +39,7 @@ function open(script = '', task: Partial<AccountTask> = {}) {
     { userDataDir: join(home, 'data'), appVersion: '1.0.0', tasks: () => [holder] },
     { ...createScriptedAgent().accountEffects, environment: { HOME: home, LOGIN_SCRIPT: script }, homeDir: home },
   )
-  const logins = createLogins(accounts, { findBinary: async () => binary, pollMs: 10 })
+  const logins = createAgentLogins(accounts, { findBinary: async () => binary, pollMs: 10 })
   onTestFinished(() => {
     logins.cancel()
     rmSync(home, { recursive: true })

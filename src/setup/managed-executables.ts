@@ -37,7 +37,7 @@ export function quarantineRuntime(dir: string, version: string | null, { inUse =
 }
 
 /** Downloads newer versions of the agents' executables than those shipped with the app, and quarantines broken ones. */
-export function createManagedRuntimes(
+export function createManagedExecutables(
   app: {
     userDataDir: string
     /** The versions that the open sessions run on. */
@@ -104,4 +104,4 @@ export function createManagedRuntimes(
   }
 }
 
-export type ManagedRuntimes = ReturnType<typeof createManagedRuntimes>
+export type ManagedExecutables = ReturnType<typeof createManagedExecutables>

@@ -17,7 +17,7 @@ const NO_BINARY = '실행 파일을 찾을 수 없어요'
 const CANCELLED = { ...refuse('로그인을 취소했어요.'), cancelled: true }
 
 /** Runs the vendors' logins, one at a time in the whole app, and their logouts, and notifies the tasks. */
-export function createLogins(accounts: Accounts, { findBinary = findVendorBinary, pollMs = 2_000 } = {}) {
+export function createAgentLogins(accounts: Accounts, { findBinary = findVendorBinary, pollMs = 2_000 } = {}) {
   const { auth, codex } = accounts
   /** Set from the request until the login's process has exited. */
   let attempt: { cancelled: boolean; handle?: LoginHandle } | null = null
@@ -161,4 +161,4 @@ function allowLink(appHome: string) {
   }
 }
 
-export type Logins = ReturnType<typeof createLogins>
+export type AgentLogins = ReturnType<typeof createAgentLogins>

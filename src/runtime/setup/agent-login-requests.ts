@@ -1,11 +1,11 @@
-import type { Logins } from '../../setup/logins.js'
+import type { AgentLogins } from '../../setup/agent-logins.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { SetupWindow } from './setup-window.js'
 
 /** Handles the requests to log in to a vendor and to log out. Progress goes to the setup window and the task's chat. */
 export function handleLoginRequests(
   { task, requests }: Pick<TaskParts, 'task' | 'requests'>,
-  { logins, window }: { logins: Logins; window: Pick<SetupWindow, 'send'> },
+  { logins, window }: { logins: AgentLogins; window: Pick<SetupWindow, 'send'> },
 ) {
   const login = (vendor: unknown, method: unknown, id: unknown) =>
     logins.login(vendor, method, (event) => {

@@ -1,6 +1,6 @@
 import { contextBridge, ipcRenderer } from 'electron'
 import { appearance } from '../shared/bridge/appearance.js'
-import { type DesktopMarker, wrenfieldDesktop } from '../shared/bridge/product-page.js'
+import { type DesktopMarker, wrenfieldDesktop } from '../shared/bridge/web-app.js'
 import { messageOf } from '../shared/message-of.js'
 import { isWrenfieldHost, WEB_PRELOAD_TAG } from '../shared/web-rules.js'
 import { createPageSide } from './page-side.js'

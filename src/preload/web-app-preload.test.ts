@@ -3,7 +3,7 @@ import { build } from 'esbuild'
 import { type Browser, chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findChromium } from '../../scripts/setup.mjs'
-import type { DesktopMarker } from '../shared/bridge/product-page.js'
+import type { DesktopMarker } from '../shared/bridge/web-app.js'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
@@ -28,7 +28,7 @@ const WEB_APP = `<!doctype html><html class="light"><script>
 let browser: Browser
 let script: string
 beforeAll(async () => {
-  const entry = fileURLToPath(new URL('product-preload.ts', import.meta.url))
+  const entry = fileURLToPath(new URL('web-app-preload.ts', import.meta.url))
   const options = { entryPoints: [entry], bundle: true, write: false, format: 'cjs', external: ['electron'] } as const
   const [launched, bundle] = await Promise.all([
     chromium.launch({ executablePath: findChromium() ?? undefined, args: ['--no-sandbox'] }),

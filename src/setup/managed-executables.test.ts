@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { findVendorBinary } from './check-agent.js'
-import { createManagedRuntimes, quarantineRuntime, RUNTIMES } from './managed-runtimes.js'
+import { createManagedExecutables, quarantineRuntime, RUNTIMES } from './managed-executables.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
 
 let files: Record<string, string | Buffer>
@@ -132,7 +132,7 @@ describe.skipIf(process.platform === 'win32')('managed executables', () => {
     const findBinary: typeof findVendorBinary = (vendor) =>
       findVendorBinary(vendor, { env: environment, homedir: root, appRoot: root, existsSync: inRoot })
     const inRoot = (path: string) => path.startsWith(root) && existsSync(path)
-    const runtimes = createManagedRuntimes(
+    const runtimes = createManagedExecutables(
       { userDataDir: root, versionsInUse: () => inUse, onInstalled: (_vendor, version) => installed.push(version) },
       {
         environment,

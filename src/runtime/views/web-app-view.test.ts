@@ -5,14 +5,14 @@ import { createPageBridge } from '../../shell/page-bridge.js'
 import type { ShellWebContents, ShellWindow } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { connectOfflinePage } from './offline-page.js'
-import { createProductView } from './product-view.js'
+import { createWebAppView } from './web-app-view.js'
 
 const SHOP = 'http://shop.test'
 const START = `https://login.test/authorize?client_id=a&redirect_uri=${encodeURIComponent(`${SHOP}/callback`)}`
 
 let page: FakePage
 let desktop: ReturnType<typeof createFakeShell>
-let product: ReturnType<typeof createProductView>
+let webApp: ReturnType<typeof createWebAppView>
 let records: unknown[][]
 beforeEach(() => {
   records = []
@@ -27,8 +27,8 @@ beforeEach(() => {
     window: {} as ShellWindow,
     recordUrgent: (...record: unknown[]) => void records.push(record),
   } as unknown as Services
-  product = createProductView(app, { taskId: 'a-1', openExternal: desktop.shell.shell.openExternal })
-  page = product.view.webContents as ShellWebContents & FakePage
+  webApp = createWebAppView(app, { taskId: 'a-1', openExternal: desktop.shell.shell.openExternal })
+  page = webApp.view.webContents as ShellWebContents & FakePage
   page.mainFrame.url = `${SHOP}/coupons`
 })
 
@@ -83,10 +83,10 @@ test.each([
 
 test('a first page that neither comes nor fails is written down', () => {
   vi.useFakeTimers()
-  void product.load()
+  void webApp.load()
   vi.advanceTimersByTime(60_000)
   expect(records).toEqual([['web.load-timeout', { url: `${SHOP}/`, loading: true }]])
-  void product.load()
+  void webApp.load()
   page.emit('did-finish-load')
   vi.advanceTimersByTime(60_000)
   expect(records).toHaveLength(1)
@@ -95,10 +95,10 @@ test('a first page that neither comes nor fails is written down', () => {
 
 test('a prompt learns the path of the web app, and of no other page', () => {
   const report = (path: string) =>
-    product.reportPath({ sender: product.page, senderFrame: page.mainFrame, role: 'product' }, { path })
+    webApp.reportPath({ sender: webApp.page, senderFrame: page.mainFrame, role: 'webApp' }, { path })
   const pathAt = (url: string) => {
     page.mainFrame.url = url
-    return product.getScreenPath()
+    return webApp.getScreenPath()
   }
   expect(pathAt(`${SHOP}/coupons`)).toBeNull()
   report('/coupons')
@@ -149,7 +149,7 @@ test('the web app comes back by itself once its server answers, unless the user 
 })
 
 test('only a reload of the user asks before it throws unsaved work away', async () => {
-  const { reloadWeb } = product
+  const { reloadWeb } = webApp
   const staysOnUnload = () => !isPrevented(page, 'will-prevent-unload')
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 0])
 
@@ -175,8 +175,8 @@ test("a notice's page that redirects elsewhere opens no browser, until the newes
     await new Promise(setImmediate)
     return [isPrevented(page, 'will-redirect', { url: 'https://news.test/', isMainFrame: true }), desktop.opened.length]
   }
-  product.openFromInbox(`${SHOP}/a`)
-  product.openFromInbox(`${SHOP}/b`)
+  webApp.openFromInbox(`${SHOP}/a`)
+  webApp.openFromInbox(`${SHOP}/b`)
   loads[0]!()
   expect(await redirect()).toEqual([true, 0])
   loads[1]!()
