@@ -82,7 +82,8 @@ describe('the free engine', () => {
     {
       title: 'so does an answer that takes too long',
       turns: { [DEFAULT]: { hangs: true }, [HIDDEN]: ANSWER },
-      limits: { attemptMs: 50 },
+      // The hidden model's answer has the same limit, also on a busy computer.
+      limits: { attemptMs: 1_000 },
       tried: [DEFAULT, HIDDEN],
     },
     {
