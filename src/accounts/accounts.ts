@@ -24,7 +24,7 @@ import { makeOpenRouterAccounts } from './openrouter-accounts.js'
 import { DEFAULT_OPENROUTER_MODEL, fetchAllModels, type ModelCache, VERIFIED_MODELS } from './openrouter-models.js'
 import { USAGE_DEFERRED } from './usage-record.js'
 import { createUsageRefresh } from './usage-refresh.js'
-import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-usage.js'
+import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './vendor-usage.js'
 
 export const UNKNOWN_REQUEST = '알 수 없는 요청이에요.'
 

@@ -4,7 +4,7 @@ import type { UsageRecord } from '../shared/accounts.js'
 import { createCodexUsageReader } from './codex/codex-usage.js'
 import { emptyUsage, USAGE_DEFERRED, type UsageEntry } from './usage-record.js'
 import { createUsageRefresh } from './usage-refresh.js'
-import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './web-usage.js'
+import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './vendor-usage.js'
 
 /** The status, or each window as "name percent reset". */
 const brief = ({ status, windows }: UsageRecord) =>

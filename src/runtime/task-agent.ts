@@ -57,7 +57,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const shop = createTaskShop(services, task, {
     webApp,
     conversation,
-    onChange({ isOtherMember }) {
+    onIdentityChange({ isOtherMember }) {
       isForOthers ||= isOtherMember
       restartScheduler.request()
     },

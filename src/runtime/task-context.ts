@@ -1,7 +1,7 @@
 import type { AppState } from '../shared/app-state.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
 import type { TaskActivity } from '../tasks/task-activity.js'
-import type { createAppState } from './app-state.js'
+import type { createAppState } from './create-app-state.js'
 import type { TaskFeatures } from './features/task-features.js'
 
 /** What all parts of one task share. What pages draw, such as the vendor, is stored in `state` only. */

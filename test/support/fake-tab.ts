@@ -28,7 +28,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
     },
     snapshot: async () => ({ ...info(), documentGeneration: 1, items: [], text: '', mode: 'full', snapshotId: 's' }),
     async act({ action }, context) {
-      context.changed()
+      context.willChange()
       seen.actions.push(action)
       await load(action)
       return info()

@@ -64,7 +64,7 @@ export function createCommandQueue({
         check() {
           if (controller.signal.aborted || !mayRun()) throw browserError('execution_canceled', EXECUTION_ENDED)
         },
-        changed() {
+        willChange() {
           context.check()
           run.started = true
         },

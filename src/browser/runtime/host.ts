@@ -95,7 +95,7 @@ export function createBrowserHost({
 
   async function open(url: string, run: CommandRun, context: CommandContext) {
     const id = newTabId()
-    context.changed()
+    context.willChange()
     const driver = await tabs.createDriver(id, run.scope)
     try {
       context.check()
@@ -107,7 +107,7 @@ export function createBrowserHost({
     run.tab = tabs.add({ id, driver, scope: run.scope, generation: run.generation, owner, busy: 1 })
     onChange()
     await tabs.evict(run.scope, maxAgentTabs)
-    context.changed()
+    context.willChange()
     await driver.navigate(url, context)
     context.check()
     return { tabId: id, ...driver.info() }
@@ -117,7 +117,7 @@ export function createBrowserHost({
     const visible = keepTab(tab.id) && { visible: true }
     // A success, so that the agent continues instead of retrying.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
-    context.changed()
+    context.willChange()
     await tabs.remove(tab)
     return { tabId: tab.id, ...visible }
   }
@@ -141,7 +141,7 @@ export function createBrowserHost({
     else if (tool === 'browser_screenshot') data = { png: await driver.screenshot(context) }
     else if (args.action !== 'navigate') data = await driver.act(args, context)
     else {
-      context.changed()
+      context.willChange()
       await driver.navigate(args.url, context)
       data = driver.info()
     }

@@ -8,7 +8,7 @@ export interface CommandContext {
   /** Throws `execution_canceled` when the command may no longer run. */
   check(): void
   /** Checks, then marks the command as started. Called right before the first step that can change the page. */
-  changed(): void
+  willChange(): void
 }
 
 export type BrowserDialog = NonNullable<BrowserTabInfo['dialog']>

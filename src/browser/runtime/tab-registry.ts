@@ -46,7 +46,7 @@ export const newTabId = () => `tab_${randomUUID()}`
 export const tabNotFound = () => browserError('tab_not_found', '현재 프로필의 탭이 없어요.')
 
 /** For a wake outside a command. */
-export const idleContext: CommandContext = { signal: new AbortController().signal, check() {}, changed() {} }
+export const idleContext: CommandContext = { signal: new AbortController().signal, check() {}, willChange() {} }
 
 export function infoOf({ driver, sleeper }: Tab): TabInfo & { sleeping?: true } {
   // While it wakes, the new page is still blank.
@@ -93,7 +93,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
           () => false,
         ))
       // Loading the saved address doesn't count as a change by the command.
-      if (!restored) await driver.navigate(url, { ...context, changed: context.check })
+      if (!restored) await driver.navigate(url, { ...context, willChange: context.check })
       tab.sleeper = null
     } catch (error) {
       tab.driver = null

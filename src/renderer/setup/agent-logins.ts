@@ -1,7 +1,7 @@
 import type { DiagnosisCopy, LoginProgress } from '../../shared/diagnosis.js'
 import type { VendorId } from '../../shared/sessions.js'
 import { answerOf } from '../shared/answer-of.js'
-import { newLoginId } from '../shared/login-id.js'
+import { newLoginAttemptId } from '../shared/login-attempt-id.js'
 import { banner, button, buttons, field, group } from './controls.js'
 
 /** A cancelled login command is killed after two seconds. */
@@ -111,7 +111,7 @@ export function createAgentLogins(onEnded: () => void) {
     async start(vendor: VendorId, method: string, host: LoginHost) {
       if (replacing) return
       if (running) await cancel(running)
-      const login: Login = { vendor, loginId: newLoginId(), area: createLoginArea(), host }
+      const login: Login = { vendor, loginId: newLoginAttemptId(), area: createLoginArea(), host }
       running = login
       host.show(login.area.element)
       const answer = await answerOf(window.setup.login(vendor, method, login.loginId))

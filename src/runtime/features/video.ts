@@ -10,13 +10,13 @@ import type { Services } from '../services.js'
 import type { VideoFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-const isProductAddress = (url = '') => URL.canParse(url) && isWrenfieldHost(new URL(url).hostname)
+const isWebAppAddress = (url = '') => URL.canParse(url) && isWrenfieldHost(new URL(url).hostname)
 
 /** The web app's view also shows login providers, whose pages must not reach the user's projects. */
-const fromProduct =
+const fromWebApp =
   <Answer>(handler: (...values: unknown[]) => Answer) =>
   (event: PageEvent, ...values: unknown[]) => {
-    if (!isProductAddress(event.senderFrame?.url)) throw new Error('렌필드 화면에서만 쓸 수 있어요.')
+    if (!isWebAppAddress(event.senderFrame?.url)) throw new Error('렌필드 화면에서만 쓸 수 있어요.')
     return handler(...values)
   }
 
@@ -30,7 +30,7 @@ export function addVideo(
     onUpdate(snapshot) {
       task.sendToChat('agent.onVideoProgress', snapshot)
       const { page } = webApp
-      if (!page.isDestroyed() && isProductAddress(page.getURL())) {
+      if (!page.isDestroyed() && isWebAppAddress(page.getURL())) {
         bridge.send(page, 'wrenfieldDesktop.onProgress', snapshot)
       }
     },
@@ -48,23 +48,23 @@ export function addVideo(
   cleanUp.push(jobs.cancelAll)
 
   requests.handle('agent.cancelVideoJob', (_event, id) => jobs.cancel(String(id)).catch(() => null))
-  requests.handle('wrenfieldDesktop.listProjects', fromProduct(api.listProjects))
-  requests.handle('wrenfieldDesktop.listJobs', fromProduct(api.jobs))
+  requests.handle('wrenfieldDesktop.listProjects', fromWebApp(api.listProjects))
+  requests.handle('wrenfieldDesktop.listJobs', fromWebApp(api.jobs))
   requests.handle(
     'wrenfieldDesktop.getProject',
-    fromProduct((id) => api.describeProject(String(id))),
+    fromWebApp((id) => api.describeProject(String(id))),
   )
   requests.handle(
     'wrenfieldDesktop.cancel',
-    fromProduct((id) => api.cancel(String(id))),
+    fromWebApp((id) => api.cancel(String(id))),
   )
   requests.handle(
     'wrenfieldDesktop.readRender',
-    fromProduct((id, file, start) => api.readRender(String(id), String(file), Math.max(0, Number(start) || 0))),
+    fromWebApp((id, file, start) => api.readRender(String(id), String(file), Math.max(0, Number(start) || 0))),
   )
   requests.handle(
     'wrenfieldDesktop.render',
-    fromProduct(async (id, preset) => {
+    fromWebApp(async (id, preset) => {
       const { job } = await api.startRender({ project_id: String(id), preset: preset === 'preview' ? preset : 'final' })
       // The task may have closed while the project file was read.
       return task.closed ? api.cancel(job.id) : job
@@ -72,7 +72,7 @@ export function addVideo(
   )
   requests.handle(
     'wrenfieldDesktop.compose',
-    fromProduct(async (id, args) => {
+    fromWebApp(async (id, args) => {
       await api.compose(String(id), Array.isArray(args) ? args.map(String) : [])
       return api.describeProject(String(id))
     }),

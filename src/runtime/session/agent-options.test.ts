@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { stateWith } from '../../../test/support/blank-state.js'
 import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
 import type { ConfigOption, VendorId } from '../../shared/sessions.js'
-import { createAppState } from '../app-state.js'
+import { createAppState } from '../create-app-state.js'
 import { createAgentOptions } from './agent-options.js'
 
 const option = (id: string, values: string[], more: Partial<ConfigOption> = {}): ConfigOption => ({

@@ -18,7 +18,7 @@ test('another account or shop is noticed, a renewed login is not', async () => {
       typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
     onCookie() {},
     onAnswer() {},
-    onChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
+    onIdentityChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
   })
   const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
   /** The cookie changes as given, one right after the other; returns the reported changes. */

@@ -30,7 +30,7 @@ export function createIdentityWatch({
   request,
   onCookie,
   onAnswer,
-  onChange,
+  onIdentityChange,
   settleMs = SETTLE_MS,
 }: {
   wrenfieldUrl: string
@@ -41,7 +41,7 @@ export function createIdentityWatch({
   /** Called with every answer of the server; null: no member is signed in. */
   onAnswer(answer: IdentityAnswer | null, step: IdentityStep): void
   /** Called when the member or the shop has changed. */
-  onChange(change: { isOtherMember: boolean }): void
+  onIdentityChange(change: { isOtherMember: boolean }): void
   settleMs?: number
 }) {
   /** Undefined until the first answer. */
@@ -109,7 +109,7 @@ export function createIdentityWatch({
       // The login may have changed again during the request.
       if (!timer && !checkAgain) isOutdated = false
       const { isOther, isOtherMember } = applyAnswer(answer)
-      if (isOther) onChange({ isOtherMember })
+      if (isOther) onIdentityChange({ isOtherMember })
       else if (isRenewal) console.info('[cookie] 세션 쿠키 값만 바뀌었어요(같은 계정) — 재시작하지 않아요.')
     } while (checkAgain)
     isChecking = false

@@ -52,9 +52,14 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
   const memberChanges: boolean[] = []
-  const onChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
+  const onIdentityChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
   const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {} }
-  const shop = createTaskShop(services, task as never, { webApp: { page } as never, conversation, onChange }, { proxy })
+  const shop = createTaskShop(
+    services,
+    task as never,
+    { webApp: { page } as never, conversation, onIdentityChange },
+    { proxy },
+  )
   onTestFinished(() => {
     shop.dispose()
     server.close()

@@ -32,12 +32,12 @@ export function createTaskShop(
   {
     webApp,
     conversation,
-    onChange,
+    onIdentityChange,
   }: {
     webApp: WebAppView
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
-    onChange(change: { isOtherMember: boolean }): void
+    onIdentityChange(change: { isOtherMember: boolean }): void
   },
   { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
 ) {
@@ -73,7 +73,7 @@ export function createTaskShop(
       if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
       notifyFeatures(step)
     },
-    onChange,
+    onIdentityChange,
   })
 
   function notifyFeatures({ previous, key }: IdentityStep) {

@@ -23,7 +23,7 @@ async function readyElement(action: ActionContext, ref: string, editable = false
 
 async function setValue(action: ActionContext, ref: string, declaration: string, value: string) {
   const element = await readyElement(action, ref, declaration === FILL)
-  action.command.changed()
+  action.command.willChange()
   return action.command.call<{ value: string }>(element, declaration, value)
 }
 
@@ -52,7 +52,7 @@ async function pressOn(action: ActionContext, ref: string, key: string) {
 async function answerDialog(command: PageCommand, accept: boolean, promptText?: string) {
   const { page } = command
   if (!page.info().dialog) throw refusal('dialog_missing')
-  command.changed()
+  command.willChange()
   await page.answerDialog({ accept, ...(promptText !== undefined && { promptText }) })
   return page.info()
 }
@@ -83,7 +83,7 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
       return report(command)
     case 'scroll':
       await requirePageFocus(command)
-      command.changed()
+      command.willChange()
       // A smooth scroll needs frames, which a hidden page doesn't get.
       await command.read(`scrollBy({ top: ${Number(args.deltaY)}, behavior: 'instant' })`)
       return report(command)

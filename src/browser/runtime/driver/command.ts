@@ -91,8 +91,8 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     hold,
 
     /** Called right before the first step that can change the page. */
-    changed() {
-      context.changed()
+    willChange() {
+      context.willChange()
       isDispatched = true
     },
     get isDispatched() {

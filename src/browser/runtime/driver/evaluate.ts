@@ -33,7 +33,7 @@ async function plainValue(
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await frameTarget(command, frame)
   await command.page.connect()
-  command.changed()
+  command.willChange()
   let value: unknown
   try {
     value = await plainValue(command, await command.evaluate(code, target, { userGesture: true }), target.sessionId)

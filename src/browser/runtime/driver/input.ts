@@ -26,7 +26,7 @@ export async function whileRendering<Result>(command: PageCommand, work: () => P
 
 /** Always on the main session: the browser routes the input into the right frame. */
 export async function mouseClick(command: PageCommand, { x, y }: Point) {
-  command.changed()
+  command.willChange()
   for (const type of ['mousePressed', 'mouseReleased'] as const) {
     await command.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
   }
@@ -37,7 +37,7 @@ export async function clickPoint(command: PageCommand, { x, y }: Point) {
   const [width, height] = await command.read<[number, number]>('[innerWidth, innerHeight]')
   if (!(x >= 0 && x <= width && y >= 0 && y <= height)) throw refusal('invalid_arguments')
   await whileRendering(command, async () => {
-    command.changed()
+    command.willChange()
     await command.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
     await mouseClick(command, { x, y })
   })
@@ -47,7 +47,7 @@ export async function clickPoint(command: PageCommand, { x, y }: Point) {
 /** Clicks the element, or its nearest clickable ancestor, with events dispatched in the page. */
 export async function domClick(command: PageCommand, element: Remote): Promise<ClickTarget> {
   const ancestor = command.hold(await command.callOn(element, CLICKABLE_ANCESTOR, [], {}), element.sessionId)
-  command.changed()
+  command.willChange()
   // Without a user gesture a page may open no window and no file chooser.
   const { value } = await command.callOn(ancestor ?? element, DOM_CLICK_SELF, [], {
     returnByValue: true,
@@ -59,6 +59,6 @@ export async function domClick(command: PageCommand, element: Remote): Promise<C
 
 export async function pressKey(command: PageCommand, key: string, sessionId = MAIN_SESSION) {
   if (!isKeyName(key)) throw refusal('invalid_arguments')
-  command.changed()
+  command.willChange()
   for (const event of keyEvents(key)) await command.send('Input.dispatchKeyEvent', event, sessionId)
 }

@@ -23,7 +23,7 @@ export async function history(command: PageCommand, move: 'back' | 'forward' | '
   if ((move === 'back' && !past.canGoBack()) || (move === 'forward' && !past.canGoForward())) {
     throw refusal('navigation_failed')
   }
-  command.changed()
+  command.willChange()
   let stopListening = () => {}
   const load = () =>
     new Promise<void>((resolve, reject) => {

@@ -39,7 +39,7 @@ async function localFiles(paths: string[]) {
 
 async function setFiles(command: PageCommand, input: Remote, files: string[]) {
   const token = `u${++uploads}`
-  command.changed()
+  command.willChange()
   await command.call(input, ARM_UPLOAD, token)
   try {
     await command.send('DOM.setFileInputFiles', { files, objectId: input.objectId }, input.sessionId)

@@ -1,7 +1,7 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { isComposing } from '../../shared/keyboard.js'
-import { newLoginId } from '../../shared/login-id.js'
+import { newLoginAttemptId } from '../../shared/login-attempt-id.js'
 import type { ChatPage } from '../chat-page.js'
 import { createLoginLink } from './login-link.js'
 
@@ -43,7 +43,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
   }
 
   async function startChatLogin() {
-    const id = newLoginId()
+    const id = newLoginAttemptId()
     setLogin(id)
     card.show('브라우저에서 Claude에 로그인해 주세요', '로그인을 마치면 자동으로 이어져요.')
     showLink(null)

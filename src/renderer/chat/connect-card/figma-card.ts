@@ -2,7 +2,7 @@ import './connect-card.css'
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
-import { newLoginId } from '../../shared/login-id.js'
+import { newLoginAttemptId } from '../../shared/login-attempt-id.js'
 import type { ChatPage } from '../chat-page.js'
 import { createListeners } from '../listeners.js'
 import { createLoginLink } from './login-link.js'
@@ -46,7 +46,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   }
 
   async function startLogin() {
-    const id = newLoginId()
+    const id = newLoginAttemptId()
     figmaLoginId = id
     if (document.activeElement === button) close.focus()
     button.disabled = true

@@ -1,7 +1,7 @@
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
-import { newLoginId } from '../../shared/login-id.js'
+import { newLoginAttemptId } from '../../shared/login-attempt-id.js'
 import { button, buttons, statusLine, type Tone } from '../controls.js'
 
 const FIGMA_TEXT: Record<FigmaState['status'], string> = {
@@ -57,7 +57,7 @@ export function createFigmaRow() {
   }
 
   async function connect() {
-    const started = { id: newLoginId() }
+    const started = { id: newLoginAttemptId() }
     login = started
     note = ''
     draw()

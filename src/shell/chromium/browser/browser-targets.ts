@@ -36,7 +36,7 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
   let lastCreated: Promise<unknown> = Promise.resolve()
 
   /** The session of a frame or worker that has been attached through another session. */
-  function child(sessionId: string) {
+  function sessionById(sessionId: string) {
     const pageSession = session(sessionId)
     if (!pageSession) throw new Error(`No session with given id: ${sessionId}`)
     return pageSession
@@ -48,11 +48,11 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
       targetId,
       flatten: true,
     })
-    return child(sessionId)
+    return sessionById(sessionId)
   }
 
   browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-    const pageSession = child(sessionId)
+    const pageSession = sessionById(sessionId)
     const { targetId, url, openerId, browserContextId = '' } = targetInfo
     // Only a new page waits for the debugger. This is an additional session to a known one.
     if (!waitingForDebugger) return
@@ -113,7 +113,7 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
       pageSession.end()
       browser.call('Target.detachFromTarget', { sessionId: pageSession.id }).catch(() => {})
     },
-    child,
+    sessionById,
     onCrash: (targetId: string, listener: CrashListener) => void crashListeners.set(targetId, listener),
   }
 }

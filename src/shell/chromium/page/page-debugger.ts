@@ -48,7 +48,7 @@ export function createPageDebugger(page: PageTarget, targets: BrowserTargets, se
       const session = await attached
       await settled()
       if (current !== attached) throw new Error('target closed while handling command')
-      if (sessionId) return targets.child(sessionId).call(method, parameters as object)
+      if (sessionId) return targets.sessionById(sessionId).call(method, parameters as object)
       const result = await session.call(method, page.scaled(method, parameters as object))
       if (method === 'Page.setInterceptFileChooserDialog') choosesFiles = fieldsOf(parameters).enabled === true
       return result

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createAppState } from './app-state.js'
+import { createAppState } from './create-app-state.js'
 
 test('a change merges one level deep into a new snapshot', () => {
   interface State {

@@ -1,2 +1,0 @@
-/** The id by which a page recognises its own login's progress events. */
-export const newLoginId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
