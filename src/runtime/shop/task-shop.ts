@@ -56,12 +56,12 @@ export function createTaskShop(
     onState: (change) => state.set({ wrenfield: change }),
   })
   const getTenantId = () => conversationShop.current()?.tenantId ?? null
-  const hub = createHubClient(services, {
+  const hubClient = createHubClient(services, {
     sendToChat,
     getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
     getTenantId,
   })
-  const knowledge = createShopKnowledge({ features }, hub, getTenantId)
+  const knowledge = createShopKnowledge({ features }, hubClient, getTenantId)
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
     cookies,
@@ -107,7 +107,7 @@ export function createTaskShop(
     folder,
     link,
     identity,
-    hub,
+    hub: hubClient,
     knowledge,
     current: conversationShop.current,
     shown: conversationShop.shown,
@@ -137,7 +137,7 @@ export function createTaskShop(
 
     dispose() {
       identity.dispose()
-      hub.dispose()
+      hubClient.dispose()
       link.dispose()
     },
   }
