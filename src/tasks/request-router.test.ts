@@ -61,7 +61,7 @@ test('the activity shows what a task does and what its user has not seen', () =>
     visible = sees
     activity.seen()
   }
-  const { starting, ready, begin, ask, answer, finish, fail, cancel } = activity
+  const { starting, ready, begin, ask, answer, finish, fail, cancel, news } = activity
 
   const steps: [() => void, string][] = [
     [ready, 'idle (no change)'],
@@ -85,6 +85,11 @@ test('the activity shows what a task does and what its user has not seen', () =>
     [cancel, 'stopped unseen'],
     [starting, 'starting unseen'],
     [fail, 'error unseen'],
+    [look(true), 'error'],
+    [news, 'error (no change)'],
+    [look(false), 'error (no change)'],
+    [news, 'error unseen'],
+    [news, 'error unseen (no change)'],
   ]
   expect(steps.map(([step]) => after(step))).toEqual(steps.map(([, expected]) => expected))
 

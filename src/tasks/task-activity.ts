@@ -60,6 +60,12 @@ export function createTaskActivity({
       questions.clear()
       change('stopped')
     },
+    /** Marks a hidden task as unseen: something about its result has become known after the turn. */
+    news() {
+      if (unseen || isVisible()) return
+      unseen = true
+      onChange()
+    },
     seen() {
       if (!unseen || !isVisible()) return
       unseen = false
