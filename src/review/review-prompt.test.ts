@@ -45,6 +45,14 @@ it('closes the boundary at which it cuts a prompt that nothing else shortens', (
   expect([prompt.length, prompt.slice(-22)]).toEqual([MAX_PROMPT_CHARS, `tt${CLOSE}\n…(끝부분 생략)`])
 })
 
+it('never cuts within an emoji', () => {
+  const text = (start: string) => start + '😀'.repeat(20_000)
+  for (const start of ['', 'a']) {
+    const calls = [ledgerCall({ title: text(start), output: text(start) }), ...outputs(9, text(start))]
+    expect(build(ledgerTurn({ userText: text(start), calls }))).not.toMatch(/\p{Surrogate}/u)
+  }
+})
+
 const claim = { claim: '공지 올리기', verdict: 'different', evidence: '다른 채널이에요.' }
 const answer = (change: object = {}) => JSON.stringify({ summary: '달라요', claims: [{ ...claim, ...change }] })
 

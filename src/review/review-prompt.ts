@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { firstUnits, lastUnits } from '../shared/cut-text.js'
 import { type LedgerCall, type LedgerTurn, MAX_VALUE_CHARS, MIDDLE_OMITTED } from './ledger-turn.js'
 import { buildHeader } from './review-instructions.js'
 
@@ -41,12 +42,12 @@ function escapeBoundary(text: string, { open, close }: Boundary) {
 
 function clipMiddle(text: string) {
   if (text.length <= TURN_TEXT_HEAD_CHARS + MIDDLE_OMITTED.length + TURN_TEXT_TAIL_CHARS) return text
-  return text.slice(0, TURN_TEXT_HEAD_CHARS) + MIDDLE_OMITTED + text.slice(-TURN_TEXT_TAIL_CHARS)
+  return firstUnits(text, TURN_TEXT_HEAD_CHARS) + MIDDLE_OMITTED + lastUnits(text, TURN_TEXT_TAIL_CHARS)
 }
 
 function prepareValue(value: unknown, boundary: Boundary): Value {
   const whole = asText(value)
-  const capped = whole.length > MAX_CALL_VALUE_CHARS ? whole.slice(0, MAX_CALL_VALUE_CHARS) + TRUNCATED : whole
+  const capped = whole.length > MAX_CALL_VALUE_CHARS ? firstUnits(whole, MAX_CALL_VALUE_CHARS) + TRUNCATED : whole
   const text = escapeBoundary(capped, boundary) || NOTHING
   return { text, shown: text }
 }
@@ -99,7 +100,7 @@ function reduceValues(turns: readonly PreparedTurn[], excess: number) {
     const { text } = value
     const savings = text.length - OMITTED.length
     if (savings <= 0) continue
-    value.shown = savings <= excess ? OMITTED : text.slice(0, text.length - excess - TRUNCATED.length) + TRUNCATED
+    value.shown = savings <= excess ? OMITTED : firstUnits(text, text.length - excess - TRUNCATED.length) + TRUNCATED
     excess -= text.length - value.shown.length
   }
   return excess
@@ -137,7 +138,7 @@ function fitBody(turns: readonly PreparedTurn[], room: number, boundary: Boundar
 /** For a record whose titles alone are too long. No boundary is left open. */
 function trimToLimit(prompt: string, { open, close }: Boundary) {
   if (prompt.length <= MAX_PROMPT_CHARS) return prompt
-  const cut = prompt.slice(0, MAX_PROMPT_CHARS - END_NOTE.length - close.length).replace(/<[^<>]*$/, '')
+  const cut = firstUnits(prompt, MAX_PROMPT_CHARS - END_NOTE.length - close.length).replace(/<[^<>]*$/, '')
   return cut + (cut.lastIndexOf(open) > cut.lastIndexOf(close) ? close : '') + END_NOTE
 }
 

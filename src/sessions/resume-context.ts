@@ -1,3 +1,4 @@
+import { firstUnits, lastUnits } from '../shared/cut-text.js'
 import type { AgentCapabilities } from '../shared/sessions.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 
@@ -34,10 +35,6 @@ export function takePendingResume(
   const isMine = pending?.gen === gen && pending.sessionId
   return { resume: isMine ? { sessionId: isMine } : null, pending: null }
 }
-
-/** Cut without splitting a surrogate pair: half of one is invalid text, which an agent may refuse. */
-const firstUnits = (text: string, count: number) => text.slice(0, count).replace(/[\ud800-\udbff]$/, '')
-const lastUnits = (text: string, count: number) => text.slice(text.length - count).replace(/^[\udc00-\udfff]/, '')
 
 const replaceMarkers = (text: string, by: string) => text.replaceAll(RESUME_HEAD, by).replaceAll(RESUME_TAIL, by)
 /**

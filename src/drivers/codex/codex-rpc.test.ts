@@ -42,6 +42,12 @@ it('brings answers back to their requests, in whatever order and pieces they com
   expect(await ended).toEqual([0, null])
 })
 
+it('sends a text that was cut within an emoji as valid JSON', async () => {
+  const { rpc } = start(`process.stdin.on('data', (data) => say({ id: 1, result: String(data) }))`)
+  expect(await rpc.request('a', { text: '😀'.slice(0, 1), whole: '😀' })).toContain('{"text":"\ufffd","whole":"😀"}')
+  rpc.close()
+})
+
 it('answers what the server asks, and goes on when a listener fails', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const told: unknown[] = []

@@ -55,6 +55,10 @@ function parseMessage(line: string): Message | null {
   return isRecord(value) ? value : null
 }
 
+/** Codex drops a message that contains half a surrogate pair, and never answers it. */
+const wellFormed = (_key: string, value: unknown) =>
+  typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : value
+
 /** Starts a program that speaks JSON-RPC, one message a line, and matches responses to requests. */
 export function spawnCodexRpc(
   options: CodexRpcOptions,
@@ -69,7 +73,7 @@ export function spawnCodexRpc(
   let closeTimer: NodeJS.Timeout | undefined
 
   const write = (message: object) => {
-    if (!closed) child.stdin!.write(`${JSON.stringify(message)}\n`)
+    if (!closed) child.stdin!.write(`${JSON.stringify(message, wellFormed)}\n`)
   }
 
   /** Removes a pending request and returns it; undefined if it isn't pending any more. */
