@@ -1,4 +1,4 @@
-import { fieldsOf } from '../shared/read-value.js'
+import { executedTool } from '../shared/executed-tool.js'
 import { isMutatingTurn, type LedgerCall, type LedgerTurn } from './ledger-turn.js'
 import { parseMcpTitle } from './review-policy.js'
 
@@ -19,9 +19,8 @@ const VIDEO_TOOLS = new Set([
 ])
 
 function isVideoCall({ title, input }: LedgerCall) {
-  const called = parseMcpTitle(title)?.name ?? title
-  const name = called.endsWith('wrenfield_execute_tool') ? fieldsOf(input).name : called
-  return typeof name === 'string' && VIDEO_TOOLS.has(name.replace(/^wrenfield_/, ''))
+  const name = executedTool(title, input) ?? parseMcpTitle(title)?.name ?? title
+  return VIDEO_TOOLS.has(name.replace(/^wrenfield_/, ''))
 }
 
 /** The user approves the scenes and the costs of these on separate cards. */

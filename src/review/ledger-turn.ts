@@ -1,4 +1,6 @@
 import { isWatchableTool } from '../sessions/loop-guard.js'
+import { firstUnits, lastUnits } from '../shared/cut-text.js'
+import { executedTool } from '../shared/executed-tool.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { AgentUpdate, ToolCallChange, ToolCallStart } from '../shared/sessions.js'
 import { isReadOnlyTool } from './review-policy.js'
@@ -45,19 +47,29 @@ function compactValue(value: unknown): unknown {
   const text: string = JSON.stringify(value, stripImages) ?? 'null'
   if (text.length <= MAX_VALUE_CHARS) return JSON.parse(text)
   // Joined rather than added: a slice would keep the whole text in memory.
-  return [text.slice(0, VALUE_HEAD_CHARS), MIDDLE_OMITTED, text.slice(-VALUE_TAIL_CHARS)].join('')
+  return [firstUnits(text, VALUE_HEAD_CHARS), MIDDLE_OMITTED, lastUnits(text, VALUE_TAIL_CHARS)].join('')
 }
 
 interface Judged {
   title: string
   kind: string | null
   isTodoWrite: boolean
+  /** The tool that the call runs through another one. */
+  executed: string | undefined
 }
 
 const isTodoWriteCall = (title: string, input: unknown) =>
   title === 'Update TODOs' || Array.isArray(fieldsOf(input).todos)
 
-function isMutatingCall({ title, kind, isTodoWrite }: Judged) {
+const judge = (title: string, kind: string | null, input: unknown): Judged => ({
+  title,
+  kind,
+  isTodoWrite: isTodoWriteCall(title, input),
+  executed: executedTool(title, input),
+})
+
+function isMutatingCall({ title: called, kind, isTodoWrite, executed }: Judged) {
+  const title = executed ?? called
   if (isReadOnlyTool(title, kind) || kind === 'fetch' || kind === 'read' || kind === 'search') return false
   // Claude reports a delegation as thinking, and the subagent's changes are not reported.
   if (kind === 'think') return !isTodoWrite
@@ -67,12 +79,7 @@ function isMutatingCall({ title, kind, isTodoWrite }: Judged) {
 /** Whether a turn ran to its end and changed something. */
 export function isMutatingTurn(turn: LedgerTurn | null): boolean {
   if (turn?.stopReason !== 'end_turn') return false
-  return (
-    turn.mutating ??
-    turn.calls.some(({ title, kind, input }) =>
-      isMutatingCall({ title, kind, isTodoWrite: isTodoWriteCall(title, input) }),
-    )
-  )
+  return turn.mutating ?? turn.calls.some(({ title, kind, input }) => isMutatingCall(judge(title, kind, input)))
 }
 
 /** Collects the updates of one running turn in its record. */
@@ -82,8 +89,8 @@ export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn,
   let answer = ''
 
   function rememberCall(update: ToolCallStart | ToolCallChange, title: string, kind: string | null) {
-    const wasTodoWrite = update.rawInput === undefined && judged.get(update.toolCallId)?.isTodoWrite === true
-    judged.set(update.toolCallId, { title, kind, isTodoWrite: wasTodoWrite || isTodoWriteCall(title, update.rawInput) })
+    const known = update.rawInput === undefined ? judged.get(update.toolCallId) : undefined
+    judged.set(update.toolCallId, known ? { ...known, title, kind } : judge(title, kind, update.rawInput))
   }
 
   function startCall(update: ToolCallStart) {

@@ -43,6 +43,7 @@ it.each<[boolean, string, string, unknown?]>([
   [true, '보고서 정리', 'think'],
   [true, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'create_meta_campaign' }],
   [false, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'save_video_style' }],
+  [false, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'get_sales_report' }],
   [false, 'mcp.wrenfield.add_video_text', 'other'],
   [false, 'mcp.wrenfield.get_update_log', 'other'],
   [false, 'Fetch update', 'fetch'],

@@ -56,6 +56,10 @@ it('judges each call by what is known of it last, also beyond those that it stor
   expect([late.calls.length, late.mutating]).toEqual([200, true])
   const todos = call('1', '할 일', 'think', { todos: [] })
   expect(record(ledger, todos, { sessionUpdate: 'tool_call_update', toolCallId: '1' }).mutating).toBe(false)
+  const wrapped = call('1', 'wrenfield_wrenfield_execute_tool', 'other', {})
+  const change = { sessionUpdate: 'tool_call_update', toolCallId: '1' } as const
+  const runs = (name: string) => record(ledger, wrapped, { ...change, rawInput: { name } }, change).mutating
+  expect([runs('get_sales_report'), runs('create_crm_coupon')]).toEqual([false, true])
 })
 
 it('gives the turns after the checkpoint, also to another copy of the app', () => {

@@ -44,7 +44,7 @@ describe('an agent that keeps failing', () => {
   function play(calls: [input: string, status: string, title?: string][], guard: ReturnType<typeof createLoopGuard>) {
     for (const [index, [input, status, title = 'browser_run']] of calls.entries()) {
       const toolCallId = `${Math.random()}-${index}`
-      const rawInput = { input }
+      const rawInput = { name: input }
       const early = index % 2 ? {} : rawInput
       guard.observe({ sessionId: 's', update: { sessionUpdate: 'tool_call', toolCallId, title, rawInput: early } })
       guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status: 'in_progress', rawInput })
@@ -52,8 +52,8 @@ describe('an agent that keeps failing', () => {
         guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status })
     }
   }
-  const failures = (count: number, title?: string) =>
-    Array.from({ length: count }, (): [string, string, string?] => ['a', 'failed', title])
+  const failures = (count: number, title?: string, input = 'a') =>
+    Array.from({ length: count }, (): [string, string, string?] => [input, 'failed', title])
   const success: [string, string, string] = ['b', 'completed', 'Edit /a']
 
   it.each([
@@ -61,6 +61,7 @@ describe('an agent that keeps failing', () => {
     ['may try other inputs', [...'abcdef'].map((input) => [input, 'failed']), []],
     ['makes progress with any success', [...failures(2), success, ...failures(2)], []],
     ['may look as often as it likes', failures(9, 'browser_snapshot'), []],
+    ['may also look through the tool that runs others', failures(9, 'wrenfield_execute_tool', 'get_orders'), []],
   ] as [string, [string, string, string?][], string[]][])('%s', (_, calls, expected) => {
     const heard: string[] = []
     const guard = createLoopGuard({

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { executedTool } from '../shared/executed-tool.js'
 
 /** Fields that change with every call, even if the call is otherwise the same. */
 export const VOLATILE_KEYS: ReadonlySet<string> = new Set([
@@ -80,13 +81,15 @@ export function createLoopGuard({
   }
 
   function settle(call: WatchedCall, status: unknown) {
+    const { name, kind, rawInput } = call
+    // Not when the call begins: the input that names the executed tool may come later.
+    if (!isWatchable(executedTool(name, rawInput) ?? name, kind)) return
     if (status === 'completed') {
       call.ended = true
       failures.clear()
     }
     if (status !== 'failed' || call.ended) return
     call.ended = true
-    const { name, kind, rawInput } = call
     const signature = toolSignature(name, rawInput)
     const count = (failures.get(signature) ?? 0) + 1
     failures.set(signature, count)
@@ -117,7 +120,6 @@ export function createLoopGuard({
 
       const name = String(update.title || update.name || '')
       const kind = update.kind as string | undefined
-      if (!isWatchable(name, kind)) return
       const announced = { name, kind, rawInput: update.rawInput, ended: false }
       calls.set(id, announced)
       settle(announced, update.status)

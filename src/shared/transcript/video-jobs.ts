@@ -1,3 +1,4 @@
+import { executedTool } from '../executed-tool.js'
 import { fieldsOf } from '../read-value.js'
 import type { TranscriptToolCall, VideoJobState } from '../transcript.js'
 import { mcpToolOf, SHOP_SERVER } from './tool-titles.js'
@@ -11,8 +12,6 @@ const VIDEO_TOOLS = new Set([
   'edit_video',
   'revise_video',
 ])
-/** Runs the shop's other tools for agents that see only a few of them. */
-const EXECUTE_TOOL = 'wrenfield_execute_tool'
 const FIELDS = [
   'status',
   'quoteWon',
@@ -52,9 +51,7 @@ function shopToolOf(title: unknown, name: unknown, input: unknown): string | nul
 }
 
 function isVideoCall({ wrenfieldTool, rawInput }: TranscriptToolCall): boolean {
-  if (wrenfieldTool !== EXECUTE_TOOL) return VIDEO_TOOLS.has(wrenfieldTool ?? '')
-  const input = fieldsOf(rawInput)
-  return VIDEO_TOOLS.has(String((isText(input.server) ? fieldsOf(input.arguments) : input).name))
+  return VIDEO_TOOLS.has(executedTool(wrenfieldTool ?? '', rawInput) ?? wrenfieldTool ?? '')
 }
 
 const isKept = (value: unknown): value is string | number | boolean | null =>
