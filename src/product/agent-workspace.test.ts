@@ -44,7 +44,7 @@ it('gives the creative command as JSON, so that a Windows path survives', () => 
 it.each([
   ['connected', /^- 브라우저 작업에는 davev 도구를 먼저 쓴다/],
   ['cli-missing', /Zizad 설정 › Developers에서 CLI를 설치/],
-  ['absent', /^- 앱의 작업 탭은 browser_tabs/],
+  ['absent', /^- 앱의 업무 탭은 browser_tabs/],
 ] as const)('names the browser to begin with when Zizad is %s', (davev, first) => {
   const lines = instructions({ davev }).split('\n')
   expect(lines.find((line) => line.includes('browser_'))).toMatch(first)

@@ -256,6 +256,9 @@ export function createProductLink({
       return renew()
     },
 
+    /** Makes the agent's lookups read again: the shop's data may have changed. */
+    clearReadCache: () => proxy.clearReadCache(),
+
     /** Called when the member has signed out of the web app: a running session loses the tools. */
     dropWebToken() {
       if (current?.source !== 'web') return

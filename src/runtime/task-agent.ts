@@ -34,7 +34,12 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
   const answerTracker = createAnswerTracker({ splitNotice: splitSystemNotice })
   const turnWatch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
-  const onUpdate = createUpdateFeed(services, task, { subagents, answerTracker, turnWatch })
+  const onUpdate = createUpdateFeed(services, task, {
+    subagents,
+    answerTracker,
+    turnWatch,
+    onOtherToolEnd: () => shop.link.clearReadCache(),
+  })
   const askBroker = createAskBroker({
     onAsk(ask) {
       activity.ask(ask.askId)

@@ -33,7 +33,7 @@ export const coupons = section(`${COUPONS}
 - 쿠폰의 조회, 생성, 검증은 렌필드 MCP 도구로만 한다.
   get_crm_coupon_creation_options, check_crm_coupon_name, create_crm_coupon, validate_crm_coupon, list_crm_coupons,
   sync_crm_coupons 순서로 쓴다.
-- 카페24 관리자 화면이나 작업 브라우저(Zizad 포함)에서 쿠폰을 직접 만들지 않는다.
+- 카페24 관리자 화면이나 업무 브라우저(Zizad 포함)에서 쿠폰을 직접 만들지 않는다.
   세션에 어떤 도구가 보이더라도 브라우저로 우회하지 않는다.
 - MCP가 OAuth 재인증이 필요하다고 답하면 브라우저나 화면으로 우회하지 않는다.
   사용자에게 재인증을 부탁하고, 끝나면 MCP로 이어 간다.
@@ -57,5 +57,5 @@ export const navigation = section(`## 길찾기
   create_crm_*, update_crm_*, create_meta_*, update_meta_* 같은 렌필드 MCP 도구로 설정한다.
   도구 목록에 이름만 있거나 아예 보이지 않는 도구는 먼저 도구 검색으로 불러온다.
   불러와 보지도 않고 화면 조작으로 넘어가지 않는다.
-- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 작업 브라우저나 카페24 관리자 화면을 쓰지 않는다.
+- CRM 쿠폰은 이 순서를 따르지 않는다. "${COUPONS}" 절만 따르고, 업무 브라우저나 카페24 관리자 화면을 쓰지 않는다.
 - 다른 화면으로 옮길 때는 get_wrenfield_guide가 알려 준 경로로 screen_navigate를 호출한다.`)

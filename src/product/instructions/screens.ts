@@ -3,7 +3,7 @@ import { section } from './section.js'
 
 const ZIZAD: Partial<Record<string, string>> = {
   connected: `- 브라우저 작업에는 davev 도구를 먼저 쓴다. 사용자가 Zizad에 로그인해 둔 계정을 바로 쓸 수 있다.
-  davev 도구가 실패하면 작업 브라우저의 browser_* 도구로 이어 간다.`,
+  davev 도구가 실패하면 업무 브라우저의 browser_* 도구로 이어 간다.`,
   'cli-missing': `- Zizad 앱은 설치돼 있지만 CLI가 없어서 이 세션에는 davev 도구가 없다.
   사용자가 Zizad를 쓰고 싶어 하면 Zizad 설정 › Developers에서 CLI를 설치한 뒤 새 대화를 시작하라고 안내한다.
   쿼릭스에 연동을 요청하라고 하지 않는다. 그때까지는 browser_* 도구로 작업한다.`,
@@ -18,7 +18,7 @@ export const externalSiteGuide = (davev: DavevStatus) =>
 - CRM 쿠폰의 생성, 조회, 검증은 외부 사이트 작업이 아니다.
   렌필드 MCP 도구로만 하고, 이 절의 화면 조작으로 이어 가지 않는다.`,
     ZIZAD[davev],
-    `- 앱의 작업 탭은 browser_tabs와 browser_snapshot으로 시작한다.
+    `- 앱의 업무 탭은 browser_tabs와 browser_snapshot으로 시작한다.
   사이트 로그인, 2단계 인증, CAPTCHA는 사용자에게 맡긴다. 무엇을 해야 하는지 알리고 끝날 때까지 기다린다.
 - 127.0.0.1에 있는 Zizad 로컬 서비스나 사이트의 내부 API를 직접 호출하지 않고, 사이트의 인증 방식을 역분석하지 않는다.
   사이트는 화면에 보이는 것을 조작하는 도구로만 다룬다.

@@ -21,18 +21,19 @@ const redirect = (query: (state: string) => object, path?: string) => async (url
 
 test.each([
   ['인증 거부: access_denied', (state: string) => ({ state, error: 'access_denied' })],
-  ['state 불일치', () => ({ error: 'words of a stranger' })],
-  ['state 불일치', () => ({ state: 'guessed', code: 'x' })],
   ['인증 코드를 보내지 않았어요', (state: string) => ({ state })],
   ['HTTP 400: {"error":"invalid_grant"}', (state: string) => ({ state, code: 'x' })],
 ])('an answer that proves nothing: %s', async (message, query) => {
   const statuses: unknown[] = []
   const open = async (url: string) => {
     for (const path of ['/favicon.ico', '//']) statuses.push(await redirect(() => ({}), path)(url))
+    // Any page may send these: the login goes on.
+    const ofStrangers = [{ error: 'words of a stranger' }, { state: 'guessed', code: 'x' }]
+    for (const fields of ofStrangers) statuses.push(await redirect(() => fields)(url))
     statuses.push(await redirect(query)(url))
   }
   await expect(authorize(`${shop.url}/mcp`, open)).rejects.toThrow(message)
-  expect(statuses.slice(0, 2)).toEqual([404, 404])
+  expect(statuses.slice(0, 4)).toEqual([404, 404, 400, 400])
 })
 
 test('a browser that does not open ends the wait at once', async () => {
@@ -47,11 +48,41 @@ const OPEN_ENDPOINT =
 test.each([
   ['no secret goes to an address that others can listen to', OPEN_ENDPOINT, '안전하지 않은 주소'],
   ["a foreign network's own page is no answer", '<!doctype html>', '답을 읽지 못했어요'],
+  ['an answer without content', 'null', '답을 읽지 못했어요'],
 ])('%s', async (_name, answer, message) => {
   const server = createServer((_request, response) => response.end(answer))
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
   await expect(authorize(url, () => expect.unreachable())).rejects.toThrow(message)
+  server.close()
+})
+
+test.each([
+  ['a registration without an id', { '/register': {} }, '답을 읽지 못했어요'],
+  ['a login without a token', { '/token': { scope: 'shop:read' } }, '답을 읽지 못했어요'],
+  ['a redirect of the secrets to another address', { '/token': 'http://127.0.0.2:9/' }, '연결하지 못했어요'],
+])('%s is no login', async (_name, answers: Record<string, unknown>, message) => {
+  const server = createServer(({ url: path = '' }, response) => {
+    const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const all: Record<string, unknown> = { '/register': { client_id: 'app' }, ...answers }
+    const endpoints = {
+      authorization_endpoint: `${base}/authorize`,
+      registration_endpoint: `${base}/register`,
+      token_endpoint: `${base}/token`,
+      scopes_supported: ['shop:read'],
+    }
+    const answer = all[path] ?? endpoints
+    if (typeof answer === 'string') response.writeHead(307, { location: answer }).end()
+    else response.end(JSON.stringify(answer))
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  await expect(
+    authorize(
+      url,
+      redirect((state) => ({ state, code: 'x' })),
+    ),
+  ).rejects.toThrow(message)
   server.close()
 })
 

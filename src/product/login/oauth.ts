@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '../../shared/message-of.js'
+import { isRecord, nonEmptyOr, textOr } from '../../shared/read-value.js'
 import { isWebAddress } from '../../shared/web-rules.js'
 import { openCallback } from './oauth-callback.js'
 import type { TokenStore } from './oauth-token-store.js'
@@ -28,30 +29,37 @@ interface ServerMetadata {
   scopes_supported?: unknown
 }
 
-interface TokenReply {
-  access_token: string
-  refresh_token?: string
-  expires_in?: number
-  scope?: string
-}
-
 type ScopeFilter = (scope: string) => boolean
 
-async function request<Reply>(url: string, init: RequestInit = {}, signal?: AbortSignal): Promise<Reply> {
+const UNREADABLE = '렌필드 서버의 답을 읽지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.'
+
+/** A field that the login can't go on without. */
+function requiredText(reply: Record<string, unknown>, name: string) {
+  const value = nonEmptyOr(reply[name], null)
+  if (value === null) throw new Error(UNREADABLE)
+  return value
+}
+
+async function request(url: string, init: RequestInit = {}, signal?: AbortSignal): Promise<Record<string, unknown>> {
   const limits = [AbortSignal.timeout(REQUEST_MS), signal].filter((entry) => entry !== undefined)
   const response = await fetch(url, { ...init, signal: AbortSignal.any(limits) }).catch((cause) => {
     signal?.throwIfAborted()
     throw new Error('렌필드 서버에 연결하지 못했어요. 인터넷 연결을 확인해 주세요.', { cause })
   })
   if (!response.ok) throw new Error(`${url} → HTTP ${response.status}: ${(await response.text()).slice(0, 300)}`)
-  return (await response.json().catch((cause) => {
+  const reply: unknown = await response.json().catch((cause) => {
     signal?.throwIfAborted()
-    throw new Error('렌필드 서버의 답을 읽지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.', { cause })
-  })) as Reply
+    throw new Error(UNREADABLE, { cause })
+  })
+  if (!isRecord(reply)) throw new Error(UNREADABLE)
+  return reply
 }
 
-const postForm = (url: string, fields: Record<string, string>) =>
-  request<TokenReply>(url, { method: 'POST', body: new URLSearchParams(fields) })
+/** What is posted is secret, and only the address itself was checked: no redirect is followed. */
+const post = (url: string, init: RequestInit, signal?: AbortSignal) =>
+  request(url, { ...init, method: 'POST', redirect: 'error' }, signal)
+
+const postForm = (url: string, fields: Record<string, string>) => post(url, { body: new URLSearchParams(fields) })
 
 /** Secrets are sent to this address, so it must be encrypted or local. */
 function checkEndpoint(address: string) {
@@ -62,12 +70,16 @@ function checkEndpoint(address: string) {
   }
 }
 
-async function discover(mcpUrl: string, signal?: AbortSignal) {
+async function discover(mcpUrl: string, signal?: AbortSignal): Promise<ServerMetadata> {
   const { origin, pathname } = new URL(mcpUrl)
   const base = `${origin}/.well-known/oauth-authorization-server`
-  const metadata = await request<ServerMetadata>(`${base}${pathname}`, {}, signal).catch(() =>
-    request<ServerMetadata>(base, {}, signal),
-  )
+  const reply = await request(`${base}${pathname}`, {}, signal).catch(() => request(base, {}, signal))
+  const metadata = {
+    authorization_endpoint: requiredText(reply, 'authorization_endpoint'),
+    token_endpoint: requiredText(reply, 'token_endpoint'),
+    registration_endpoint: requiredText(reply, 'registration_endpoint'),
+    scopes_supported: reply.scopes_supported,
+  }
   checkEndpoint(metadata.token_endpoint)
   checkEndpoint(metadata.registration_endpoint)
   if (!isWebAddress(metadata.authorization_endpoint)) throw new Error('렌필드 로그인 주소가 올바르지 않아요.')
@@ -91,15 +103,15 @@ function holdsScopes(scope: unknown, expected: unknown) {
 
 type Terms = Pick<OAuthBundle, 'clientId' | 'tokenEndpoint' | 'expectedScopes' | 'scopePolicy'> & { scope?: string }
 
-function pack(reply: TokenReply, { scope: earlierScope, ...terms }: Terms): OAuthBundle {
-  const scope = reply.scope ?? earlierScope
+function pack(reply: Record<string, unknown>, { scope: earlierScope, ...terms }: Terms): OAuthBundle {
+  const scope = textOr(reply.scope, earlierScope)
   if (!holdsScopes(scope, terms.expectedScopes)) {
     throw new Error('렌필드 OAuth token에 요청한 전체 scope가 없습니다.')
   }
   return {
-    accessToken: reply.access_token,
-    refreshToken: reply.refresh_token ?? null,
-    expiresAt: Date.now() + (reply.expires_in || 3600) * 1000,
+    accessToken: requiredText(reply, 'access_token'),
+    refreshToken: nonEmptyOr(reply.refresh_token, null),
+    expiresAt: Date.now() + (Number(reply.expires_in) || 3600) * 1000,
     clientId: terms.clientId,
     tokenEndpoint: terms.tokenEndpoint,
     scope: scope!,
@@ -131,11 +143,12 @@ export async function authorize(
       token_endpoint_auth_method: 'none',
       ...scope,
     }
-    const { client_id: clientId } = await request<{ client_id: string }>(
+    const client = await post(
       metadata.registration_endpoint,
-      { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(registration) },
+      { headers: { 'content-type': 'application/json' }, body: JSON.stringify(registration) },
       signal,
     )
+    const clientId = requiredText(client, 'client_id')
     const url = new URL(metadata.authorization_endpoint)
     const query = {
       ...scope,

@@ -29,7 +29,7 @@ test('a full store forgets the oldest tables, never the newest', () => {
   expect([...handles, handle!].map(store.has)).toEqual([false, false, false, true])
 })
 
-test('a repeated reading is answered for five minutes, while its tables are there', () => {
+test('a repeated reading is answered for seconds, while its tables are there, and never while its job runs', () => {
   const kept = new Set(['wf:res:1'])
   const cache = createReadCache((handle) => kept.has(handle))
   const key = cacheKey('get_x', { filter: { b: 1, a: [2, 1] } })
@@ -38,11 +38,14 @@ test('a repeated reading is answered for five minutes, while its tables are ther
 
   const result = { structuredContent: { _proxy: { handle: 'wf:res:1' } } }
   cache.set(key, result, 0)
-  expect([cache.get(key, 299_999), cache.get(key, 300_000)]).toEqual([result, null])
+  expect([cache.get(key, 9_999), cache.get(key, 10_000)]).toEqual([result, null])
   cache.set(key, result, 0)
   kept.clear()
   expect(cache.get(key, 1)).toBeNull()
 
   for (let number = 0; number < 55; number++) cache.set(`${number}`, {}, number)
   expect(['4', '5', '54'].map((number) => cache.get(number, 60) !== null)).toEqual([false, true, true])
+  const running = { content: [{ type: 'text', text: JSON.stringify({ job: { status: 'RUNNING' } }) }] }
+  cache.set(key, running, 0)
+  expect(cache.get(key, 1)).toBeNull()
 })

@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord } from '../../shared/read-value.js'
+import { fieldsOf, isRecord, listOf } from '../../shared/read-value.js'
 import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './table-query.js'
 import { byteSize, type ContentBlock, TEXT_MARKER, type ToolResult } from './tool-result.js'
 
@@ -88,7 +88,8 @@ export function createResultStore({ arrayBytes, listArrayBytes, storeBytes, last
 
     /** Returns the result for the agent, and the handle of its stored tables. */
     compact(tool: string, result: ToolResult): { result: ToolResult; handle: string | null } {
-      const { structuredContent, content = [] } = result
+      const { structuredContent } = result
+      const content = listOf(result.content)
       const structured = fieldsOf(structuredContent)
       if (!('data' in structured)) return { result, handle: null }
       const found: StoredResult = { tables: new Map(), bytes: 0 }

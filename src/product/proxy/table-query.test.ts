@@ -34,12 +34,32 @@ test.each<[string, TableQuery, string[], number?]>([
     },
     ['가죽 지갑'],
   ],
-  ['an unknown operator fits nothing', { where: [{ field: 'name', op: 'like', value: '가' }] }, []],
   ['a page of what fits', { sortBy: 'name', offset: 3, limit: 1 }, ['다기 세트'], 5],
   ['odd numbers are brought into range', { offset: -3, limit: -1 }, ['나무 쟁반'], 5],
 ])('%s', (_name, query, names, total = names.length) => {
   const page = queryTable(TABLE, query)
   expect([page.rows.map(({ name }) => name), page.total]).toEqual([names, total])
+})
+
+const REPORT = [
+  { day: '2026-12-19', spend: '900.50' },
+  { day: '2026-12-21', spend: '85' },
+  { day: '2026-12-20', spend: '15000' },
+  { day: '2026-12-22', spend: '1200.10' },
+]
+const since = (op: string, field = 'day') => ({ where: [{ field, op, value: '2026-12-20' }] })
+
+test.each<[string, TableQuery, string[] | RegExp]>([
+  ['days from one on', since('gte'), ['85', '15000', '1200.10']],
+  ['days before one', since('lt'), ['900.50']],
+  ['amounts that the server sends as texts', { sortBy: 'spend', order: 'desc' }, ['15000', '1200.10', '900.50', '85']],
+  ['a misspelt column in a condition', since('gte', 'date'), /"date".*day, spend/],
+  ['a misspelt column to sort by', { sortBy: 'cost' }, /"cost".*day, spend/],
+  ['a misspelt column to show', { fields: ['spend', 'dya'] }, /"dya".*day, spend/],
+  ['an unknown operator', since('after'), /eq, ne, gt/],
+])('a report: %s', (_name, query, expected) => {
+  if (expected instanceof RegExp) expect(() => queryTable(REPORT, query)).toThrow(expected)
+  else expect(queryTable(REPORT, query).rows.map(({ spend }) => spend)).toEqual(expected)
 })
 
 test('pages put together are the whole table in order, however long it is', () => {

@@ -1,7 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 import { openRequest } from '../../base/system-network.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, isRecord, parseJson } from '../../shared/read-value.js'
 
 export interface RpcError {
   code: number
@@ -24,11 +24,26 @@ const IDLE_MS = 4_000
 /** With these errors the request never reached the server, so that a retry is safe. */
 const NEVER_SENT = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'ENETDOWN'])
 
+const CHECK_FIRST = '요청이 처리됐을 수 있으니 결과를 먼저 확인하세요.'
+
 function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: UpstreamCall) {
   if (signal?.aborted) return '렌필드 서버가 제때 답하지 않았어요. 잠시 뒤 다시 시도해 주세요.'
   if (NEVER_SENT.has(cause.code ?? '')) return '렌필드 서버에 연결하지 못했어요. 잠시 뒤 다시 시도해 주세요.'
-  const next = isWriting ? '요청이 처리됐을 수 있으니 결과를 먼저 확인하세요.' : '잠시 뒤 다시 시도해 주세요.'
+  const next = isWriting ? CHECK_FIRST : '잠시 뒤 다시 시도해 주세요.'
   return `렌필드 서버와 연결이 끊겼어요. ${next}`
+}
+
+/** Ordinary HTTP errors have other bodies: a text, or the fields of a refused login. */
+const isRpcError = (value: unknown): value is RpcError =>
+  isRecord(value) && typeof value.code === 'number' && typeof value.message === 'string'
+
+function describeStatus(status: number, isWriting = false) {
+  if (status === 401) return '렌필드 로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
+  if (status === 403) return '렌필드에서 이 작업을 할 권한이 없어요.'
+  const next = isWriting ? CHECK_FIRST : '잠시 뒤 다시 시도해 주세요.'
+  return status >= 500
+    ? `렌필드 서버에 문제가 있어요. ${next}`
+    : `렌필드 서버의 답을 읽지 못했어요 (HTTP ${status}). ${next}`
 }
 
 /** Returns a function that calls the shop's MCP server, which is stateless: there is no session to open. */
@@ -60,18 +75,13 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
     })
 
   return async function callUpstream(request: UpstreamCall): Promise<RpcReply> {
-    const { method, params = {}, id } = request
+    const { method, params = {}, id, isWriting } = request
     const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), request)
     if (status === 401) onTokenRefused()
-    let reply: Record<string, unknown>
-    try {
-      reply = fieldsOf(JSON.parse(text))
-    } catch {
-      return { error: { code: -32000, message: `렌필드 MCP 응답을 읽지 못했어요 (HTTP ${status})` } }
-    }
-    if (reply.error) return { error: reply.error as RpcError }
-    if (status < 200 || status > 299) return { error: { code: -32000, message: `렌필드 MCP HTTP ${status}` } }
-    return { result: reply.result }
+    const { error, result } = fieldsOf(parseJson(text))
+    if (isRpcError(error)) return { error }
+    if (status >= 200 && status <= 299 && isRecord(result)) return { result }
+    return { error: { code: -32000, message: describeStatus(status, isWriting) } }
   }
 }
 

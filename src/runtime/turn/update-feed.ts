@@ -8,6 +8,9 @@ import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
 import type { TurnWatch } from './turn-progress.js'
 
+/** Claude, Codex and OpenCode each name a server's tool in their own way. */
+const SHOP_TOOL = /^(?:mcp(?:__|\.))?wrenfield(?:__|\.|_)/
+
 /**
  * The order in which each update of the agent is forwarded: to the features that track it first, then to the chat page.
  */
@@ -18,9 +21,21 @@ export function createUpdateFeed(
     subagents: ReturnType<typeof createSubagentActivity>
     answerTracker: ReturnType<typeof createAnswerTracker>
     turnWatch: TurnWatch
+    /** A tool other than the shop's own has ended: it may have changed the shop's data. */
+    onOtherToolEnd(): void
   },
 ) {
-  const { subagents, answerTracker, turnWatch } = observers
+  const { subagents, answerTracker, turnWatch, onOtherToolEnd } = observers
+  const shopCalls = new Set<string>()
+
+  function followCalls({ update }: SessionUpdate) {
+    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+    const { toolCallId, title, name, status } = update
+    if (SHOP_TOOL.test(title || name || '')) shopCalls.add(toolCallId)
+    if (status !== 'completed' && status !== 'failed') return
+    if (!shopCalls.delete(toolCallId)) onOtherToolEnd()
+  }
+
   return (record: SessionUpdate, { opts: { vendor } }: AgentSessionBase) => {
     const { review, diagnostics, browser } = features()
     void runStep('review', () => review.observe(record))
@@ -31,6 +46,7 @@ export function createUpdateFeed(
     urlLedger.remember(ledgerTextOf(record))
     answerTracker.observe(record)
     turnWatch.trackUpdate(record)
+    followCalls(record)
     void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)
     void runStep('browser', () => browser.observe(record))
