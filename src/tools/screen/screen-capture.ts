@@ -67,8 +67,16 @@ export function createScreenCapture(
     wrenfieldOrigin,
     maxBodyBytes = 256 * 1024,
     maxTotalBytes = 10 * MIB,
+    loadingSince = () => -Infinity,
     now = Date.now,
-  }: { wrenfieldOrigin: string; maxBodyBytes?: number; maxTotalBytes?: number; now?: () => number },
+  }: {
+    wrenfieldOrigin: string
+    maxBodyBytes?: number
+    maxTotalBytes?: number
+    /** When the document that still loads was opened; -Infinity when none does. */
+    loadingSince?: () => number
+    now?: () => number
+  },
 ) {
   const { origin } = new URL(wrenfieldOrigin)
   /** By method and address, oldest first. */
@@ -238,10 +246,12 @@ export function createScreenCapture(
       return items
     },
 
-    /** Waits until the page's own requests have ended. Those older than the limit are streams, and are ignored. */
+    /** Waits until the page and its own requests have loaded. Those older than the limit are streams, and are ignored. */
     async settle({ idleMs = 500, timeoutMs = 8000 } = {}) {
       const start = now()
       for (;;) {
+        // A page whose scripts are on their way sends no request of its own yet.
+        if (loadingSince() > start - timeoutMs) lastActivity = now()
         const isWaiting = [...inFlight.values()].some(({ startedAt }) => startedAt > start - timeoutMs)
         if (!isWaiting && now() - lastActivity >= idleMs) return { settled: true }
         if (now() - start >= timeoutMs) return { settled: false }

@@ -80,8 +80,8 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
       const covered = await checkPoint(point, target)
       if (covered) return covered
       await page.mouseMove(point)
-      // A row may show its buttons only under the pointer.
-      const revealed = await checkPoint(point, target)
+      // Under the pointer a row may show its buttons, and a button may change its meaning.
+      const revealed = await checkPoint(point)
       if (!revealed) await page.mouseClick(point, count)
       return revealed
     },

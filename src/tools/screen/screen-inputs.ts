@@ -1,11 +1,11 @@
 import { inputType, isPasswordInput } from './screen-gate.js'
 import type { ScreenGuard, Stop } from './screen-guard.js'
 import type { ScreenPage } from './screen-page.js'
-import { SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN, TYPED_INTO_SCRIPT } from './screen-page-scripts.js'
+import { SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN, TYPED_INTO_SCRIPT, UNTYPED_FN } from './screen-page-scripts.js'
 import type { ScreenTarget } from './screen-view.js'
 
-/** Segments, sliders and pickers ignore inserted text. */
-const VALUE_INPUT_TYPES = ['date', 'datetime-local', 'time', 'month', 'week', 'range', 'color']
+/** Segments, sliders and pickers ignore inserted text, and a wrong one empties a number field. */
+const VALUE_INPUT_TYPES = ['date', 'datetime-local', 'time', 'month', 'week', 'range', 'color', 'number']
 const PASSWORD_REFUSAL = { refused: '비밀번호는 입력하지 않아요. 사용자가 직접 입력하게 안내하세요.' }
 
 /** The field's value afterwards, where it is known. */
@@ -20,15 +20,19 @@ type BeforeMutation = () => Promise<void>
 
 /** Puts values into fields, without waiting for the page afterwards. */
 export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
-  async function setByScript({ node, name }: ScreenTarget, script: string, wanted: string): Promise<Stop | Filled> {
-    const { error, ...kept } = await page.callOnNode<Omit<Filled, 'name'> & { error?: string }>(node, script, wanted)
+  async function setByScript(
+    { node, name }: ScreenTarget,
+    script: string,
+    ...wanted: unknown[]
+  ): Promise<Stop | Filled> {
+    const { error, ...kept } = await page.callOnNode<Omit<Filled, 'name'> & { error?: string }>(node, script, ...wanted)
     return error ? { refused: error } : { name, ...kept }
   }
 
-  async function typeByKeyboard(text: string, clear: boolean, beforeMutation?: BeforeMutation) {
+  async function typeByKeyboard(target: number, text: string, clear: boolean, beforeMutation?: BeforeMutation) {
     // The text goes to the focused field, and the click may have focused another one than the target.
     const focused = await page.findNode(TYPED_INTO_SCRIPT)
-    if (typeof focused !== 'number') return { refused: '값을 넣지 못했어요.' }
+    if (typeof focused !== 'number') return { refused: await page.callOnNode<string>(target, UNTYPED_FN) }
     const chains = await guard.describe(focused)
     if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
     const stop = await guard.checkNode(focused, chains)
@@ -59,10 +63,10 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       await beforeMutation?.()
       if (VALUE_INPUT_TYPES.includes(inputType(chains[0] ?? []))) {
         // Without a click: a slider would jump to it.
-        return (await guard.checkPoint(centre, node)) ?? setByScript(target, SET_VALUE_FN, text)
+        return (await guard.checkPoint(centre, node)) ?? setByScript(target, SET_VALUE_FN, text, clear)
       }
       const covered = await guard.click(centre, { target: node })
-      return covered ?? (await typeByKeyboard(text, clear, beforeMutation)) ?? { name }
+      return covered ?? (await typeByKeyboard(node, text, clear, beforeMutation)) ?? { name }
     },
 
     async select(target: ScreenTarget, value: string, beforeMutation?: BeforeMutation): Promise<Stop | Filled> {

@@ -24,43 +24,48 @@ export const REACHED_FN = `function (use) {
       .find((control) => control.form === form && /^(submit|image)$/.test(control.type))
     reached.push(submit, root.getElementById(this.getAttribute('aria-activedescendant') ?? ''))
   } else if (use === 'edit') {
-    const fields = 'input, select, textarea, [role=slider], [role=spinbutton], [role=radio], [role=listbox]'
+    const fields =
+      'input, select, textarea, [role=slider], [role=spinbutton], [role=radio], [role=radiogroup], [role=listbox]'
     if (!this.matches(fields) && !this.isContentEditable) return []
     const radios = this.type === 'radio' && this.name ? [...root.querySelectorAll('input[type=radio i]')] : []
-    reached.push(...radios.filter(({ name }) => name === this.name))
+    const group = this.closest('[role=radiogroup]')
+    reached.push(...radios.filter(({ name }) => name === this.name), ...(group?.querySelectorAll('[role=radio]') ?? []))
   }
   return [...new Set(reached.filter(Boolean))]
 }`
 
-/** Describes an element and its ancestors. It follows slots, shadow hosts and same-origin frames to the top. */
+/**
+ * Describes an element and its ancestors. It follows slots, shadow hosts and same-origin frames to the top. An element
+ * with several names gets an entry for each: a label for screen readers can differ from the words on the button.
+ */
 export const CHAIN_FN = `function () {
   ${LINE_OF}
   const isButton = (element) =>
     element.matches('button, input[type=submit i], input[type=button i], input[type=image i]')
-  const textOf = (element) => {
+  const namesOf = (element) => {
     const slotted = [...element.querySelectorAll('slot')].flatMap((slot) => slot.assignedNodes({ flatten: true }))
     const labels = (element.getAttribute('aria-labelledby') ?? '').split(' ').map((id) => element.getRootNode().getElementById?.(id))
-    const texts = [
+    const names = [
+      element.getAttribute('aria-label'),
+      element.getAttribute('title'),
       [element.innerText ?? element.textContent, ...slotted.map((node) => node.textContent)].join(''),
       isButton(element) && element.value,
       labels.map((label) => label?.textContent).join(' '),
       element.alt ?? element.querySelector('img')?.alt,
     ]
-    return texts.map((text) => String(text || '').trim()).find(Boolean)?.slice(0, 80) ?? ''
+    return [...new Set(names.map((name) => String(name || '').trim().slice(0, 80)).filter(Boolean))]
   }
   const describe = (node) => {
-    if (node.nodeType !== 1) return {}
+    if (node.nodeType !== 1) return [{}]
     const role = node.getAttribute('role') || (isButton(node) ? 'button' : node.localName === 'a' ? 'link' : node.localName)
-    const names = ['data-agent-gate', 'type', 'href'].filter((name) => node.hasAttribute(name))
+    const marks = ['data-agent-gate', 'type', 'href'].filter((mark) => node.hasAttribute(mark))
     // Only where the gate reads it: the text of a large container is costly.
     const needsName = /^(button|menuitem)$/i.test(role) || node.hasAttribute('data-agent-gate')
-    return {
-      role,
-      name: needsName ? node.getAttribute('aria-label') || node.getAttribute('title') || textOf(node) : '',
-      attributes: Object.fromEntries(names.map((name) => [name, node.getAttribute(name)])),
-    }
+    const [name = '', ...others] = needsName ? namesOf(node) : []
+    const attributes = Object.fromEntries(marks.map((mark) => [mark, node.getAttribute(mark)]))
+    return [{ role, name, attributes }, ...others.map((name) => ({ role, name }))]
   }
-  return lineOf(this).map(describe)
+  return lineOf(this).flatMap(describe)
 }`
 
 /** Descends into open shadow roots and same-origin frames. Yields "frame" for a frame that is inaccessible. */
@@ -90,8 +95,15 @@ export const elementAtScript = (x: number, y: number) =>
 
 export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
-/** The element that receives inserted text. None after a click on something that covers a field: the page has focus. */
-export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.('body:read-only') ? null : focused))(${FOCUSED_SCRIPT})`
+/** The element that receives inserted text. None after a click on a locked field, or on something that covers one. */
+export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.(':read-only') ? null : focused))(${FOCUSED_SCRIPT})`
+
+const LOCKED = '잠긴 칸이라 값을 넣을 수 없어요.'
+
+/** Why nothing could be typed into an element. */
+export const UNTYPED_FN = `function () {
+  return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '값을 넣지 못했어요.'
+}`
 
 /** Resolves once the tasks that an input has queued have run. Unlike a timer, it isn't throttled in a hidden page. */
 export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
@@ -118,13 +130,14 @@ export const SELECT_OPTION_FN = `function (wanted) {
 }`
 
 /**
- * Uses the browser's own setter, so that a framework that tracks the value sees the change. The browser silently turns
- * a wrong range into its middle, a wrong colour into black and a wrong date into nothing: those are refused.
+ * Replaces the value; without `clear`, that of a number field is continued. It uses the browser's own setter, so that a
+ * framework that tracks the value sees the change. The browser silently turns a wrong range into its middle, a wrong
+ * colour into black and a wrong date or number into nothing: those are refused.
  */
-export const SET_VALUE_FN = `function (wanted) {
+export const SET_VALUE_FN = `function (wanted, clear) {
   if (!(this instanceof HTMLInputElement)) return { error: '값을 직접 넣을 수 있는 입력칸이 아니에요.' }
-  if (this.matches(':disabled') || this.readOnly) return { error: '잠긴 칸이라 값을 넣을 수 없어요.' }
-  const text = wanted.trim()
+  if (this.matches(':disabled') || this.readOnly) return { error: '${LOCKED}' }
+  const text = (this.type === 'number' && !clear ? this.value : '') + wanted.trim()
   if (!text && ['range', 'color'].includes(this.type)) return { error: '이 칸은 비울 수 없어요.' }
   if (this.type === 'range' && !/^-?\\d+(\\.\\d+)?$/.test(text)) {
     return { error: JSON.stringify(wanted) + '은(는) 숫자가 아니에요. 예: 50' }
@@ -135,7 +148,7 @@ export const SET_VALUE_FN = `function (wanted) {
   set.call(this, text)
   if (text && (!this.value || (this.type === 'color' && this.value !== text.toLowerCase()))) {
     set.call(this, before)
-    const examples = '날짜 2026-09-04, 일시 2026-09-04T13:00, 시간 13:00, 월 2026-09, 색 #0e7c6b'
+    const examples = '숫자 1500, 날짜 2026-09-04, 일시 2026-09-04T13:00, 시간 13:00, 월 2026-09, 색 #0e7c6b'
     return { error: JSON.stringify(wanted) + '은(는) 이 칸(' + this.type + ')이 받는 형식이 아니에요. 예: ' + examples }
   }
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))

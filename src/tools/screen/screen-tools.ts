@@ -30,7 +30,9 @@ export function createScreenTools(
   const getScreenPath = () => (ownUrl() ? new URL(ownUrl()).pathname : '/')
 
   const page = createScreenPage(view)
-  const capture = createScreenCapture(view.debugger, { wrenfieldOrigin })
+  let openedAt = 0
+  const loadingSince = () => (view.isLoadingMainFrame() ? openedAt : -Infinity)
+  const capture = createScreenCapture(view.debugger, { wrenfieldOrigin, loadingSince })
   const actions = createScreenActions({ ...options, view, page, capture, getScreenPath })
   const formBridge = createFormBridge(page)
 
@@ -45,6 +47,7 @@ export function createScreenTools(
     followAddress()
   })
   view.on('did-navigate', () => {
+    openedAt = Date.now()
     followAddress()
     capture.attach().catch((error) => console.warn('[screen-capture] attach 실패:', messageOf(error)))
     void page.clearHighlight()

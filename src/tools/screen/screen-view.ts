@@ -46,22 +46,23 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return { url: view.getURL(), documentId: root.backendNodeId }
   }
 
-  async function snapshot(maxItems = 300) {
+  async function snapshot(maxItems = 300, isLoading = view.isLoadingMainFrame()) {
     await page.ensureDomains()
     const documentNumber = page.documentNumber()
+    if (documentNumber !== latest?.documentNumber) refs.clear()
     const binding = await currentBinding()
     const { nodes } = await page.send('Accessibility.getFullAXTree')
     const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true })
     latest = { ...binding, documentNumber }
     const path = getScreenPath()
     const indexLines = capture.indexLines(path)
-    return formatSnapshot({ path, title: view.getTitle(), items: refs.commit(items), truncatedCount, indexLines })
+    const read = { path, title: view.getTitle(), items: refs.commit(items), truncatedCount, indexLines }
+    return `${formatSnapshot(read)}${isLoading ? '\n(아직 불러오는 중인 요청이 있어요)' : ''}`
   }
 
   async function settledSnapshot() {
     const { settled } = await capture.settle({ idleMs: 500, timeoutMs: 8000 })
-    const text = await snapshot()
-    return settled ? text : `${text}\n(아직 불러오는 중인 요청이 있어요)`
+    return snapshot(undefined, !settled)
   }
 
   /** Runs a step on the element of a reference. An outdated one, or one whose element was removed, fails as stale. */
@@ -77,7 +78,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   }
 
   return {
-    snapshot,
+    snapshot: (maxItems?: number) => snapshot(maxItems),
     withRef,
     currentBinding,
     snapshotBinding: (): SnapshotBinding | null => latest,
@@ -85,6 +86,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
 
     /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
+      refs.clear()
       // The requests that the action has started must be known before they can be waited for.
       await page.evaluate(NEXT_TASK_SCRIPT).catch(() => {})
       // Retried once: the action may have replaced the document during the first attempt.
