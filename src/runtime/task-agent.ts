@@ -57,21 +57,17 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const options = createAgentOptions(task, services.onboarding, record)
   // The model picker must also work when no session ever starts.
   options.refreshOptions()
-  /** The next session is for another account. */
-  let isForOthers = false
   const shop = createTaskShop(services, task, {
     webApp,
     conversation,
-    onIdentityChange({ isOtherMember }) {
-      isForOthers ||= isOtherMember
-      restartScheduler.request()
-    },
+    onIdentityChange: () => restartScheduler.request(),
   })
   cleanUp.push(shop.dispose)
   const sessions = createTaskSessions(services, task, {
     options,
     project,
     shop,
+    conversation,
     subagents,
     onUpdate,
     ask: askBroker.ask,
@@ -86,17 +82,14 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   })
   async function restart({ atTurnEnd }: { atTurnEnd: boolean }) {
     const { resume } = task.features().accounts.takeRestart()
-    const carried = resume && !isForOthers ? sessions.knownId() : null
-    const handsOver = !isForOthers && !carried
-    if (isForOthers) conversation.forget()
-    if (handsOver) conversation.handOver()
-    isForOthers = false
+    const carried = resume ? sessions.knownId() : null
+    if (!carried) conversation.handOver()
     sessions.invalidateCurrentSession()
     if (carried) sessions.resumeNext(carried)
     const started = sessions.startSession(pause(RESTART_MS))
     const { startGen } = sessions
     // The page hasn't saved the end of the last answer yet.
-    if (handsOver && atTurnEnd) {
+    if (!carried && atTurnEnd) {
       void chat.save().then(() => {
         if (sessions.startGen === startGen && !sessions.current) conversation.handOver()
       })

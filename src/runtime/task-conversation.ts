@@ -1,5 +1,6 @@
 import type { NamedShop } from '../product/shop-pin.js'
 import { buildHandoffContext, buildResumeContext } from '../sessions/resume-context.js'
+import { memberItems } from '../shared/member-items.js'
 import { messageOf } from '../shared/message-of.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
@@ -25,6 +26,12 @@ export function createTaskConversation(
   /** The shop of the first request, until that is stored. */
   let firstShop: NamedShop | null = null
 
+  /** The member for whom the agent works, and where that member's part begins. */
+  let memberId = record?.memberId ?? null
+  let memberFrom = record?.memberFrom ?? 0
+  let memberChanges = 0
+  const ownItems = () => memberItems({ items: items as TranscriptItem[], memberFrom })
+
   /** The project that this task has last stored. */
   let savedProjectId = record?.projectId ?? null
 
@@ -46,6 +53,25 @@ export function createTaskConversation(
     stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : firstShop
 
   return {
+    /** Incremented when another member takes over: no agent session from before may be continued. */
+    get memberChanges() {
+      return memberChanges
+    },
+    /**
+     * Called with each answer about who is signed in. Another member's agent gets nothing of what was said before.
+     * Returns whether it is another one.
+     */
+    enterMember(id: string): boolean {
+      const isOther = memberId !== null && memberId !== id
+      if (isOther) {
+        memberChanges += 1
+        memberFrom = items.length
+        resumeContext = ''
+      }
+      memberId = id
+      return isOther
+    },
+
     pinnedShop,
     pinShop(shop: NamedShop) {
       firstShop ??= shop
@@ -63,7 +89,9 @@ export function createTaskConversation(
       try {
         const pin = stored?.tenantId ? null : firstShop
         const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
-        const answer = store.save({ id, ...changedFacts(facts), ...newPin, items: items.slice(-MAX_SAVED_ITEMS) })
+        const saved = items.slice(-MAX_SAVED_ITEMS)
+        const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
+        const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, items: saved })
         failed = false
         if (!answer.saved) return { saved: false }
         stored = answer.record
@@ -80,17 +108,13 @@ export function createTaskConversation(
 
     /** For another agent, or the same one in another folder: the task's goal and progress. */
     handOver() {
-      resumeContext = buildHandoffContext(items) || resumeContext
+      resumeContext = buildHandoffContext(ownItems()) || resumeContext
     },
     /** For an agent whose own session is lost. */
     summarize() {
-      resumeContext = buildResumeContext(items)
+      resumeContext = buildResumeContext(ownItems())
     },
-    /** Nothing from one member's conversation reaches another member's session. */
-    forget() {
-      resumeContext = ''
-    },
-    history: () => buildHandoffContext(items),
+    history: () => buildHandoffContext(ownItems()),
 
     hasResumeContext: () => resumeContext !== '',
     takeResumeContext() {

@@ -21,6 +21,9 @@ export interface ConversationRecord {
   tenantId?: string
   tenantName?: string | null
   pinnedAt?: number
+  /** The member whose agent may read it, from this item on: earlier ones were another member's. */
+  memberId?: string
+  memberFrom?: number
   createdAt: number
   updatedAt: number
   customTitle?: string

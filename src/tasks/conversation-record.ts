@@ -29,6 +29,8 @@ export interface ConversationChange {
   pinned?: boolean
   tenantId?: string
   tenantName?: string | null
+  memberId?: string
+  memberFrom?: number
   /** Defaults to now. */
   updatedAt?: number
 }
@@ -65,6 +67,10 @@ export function timeOf(value: unknown): number | null {
 export const sessionIn = (stored: Stored | null, projectPath: unknown) =>
   textOr(stored?.projectPath, null) === textOr(projectPath, null) ? stored?.sessionId || null : null
 
+/** Nobody may resume the agent session of another member. */
+const isOtherMember = (stored: Stored | null, { memberId }: ConversationChange) =>
+  Boolean(stored?.memberId && memberId && stored.memberId !== memberId)
+
 /** Returns the record to store: the caller's fields over the stored ones. Null refuses the save. */
 export function nextRecord(stored: Stored | null, change: ConversationChange, now: number): ConversationRecord | null {
   const { id, items, parentTaskId } = change
@@ -87,7 +93,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     vendor: change.vendor ?? null,
     model: change.model ?? null,
     modelName: change.modelName ?? null,
-    sessionId: change.sessionId || sessionIn(stored, project?.projectPath),
+    sessionId: change.sessionId || (isOtherMember(stored, change) ? null : sessionIn(stored, project?.projectPath)),
     projectId: textOr(project?.projectId, null),
     projectPath: textOr(project?.projectPath, null),
     ...(isolated && {
@@ -99,6 +105,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     ...(relationshipRoot && { relationshipRoot: true }),
     pinned: typeof change.pinned === 'boolean' ? change.pinned : stored?.pinned === true,
     ...pinnedShop(stored, change, now),
+    ...memberOf(change.memberId ? change : stored),
     createdAt: stored?.createdAt ?? now,
     updatedAt: timeOf(change.updatedAt) ?? now,
     ...(customTitle && { customTitle }),
@@ -114,6 +121,9 @@ function pinnedShop(stored: Stored | null, { tenantId, tenantName }: Conversatio
   if (!stored?.tenantId) return {}
   return { tenantId: stored.tenantId, tenantName: stored.tenantName || null, pinnedAt: stored.pinnedAt }
 }
+
+const memberOf = (source: Pick<Stored, 'memberId' | 'memberFrom'> | null) =>
+  source?.memberId ? { memberId: source.memberId, ...(source.memberFrom && { memberFrom: source.memberFrom }) } : {}
 
 /** Applies the user's title; an empty one restores the title from the first message. */
 export function renamedRecord({ customTitle: _, ...record }: ConversationRecord, name: unknown): ConversationRecord {

@@ -459,3 +459,41 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
   expect(windows[0]!.views.length).toBe(views + 2)
 })
+
+test("the next member's agent gets nothing of what the one before has said", async () => {
+  const { ask, session, agents, changeShop, save, until, state } = await openInShop()
+  await save()
+  // She signs out. When the session that follows asks who is there, the next member has signed in.
+  changeShop(401)
+  await vi.waitUntil(() => state().agent.status !== 'ready')
+  account = { memberId: 2, tenant: { tenantId: 8 } }
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  expect(promptOf(session())).not.toContain('쿠폰')
+
+  // The same when her conversation is opened again, or handed to another agent.
+  const id = state().conversationId
+  await ask('agent.saveConversation', { id, items: [...said, { id: '3', kind: 'user', text: '안녕' }] })
+  expect(makeConversationStore(userDataDir).load(id)).toMatchObject({ memberId: '2', memberFrom: 2 })
+  session().say('네.')
+  session().finishTurn()
+  await answer
+  expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
+  void ask('agent.send', '계속')
+  await prompted(session)
+  expect(promptOf(session())).toContain('사용자: 안녕')
+  expect(JSON.stringify(agents.sessions.map(({ prompts }) => prompts))).not.toContain('쿠폰')
+})
+
+test("a stored conversation of another member begins without that one's session", async () => {
+  account = { memberId: 2, tenant: { tenantId: 8 } }
+  const { ask, until, session } = await open({
+    stored: store({ sessionId: 'saved-7', memberId: '1' }),
+    resumes: true,
+  })
+  await until('ready')
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])
+})

@@ -10,6 +10,7 @@ import { createShopReconnect } from '../shop/shop-reconnect.js'
 import { NO_TOOLS, WRENFIELD } from '../shop/shop-servers.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
+import type { TaskConversation } from '../task-conversation.js'
 import { createSessionMaker, type SessionParts } from './make-session.js'
 import { RefusedStart } from './refused-start.js'
 import { createSessionSteps } from './session-steps.js'
@@ -23,6 +24,7 @@ type Resume = { sessionId: string } | null
 
 interface TaskSessionsOptions extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity'>
+  conversation: Pick<TaskConversation, 'memberChanges'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */
   onShopReconnect(): void
@@ -34,7 +36,7 @@ export function createTaskSessions(
   task: TaskContext,
   parts: TaskSessionsOptions,
 ) {
-  const { options, subagents, shop } = parts
+  const { options, subagents, shop, conversation } = parts
   const { state, notice } = task
   const makeSession = createSessionMaker(services, task, parts)
   const steps = createSessionSteps(services, task, parts)
@@ -51,6 +53,9 @@ export function createTaskSessions(
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
+  /** `conversation.memberChanges` when `pendingResume` was set, and when the last start was prepared. */
+  let savedFor = 0
+  let preparedFor = 0
 
   function disposeSessions() {
     opening?.dispose()
@@ -69,11 +74,14 @@ export function createTaskSessions(
     state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
-  async function doStartSession(isNewest: () => boolean, resume: Resume, retried = false): Promise<void> {
+  async function doStartSession(isNewest: () => boolean, saved: Resume, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
     if (!prepared) return
+    preparedFor = conversation.memberChanges
+    // Another member may have signed in since.
+    const resume = savedFor === preparedFor ? saved : null
     const { servers, isUnreachable } = prepared.shopServers
 
     const session = makeSession({ vendor, values: prepared.values, resume, isNewest, onLost: lose })
@@ -208,7 +216,10 @@ export function createTaskSessions(
       return opening ?? current
     },
     /** The id with which this conversation can be resumed later; null for a session that has had no prompt. */
-    knownId: () => (current && (current.prompted || current.resumed) ? current.sessionId : null),
+    knownId: () =>
+      current && (current.prompted || current.resumed) && preparedFor === conversation.memberChanges
+        ? current.sessionId
+        : null,
     /** The shop's tools are missing: polls until they are available. */
     reconnectShop: shopReconnect.start,
     consentRefusal: steps.consentRefusal,
@@ -228,7 +239,9 @@ export function createTaskSessions(
     },
     /** Makes the next start resume this session of the agent. */
     resumeNext(sessionId: string) {
-      if (SESSION_ID.test(sessionId)) pendingResume = { sessionId, gen: startGen + 1 }
+      if (!SESSION_ID.test(sessionId)) return
+      pendingResume = { sessionId, gen: startGen + 1 }
+      savedFor = conversation.memberChanges
     },
 
     startSession,

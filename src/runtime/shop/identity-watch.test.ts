@@ -9,7 +9,7 @@ const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { te
 
 test('another account or shop is noticed, a renewed login is not', async () => {
   const cookies = new EventEmitter()
-  const changes: ('same member' | 'another member')[] = []
+  let changes = 0
   let answer: object | number = 401
   const watch = createIdentityWatch({
     wrenfieldUrl: 'https://shop.test',
@@ -18,27 +18,27 @@ test('another account or shop is noticed, a renewed login is not', async () => {
       typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
     onCookie() {},
     onAnswer() {},
-    onIdentityChange: ({ isOtherMember }) => changes.push(isOtherMember ? 'another member' : 'same member'),
+    onIdentityChange: () => void (changes += 1),
   })
   const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
-  /** The cookie changes as given, one right after the other; returns the reported changes. */
+  /** The cookie changes as given, one right after the other; returns how many changes are reported. */
   async function change(next: typeof answer, ...removed: boolean[]) {
-    const before = changes.length
+    const before = changes
     answer = next
     for (const isRemoved of removed) cookies.emit('changed', {}, cookie, '', isRemoved)
     const settled = watch.settled()
     await vi.advanceTimersByTimeAsync(500)
     await settled
-    return changes.slice(before)
+    return changes - before
   }
 
   await watch.refreshIdentityBaseline()
-  expect(await change(member('1', '7'), false)).toEqual(['same member'])
-  expect(await change(member('1', '7'), true, false)).toEqual([])
-  expect(await change(500, false)).toEqual([])
-  expect(await change(member('1', '8'), false)).toEqual(['same member'])
-  expect(await change(member('1', '8'), true)).toEqual(['same member'])
-  expect(await change(member('2', '8'), false)).toEqual(['another member'])
+  expect(await change(member('1', '7'), false)).toBe(1)
+  expect(await change(member('1', '7'), true, false)).toBe(0)
+  expect(await change(500, false)).toBe(0)
+  expect(await change(member('1', '8'), false)).toBe(1)
+  expect(await change(member('1', '8'), true)).toBe(1)
+  expect(await change(member('2', '8'), false)).toBe(1)
   watch.dispose()
-  expect(await change(member('1', '8'), false)).toEqual([])
+  expect(await change(member('1', '8'), false)).toBe(0)
 })

@@ -41,13 +41,11 @@ export function createIdentityWatch({
   /** Called with every answer of the server; null: no member is signed in. */
   onAnswer(answer: IdentityAnswer | null, step: IdentityStep): void
   /** Called when the member or the shop has changed. */
-  onIdentityChange(change: { isOtherMember: boolean }): void
+  onIdentityChange(): void
   settleMs?: number
 }) {
   /** Undefined until the first answer. */
   let key: string | null | undefined
-  /** The last member who was signed in; kept after a sign-out. */
-  let member: string | null = null
   let timer: NodeJS.Timeout | undefined
   let signedOut = false
   /** The login has changed since the server last confirmed the member. */
@@ -78,12 +76,9 @@ export function createIdentityWatch({
     const isOther = shouldRestartForIdentity(step.previous, step.key)
     // The cookie's change event may arrive after the server's answer.
     if (isOther) onCookie()
-    const nextMember = memberOf(step.key) ?? member
-    const isOtherMember = member !== null && nextMember !== member
     key = step.key
-    member = nextMember
     onAnswer(answer, step)
-    return { isOther, isOtherMember }
+    return isOther
   }
 
   function resolveWaiting() {
@@ -108,8 +103,7 @@ export function createIdentityWatch({
       const isRenewal = isOutdated && key !== undefined
       // The login may have changed again during the request.
       if (!timer && !checkAgain) isOutdated = false
-      const { isOther, isOtherMember } = applyAnswer(answer)
-      if (isOther) onIdentityChange({ isOtherMember })
+      if (applyAnswer(answer)) onIdentityChange()
       else if (isRenewal) console.info('[cookie] 세션 쿠키 값만 바뀌었어요(같은 계정) — 재시작하지 않아요.')
     } while (checkAgain)
     isChecking = false
@@ -144,7 +138,7 @@ export function createIdentityWatch({
     async refreshIdentityBaseline(): Promise<boolean> {
       const before = key
       const answer = await fetchAccountsMeJson()
-      return answer !== undefined && key === before && applyAnswer(answer).isOther
+      return answer !== undefined && key === before && applyAnswer(answer)
     },
     /** Asks the server at once: the change event of a cookie that it has just set may be still to come. */
     check() {

@@ -51,8 +51,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     config: loadConfig('/', { WRENFIELD_URL: url, TALVERN_URL: 'http://127.0.0.1:9', WRENFIELD_MCP_TOKEN: mcpToken }),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
-  const memberChanges: boolean[] = []
-  const onIdentityChange = ({ isOtherMember }: { isOtherMember: boolean }) => void memberChanges.push(isOtherMember)
+  const onIdentityChange = vi.fn()
   const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {} }
   const shop = createTaskShop(
     services,
@@ -70,7 +69,8 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     shop,
     world,
     notices,
-    memberChanges,
+    conversation,
+    onIdentityChange,
     cookies: page.session.cookies,
     /** Gets a token as a session start does. */
     connect: () => Promise.all([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
@@ -142,7 +142,7 @@ test.concurrent('the agent can be asked without tools while the server has been 
 })
 
 test.concurrent('a later request waits for a login whose cookie was not reported yet', async (context) => {
-  const { shop, connect, change, cookies, memberChanges } = await open(context)
+  const { shop, connect, change, cookies, conversation, onIdentityChange } = await open(context)
   await connect()
   await shop.prepareTurn(atOnce)
   vi.spyOn(cookies, 'get').mockImplementationOnce(async () => {
@@ -150,7 +150,7 @@ test.concurrent('a later request waits for a login whose cookie was not reported
     return []
   })
   await shop.prepareTurn(atOnce)
-  expect(memberChanges).toEqual([true])
+  expect([onIdentityChange.mock.calls.length, conversation.memberChanges]).toEqual([1, 1])
 })
 
 test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {

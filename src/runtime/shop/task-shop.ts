@@ -37,7 +37,7 @@ export function createTaskShop(
     webApp: WebAppView
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
-    onIdentityChange(change: { isOtherMember: boolean }): void
+    onIdentityChange(): void
   },
   { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
 ) {
@@ -68,9 +68,13 @@ export function createTaskShop(
     request: link.request,
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
+      const member = memberOf(step.key)
+      const isTakenOver = member !== undefined && conversation.enterMember(member)
+      // A later answer reports its change itself.
+      if (isTakenOver && step.previous === undefined) onIdentityChange()
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       // Also during a turn: no tool may run any longer for a member who has signed out.
-      if (step.previous && memberOf(step.previous) !== memberOf(step.key)) link.dropWebToken()
+      if (step.previous && memberOf(step.previous) !== member) link.dropWebToken()
       notifyFeatures(step)
     },
     onIdentityChange,

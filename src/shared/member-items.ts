@@ -1,0 +1,12 @@
+import type { ConversationRecord } from './tasks.js'
+
+/**
+ * Returns the part of a conversation that belongs to its present member. What was said before another member took it
+ * over is shown, but reaches neither an agent nor a server any more.
+ */
+export function memberItems({ items, memberFrom = 0 }: Pick<ConversationRecord, 'items' | 'memberFrom'>) {
+  if (memberFrom === 0) return items
+  // The page may have saved the end of the last answer after the change.
+  const first = items.findIndex((item, index) => index >= memberFrom && item?.kind === 'user')
+  return first < 0 ? [] : items.slice(first)
+}
