@@ -54,7 +54,8 @@ function openTask(name: string, signIn: () => string | null = () => null, start 
   const states: object[] = []
   const proxy = { start, stop: async () => {}, clearReadCache() {} }
   const onState = (change: object) => states.push(change)
-  const link = createProductLink({ config, login, folder, cookies, proxy, onState })
+  const onLoginEnded = () => states.push({ status: 'login ended' })
+  const link = createProductLink({ config, login, folder, cookies, proxy, onState, onLoginEnded })
   links.push(link)
   const file = join(folder, TOKEN_FILE)
   return { link, states, file, token: () => (existsSync(file) ? readFileSync(file, 'utf8') : null) }
@@ -93,6 +94,17 @@ test("the task's web login gives its agent the tools, and its end takes them awa
   expect(token()).not.toBe(first)
   vi.advanceTimersByTime(11 * MINUTE)
   expect([await toolsWith(first), await toolsWith(token())]).toEqual([null, CATALOG.size])
+
+  // The server has ended the login, and no cookie has changed.
+  const known = cookie
+  cookie = 'wrenfield_session=ended'
+  vi.advanceTimersByTime(50 * MINUTE)
+  await link.renew()
+  expect(states.at(-1)).toEqual({ status: 'login ended' })
+  cookie = known
+  vi.advanceTimersByTime(MINUTE)
+  await link.renew()
+  expect(await toolsWith(token())).toBe(CATALOG.size)
 
   cookie = null
   link.webSessionChanged()

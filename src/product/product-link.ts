@@ -29,6 +29,8 @@ export interface ProductLinkOptions {
   /** The cookies of the task's web app. */
   cookies: Pick<ShellCookies, 'get'>
   onState?: (change: Partial<WrenfieldState>) => void
+  /** The server has ended the member's login, which changes no cookie. */
+  onLoginEnded?: () => void
   proxy?: ProxyProcess
   /** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
   checkMs?: number
@@ -58,6 +60,7 @@ export function createProductLink({
   folder,
   cookies,
   onState = () => {},
+  onLoginEnded = () => {},
   checkMs = 30_000,
   ...options
 }: ProductLinkOptions) {
@@ -70,7 +73,9 @@ export function createProductLink({
   let newestCheck = 0
 
   function onTokenRefused() {
-    if (current && current.source !== 'config') current.renewAt = 0
+    if (!current || current.source === 'config') return
+    current.renewAt = 0
+    renewInTime()
   }
 
   const policy = createMcpConnectionPolicy({
@@ -158,12 +163,15 @@ export function createProductLink({
     ending.retryAt = Date.now() + RETRY_MS
     if (ending.source === 'web') mint.invalidate()
     const token = ending.source === 'web' ? await webToken() : await storedToken()
-    if (token && current === ending && canConnect()) applyToken(token)
+    if (current !== ending || !canConnect()) return
+    if (token) applyToken(token)
+    else if (ending.source === 'web') onLoginEnded()
   })
-  const timer = setInterval(() => {
+  function renewInTime() {
     if (Date.now() < (current?.retryAt ?? 0)) return
     renew().catch((error) => console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message))
-  }, checkMs)
+  }
+  const timer = setInterval(renewInTime, checkMs)
   timer.unref()
 
   const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })

@@ -254,7 +254,8 @@ export interface ShellWebContents {
       readonly isSameDocument: boolean
     }) => void,
   ): unknown
-  on(event: 'did-navigate', listener: (event: ShellEvent, url: string) => void): unknown
+  /** The response code is -1 for a page that no server has sent. */
+  on(event: 'did-navigate', listener: (event: ShellEvent, url: string, httpResponseCode: number) => void): unknown
   on(event: 'did-navigate-in-page', listener: (event: ShellEvent, url: string, isMainFrame: boolean) => void): unknown
   on(
     event: 'did-fail-load',

@@ -54,6 +54,11 @@ export function createTaskShop(
     cookies,
     proxy,
     onState: (change) => state.set({ wrenfield: change }),
+    onLoginEnded() {
+      identity.check()
+      // Shows the login page. A page with unsaved work stays.
+      webApp.page.reload()
+    },
   })
   const getTenantId = () => conversationShop.current()?.tenantId ?? null
   const hubClient = createHubClient(services, {

@@ -7,6 +7,8 @@ export const ABORTED = -3
 const POLL_MS = 3_000
 const LONGEST_PAUSE_MS = 5 * 60_000
 const REQUEST_MS = 10_000
+/** The view stays empty until the first page arrives. */
+const FIRST_PAGE_MS = 20_000
 
 /** True when the server responds without a server error. */
 const isReachable = (url: string) =>
@@ -17,7 +19,8 @@ const isReachable = (url: string) =>
 
 /**
  * Shows the offline page while the web app is unreachable, and reloads the web app as soon as its server responds. The
- * server is polled, since the page's `online` event only reports this computer's own connection.
+ * server is polled, since the page's `online` event only reports this computer's own connection. A server's own error
+ * page stays, since it may say when the shop is back.
  */
 export function connectOfflinePage(
   page: ShellWebContents,
@@ -25,40 +28,59 @@ export function connectOfflinePage(
   checkServer: (url: string) => Promise<boolean> = isReachable,
 ) {
   let timer: NodeJS.Timeout | undefined
+  let firstPageTimer: NodeJS.Timeout | undefined
   let disposed = false
   /** Automatic reloads since the web app last showed. A page can keep failing while its server responds. */
   let reloads = 0
 
-  function pollAndReload(target: string, pauseMs = POLL_MS) {
+  /** `isWaiting` turns false when the user has left the page that the reload would replace. */
+  function pollAndReload(target: string, isWaiting: () => boolean, pauseMs = pauseAfterReloads()) {
     clearTimeout(timer)
     if (disposed) return
     timer = setTimeout(async () => {
       // Not the target itself: it may be an address that works only once.
       const isBack = await checkServer(new URL('/', target).href)
-      // The user may have left the offline page meanwhile.
-      if (disposed || page.isDestroyed() || !page.getURL().startsWith('file:')) return
-      if (!isBack) return pollAndReload(target)
+      if (disposed || page.isDestroyed() || !isWaiting()) return
+      if (!isBack) return pollAndReload(target, isWaiting, POLL_MS)
       reloads += 1
       page.loadURL(target).catch(() => {})
     }, pauseMs)
     timer.unref()
   }
+  const pauseAfterReloads = () => Math.min(POLL_MS * 2 ** reloads, LONGEST_PAUSE_MS)
 
-  page.on('did-navigate', (_event, url) => {
-    if (isAllowedWebUrl(url, wrenfieldUrl)) reloads = 0
-  })
-  page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
-    if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
-    // The view has no address bar: loading the front page is the only way out of a broken address.
-    const target = reloads === 0 && isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl
+  function showOfflinePage(target: string) {
     page
       .loadFile(offlineFile, { hash: encodeURIComponent(target) })
       .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
-    pollAndReload(target, Math.min(POLL_MS * 2 ** reloads, LONGEST_PAUSE_MS))
+    pollAndReload(target, () => page.getURL().startsWith('file:'))
+  }
+
+  page.on('did-navigate', (_event, url, status) => {
+    clearTimeout(firstPageTimer)
+    if (!isAllowedWebUrl(url, wrenfieldUrl)) return
+    if (status >= 500) pollAndReload(url, () => page.getURL() === url)
+    else reloads = 0
+  })
+  page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
+    clearTimeout(firstPageTimer)
+    // The view has no address bar: loading the front page is the only way out of a broken address.
+    showOfflinePage(reloads === 0 && isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl)
   })
 
-  return () => {
-    disposed = true
-    clearTimeout(timer)
+  return {
+    /** The first load begins. The browser itself waits for minutes for a server that accepts requests and is silent. */
+    begin() {
+      firstPageTimer = setTimeout(() => {
+        if (!page.isDestroyed()) showOfflinePage(wrenfieldUrl)
+      }, FIRST_PAGE_MS)
+      firstPageTimer.unref()
+    },
+    dispose() {
+      disposed = true
+      clearTimeout(timer)
+      clearTimeout(firstPageTimer)
+    },
   }
 }

@@ -9,6 +9,8 @@ export function createUserReload(
   page: ShellWebContents,
   window: ShellWindow,
   dialog: Pick<ShellDialog, 'showMessageBox'>,
+  /** Loads the web app in a view that shows no page yet. */
+  loadFirst: () => unknown,
 ) {
   let userReload = false
   let confirmed = false
@@ -43,6 +45,7 @@ export function createUserReload(
 
   return function reloadWeb() {
     if (page.isDestroyed()) return
+    if (!page.getURL() || page.getURL() === 'about:blank') return void loadFirst()
     userReload = true
     page.reload()
   }

@@ -25,7 +25,8 @@ export function recordLoads(page: ShellWebContents, wrenfieldUrl: string, record
   }
 
   const settle = () => clearTimeout(timer)
-  page.on('did-finish-load', settle)
+  // The offline page may have taken the place of a server that stays silent.
+  page.on('did-finish-load', () => page.getURL().startsWith('file:') || settle())
   page.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED) return
     settle()

@@ -85,7 +85,7 @@ test('a first page that neither comes nor fails is written down', () => {
   vi.useFakeTimers()
   void webApp.load()
   vi.advanceTimersByTime(60_000)
-  expect(records).toEqual([['web.load-timeout', { url: `${SHOP}/`, loading: true }]])
+  expect(records).toEqual([['web.load-timeout', { url: null, loading: true }]])
   void webApp.load()
   page.emit('did-finish-load')
   vi.advanceTimersByTime(60_000)
@@ -112,7 +112,7 @@ test('the web app comes back by itself once its server answers, unless the user 
   vi.useFakeTimers()
   const page = new FakePage()
   let isBack = false
-  const dispose = connectOfflinePage(
+  const { begin, dispose } = connectOfflinePage(
     page as unknown as ShellWebContents,
     { wrenfieldUrl: SHOP, offlineFile: '/offline.html' },
     async () => isBack,
@@ -142,6 +142,26 @@ test('the web app comes back by itself once its server answers, unless the user 
   fail()
   page.mainFrame.url = `${SHOP}/coupons`
   expect(await shownAfter(30)).toBe(`${SHOP}/coupons`)
+  // The server's own error page stays until the shop is back.
+  isBack = false
+  page.emit('did-navigate', {}, `${SHOP}/coupons`, 503)
+  const reload = vi.spyOn(page, 'loadURL')
+  await shownAfter(30)
+  expect(reload).not.toHaveBeenCalled()
+  isBack = true
+  await shownAfter(3)
+  expect(reload).toHaveBeenCalledWith(`${SHOP}/coupons`)
+
+  // A server that accepts the request and stays silent: the view must not remain empty.
+  isBack = false
+  page.mainFrame.url = ''
+  begin()
+  expect([await shownAfter(19), await shownAfter(1)]).toEqual(['', `file:///offline.html#${encodeURIComponent(SHOP)}`])
+  page.mainFrame.url = ''
+  begin()
+  page.emit('did-navigate', {}, `${SHOP}/slow`, 200)
+  expect(await shownAfter(60)).toBe('')
+
   fail()
   dispose()
   expect(await shownAfter(30)).toContain('/offline.html')
@@ -166,6 +186,10 @@ test('only a reload of the user asks before it throws unsaved work away', async 
   reloadWeb()
   page.emit('did-start-navigation', {})
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 1])
+
+  page.mainFrame.url = ''
+  reloadWeb()
+  expect(page.getURL()).toBe(SHOP)
 })
 
 test("a notice's page that redirects elsewhere opens no browser, until the newest one has loaded", async () => {

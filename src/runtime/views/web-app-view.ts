@@ -63,7 +63,7 @@ export function createWebAppView(
   })
   openNewWindowsOutside(page, openExternal)
 
-  const leaveOffline = connectOfflinePage(page, { wrenfieldUrl, offlineFile: services.pageFile('offline') })
+  const offline = connectOfflinePage(page, { wrenfieldUrl, offlineFile: services.pageFile('offline') })
   const loads = recordLoads(page, wrenfieldUrl, services.recordUrgent)
   recordCrashes(page, 'web', services.recordUrgent)
   page.on('console-message', ({ message }) => {
@@ -77,12 +77,13 @@ export function createWebAppView(
     page,
     dispose() {
       loads.dispose()
-      leaveOffline()
+      offline.dispose()
     },
-    reloadWeb: createUserReload(page, services.window, shell.dialog),
+    reloadWeb: createUserReload(page, services.window, shell.dialog, load),
     /** Resolves when the web app has loaded or failed to; then the offline page appears. */
     load() {
       loads.begin()
+      offline.begin()
       return load()
     },
     /** Loads the page that a work-inbox notice points at. */

@@ -66,6 +66,8 @@ export function createNavigation(
   let mainLoader = ''
   let committed: Committed = { loaderId: '', finished: false }
   let pending: { loaderId: string; resolve(): void; reject(failure: LoadFailure): void } | null = null
+  /** The server's status for the main frame's next document; -1 when no server has sent it. */
+  let statusCode = -1
   let url = ''
   let nextStops = false
   let isRestored = false
@@ -121,6 +123,7 @@ export function createNavigation(
       starting.set(frameId, to)
       if (isMain(frameId)) {
         mainLoader = loaderId
+        statusCode = -1
         if (pending && pending.loaderId !== loaderId) settle(ABORTED)
       }
       if (loading.size === 0) events.emit('did-start-loading')
@@ -144,7 +147,7 @@ export function createNavigation(
     remembersEmptyPage ||= url === '' && !isRestored
     url = frame.url + (frame.urlFragment ?? '')
     forgetEmptyPage()
-    events.emit('did-navigate', shellEvent(), url)
+    events.emit('did-navigate', shellEvent(), url, statusCode)
   })
   page.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url: to }) => {
     const isMainFrame = isMain(frameId)
@@ -198,7 +201,10 @@ export function createNavigation(
       if (failure.code !== ABORTED.code) fail(failure, to, true)
       return false
     }
-    if (responseStatusCode !== undefined) return true
+    if (responseStatusCode !== undefined) {
+      if (isMainFrame) statusCode = responseStatusCode
+      return true
+    }
     if (isMainFrame && nextStops) {
       nextStops = false
       return false
