@@ -153,8 +153,26 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await connect({ driver })('apps')).toMatch(/^실패: 화면 읽기 결과가 전송 크기 한도를/)
   })
 
+  test('a key goes only to the app that its task has seen last', async () => {
+    const { call, connect, actions } = open()
+    const other = connect()
+    await call('focus', { name: 'Notes' })
+    await other('focus', { name: 'Finder' })
+    for (const [name, values] of [
+      ['press', { key: 'Enter' }],
+      ['scroll', { direction: 'down' }],
+    ] as const) {
+      expect(await call(name, values)).toContain('실패: 지금 맨 앞의 앱은 Finder인데')
+    }
+    expect(await other('press', { key: 'Tab' })).toContain('Tab 키를 눌렀어요.')
+    await call('snapshot')
+    expect(await call('press', { key: 'Enter' })).toContain('Enter 키를 눌렀어요.')
+    expect(actions().map(([kind]) => kind)).toEqual(['focus', 'focus', 'key', 'key'])
+  })
+
   test('tasks take turns, and a stop reaches only its own calls, right up to the action', async () => {
     const { call, connect, shell, actions } = open()
+    await call('snapshot')
     const stop = new AbortController()
     const driver = createMacComputerDriver({ shell })
     const frontmostApp = vi.fn(() => driver.frontmostApp().finally(() => stop.abort()))

@@ -75,6 +75,8 @@ export function buildComputerTools({
 }: Options): ToolDefinition[] {
   let lastShot: (Omit<ComputerScreenshot, 'pngBase64'> & { front: FrontApp }) | null = null
   let lastFrontmost = ''
+  /** The app that this task has read last or brought to the front. Another task, or the user, may have changed it. */
+  let knownPid = 0
   /** The window that is read after an action. */
   let selectedWindowIndex = 1
 
@@ -102,6 +104,21 @@ export function buildComputerTools({
     return { expectPid: pid }
   }
 
+  /** For input that goes to whatever is in front. */
+  async function guardFront(check: () => void) {
+    const front = await guardWrite(check)
+    if (front.expectPid === knownPid) return front
+    throw new Error(
+      `지금 맨 앞의 앱은 ${lastFrontmost}인데, 이 대화에서 마지막으로 본 앱이 아니에요. computer_focus로 다룰 앱을 띄우거나 computer_snapshot으로 확인한 뒤 다시 하세요.`,
+    )
+  }
+
+  async function readWindow(options: { maxItems: number; windowIndex: number }) {
+    const snapshot = await driver.snapshot(options)
+    knownPid = snapshot.pid
+    return snapshot
+  }
+
   async function resolveItem(ref: unknown) {
     if (typeof ref !== 'string' || !ref) throw new McpInputError('ref가 필요해요. computer_snapshot의 ref를 주세요.')
     const item = await driver.resolveRef(ref)
@@ -115,7 +132,7 @@ export function buildComputerTools({
       textResult(`${sentence} ${reason} ${action}을 반복하지 말고 computer_snapshot으로 화면을 다시 읽어 주세요.`)
     await sleep(SETTLE_MS)
     try {
-      const snapshot = await driver.snapshot({ maxItems: MAX_ITEMS_DEFAULT, windowIndex: selectedWindowIndex })
+      const snapshot = await readWindow({ maxItems: MAX_ITEMS_DEFAULT, windowIndex: selectedWindowIndex })
       noteFrontmost({ name: snapshot.app, pid: snapshot.pid, windowTitle: snapshot.windowTitle })
       const result = readTextResult(`${sentence}\n${NOT_INSTRUCTION}\n${formatSnapshot(snapshot)}`)
       return result ?? withoutSnapshot(READ_RESULT_SIZE_ERROR)
@@ -138,6 +155,7 @@ export function buildComputerTools({
       await requireAccessibility()
       const front = noteFrontmost(await driver.focusApp(name))
       selectedWindowIndex = 1
+      knownPid = front.pid
       return doneAfterAction(`${front.name}을 전면에 띄웠어요.`)
     },
 
@@ -145,7 +163,7 @@ export function buildComputerTools({
       await requireAccessibility()
       if (!isWindowIndex(windowIndex)) throw new McpInputError(WINDOW_INDEX_ERROR)
       await readFrontmost()
-      const snapshot = await driver.snapshot({ maxItems: wholeOr(max_items, MAX_ITEMS_DEFAULT), windowIndex })
+      const snapshot = await readWindow({ maxItems: wholeOr(max_items, MAX_ITEMS_DEFAULT), windowIndex })
       selectedWindowIndex = windowIndex
       return readTextResult(`${NOT_INSTRUCTION}\n${formatSnapshot(snapshot)}`) ?? failResult(READ_RESULT_SIZE_ERROR)
     },
@@ -192,7 +210,7 @@ export function buildComputerTools({
     async computer_press(values, check) {
       const key = requireText(values.key, 'key가 필요해요.')
       await requireAccessibility()
-      await driver.press(key, await guardWrite(check)).catch((error) => {
+      await driver.press(key, await guardFront(check)).catch((error) => {
         throw isRefusal(error, 'key') ? new McpInputError(error.message) : error
       })
       return doneAfterAction(`${key} 키를 눌렀어요.`)
@@ -202,7 +220,7 @@ export function buildComputerTools({
       const direction = SCROLL_DIRECTIONS.find((one) => one === values.direction)
       if (!direction) throw new McpInputError('direction은 up, down, left, right 중 하나예요.')
       await requireAccessibility()
-      await driver.scroll(direction, wholeOr(values.amount, 3), await guardWrite(check))
+      await driver.scroll(direction, wholeOr(values.amount, 3), await guardFront(check))
       return doneAfterAction('스크롤했어요.')
     },
 
@@ -212,6 +230,7 @@ export function buildComputerTools({
       const front = await readFrontmost()
       const { pngBase64, ...shot } = await driver.screenshot()
       lastShot = { ...shot, front }
+      knownPid = front.pid
       return imageResult(
         `스크린샷 ${shot.width}×${shot.height}px. 전면 앱: ${front.name}. 파일: ${shot.filePath}. 그림 1px = 화면 ${shot.pointsPerPixel}pt. 좌표는 그림 기준으로 computer_click_at 에 주세요.`,
         pngBase64,
