@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startSampleModel } from '../sample/model/server.js'
 import { dayOf, dayText, mondayOf } from '../sample/shop/data/calendar.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
-import { ask, send, untilReady } from './support/chat-page.js'
+import { ask, callTools, send, untilReady } from './support/chat-page.js'
 import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
 import { openShop } from './support/user-steps.js'
@@ -72,6 +72,14 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   await openShop(product, 'saebomgyeol')
   await chat.getByText("이 대화는 '담솔리빙' 일을 이어서 해요.").waitFor()
   expect(await ask(chat, '이번 주 쿠폰 이용 현황 알려줘')).toContain(weekOf('damsol'))
+  const [seen, pressed, filled] = await callTools(
+    chat,
+    'screen_snapshot',
+    ['screen_press', { key: 'Enter' }],
+    ['form_invoke', { id: 'previewAudience' }],
+  )
+  expect(seen).toContain('화면: /')
+  for (const answer of [pressed, filled]) expect(answer).toMatch(/^실패: 이 대화는 '담솔리빙' .* '새봄결'/)
 
   shop.setOffline(true)
   expect(await ask(chat, '이번 주 쿠폰 사용 현황은?')).toContain('렌필드 서버')

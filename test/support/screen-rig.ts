@@ -23,6 +23,7 @@ export async function openScreenRig(wrenfieldOrigin: string) {
   const screen = createScreenTools(page, {
     wrenfieldOrigin,
     workspaceDir: userDataPath,
+    getOtherShop: () => null,
     onGate: ({ name }) => gated.push(name),
   })
   async function call(name: string, values = {}) {

@@ -16,6 +16,7 @@ export function addScreen(
   const { tools, capture, endTurn } = createScreenTools(webApp.page, {
     wrenfieldOrigin: config.wrenfieldUrl,
     workspaceDir: shop.folder,
+    getOtherShop: shop.otherShop,
     onGate: ({ name }) => task.notice(`에이전트가 "${name}" 버튼은 누르지 않았어요. 직접 눌러 주세요.`),
   })
   cleanUp.push(capture.dispose)

@@ -48,6 +48,8 @@ export function createConversationShop(
 
     shown: () => shown,
 
+    otherShop,
+
     /** The shop that the empty chat's cards are for. */
     cardShop(): CardShop {
       const { tenantId = null, name = null } = conversation.pinnedShop() ?? shown ?? {}
@@ -90,7 +92,7 @@ export function createConversationShop(
       const other = otherShop()
       const own = JSON.stringify(pin?.shopName)
       if (other) {
-        return `[이 대화의 쇼핑몰: ${own}. 화면에 열린 쇼핑몰: ${JSON.stringify(other.shown)}. 도구는 이 대화의 쇼핑몰에서만 실행되므로 답할 때 어느 쇼핑몰의 일인지 밝힌다.]\n`
+        return `[이 대화의 쇼핑몰: ${own}. 화면에 열린 쇼핑몰: ${JSON.stringify(other.shown)}. 렌필드 MCP 도구는 이 대화의 쇼핑몰에서 실행된다. screen_*·form_* 도구는 화면에 열린 쇼핑몰을 읽기만 하고 누르거나 입력하지 않는다. 답할 때 어느 쇼핑몰의 일인지 밝힌다.]\n`
       }
       return isLate
         ? `[이 대화의 쇼핑몰: ${own}. 앞의 작업은 다른 쇼핑몰의 일이었을 수 있으므로 이어서 바꾸기 전에 이 쇼핑몰이 맞는지 사용자에게 확인한다.]\n`

@@ -120,6 +120,7 @@ export function createTaskShop(
     knowledge,
     current: conversationShop.current,
     shown: conversationShop.shown,
+    otherShop: conversationShop.otherShop,
     cardShop: conversationShop.cardShop,
     promptNote: conversationShop.promptNote,
 

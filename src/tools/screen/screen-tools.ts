@@ -1,6 +1,8 @@
 import { messageOf } from '../../shared/message-of.js'
+import type { ToolDefinition } from '../../shared/tools.js'
 import { isAllowedWebUrl } from '../../shared/web-rules.js'
 import type { ShellWebContents } from '../../shell/shell.js'
+import { failResult } from '../server/tool-results.js'
 import { createFormBridge } from './form-bridge.js'
 import { buildFormTools } from './form-tools.js'
 import { buildActionTools } from './screen-action-tools.js'
@@ -19,11 +21,27 @@ export const SCREEN_MCP_INSTRUCTIONS = [
   '같은 화면의 type·select 여러 개는 screen_batch로, 같은 폼의 필드 여러 개는 form_set_fields로 한 번에 하세요.',
 ].join('\n')
 
+/** They lead to another part of the web app, and change nothing in the shop. */
+const MOVING_TOOLS = ['screen_scroll', 'screen_navigate']
+
+const otherShopRefusal = ({ own, shown }: OtherShop) =>
+  `이 대화는 '${own}' 일을 하는데 화면에는 '${shown}'이(가) 열려 있어요. 화면을 읽을 수는 있지만 누르거나 입력하지는 않아요. 사용자에게 화면에서 '${own}'을(를) 열어 달라고 안내하세요.`
+
+/** The names of the conversation's shop and of the one on screen, where they differ. */
+interface OtherShop {
+  own: string
+  shown: string
+}
+
+interface ScreenToolOptions {
+  wrenfieldOrigin: string
+  workspaceDir: string
+  getOtherShop(): OtherShop | null
+  onGate(hit: ScreenGateHit): void
+}
+
 /** The tools that read and operate one view of the web app. They follow the view's navigation until it closes. */
-export function createScreenTools(
-  view: ShellWebContents,
-  options: { wrenfieldOrigin: string; workspaceDir: string; onGate(hit: ScreenGateHit): void },
-) {
+export function createScreenTools(view: ShellWebContents, options: ScreenToolOptions) {
   const { wrenfieldOrigin } = options
   /** Empty on any other site: a login provider's addresses are private. */
   const ownUrl = () => (isAllowedWebUrl(view.getURL(), wrenfieldOrigin) ? view.getURL() : '')
@@ -53,13 +71,25 @@ export function createScreenTools(
     void page.clearHighlight()
   })
 
+  /** What the agent does on the page happens in the shop on screen, whichever one the conversation is about. */
+  function inOwnShop(tool: ToolDefinition): ToolDefinition {
+    if (tool.annotations?.readOnlyHint || MOVING_TOOLS.includes(tool.name)) return tool
+    return {
+      ...tool,
+      async handler(values, context) {
+        const other = options.getOtherShop()
+        return other ? failResult(otherShopRefusal(other)) : tool.handler(values, context)
+      },
+    }
+  }
+
   return {
     tools: [
       ...buildDataTools(capture, getScreenPath),
       ...buildViewTools(actions),
       ...buildActionTools(actions),
       ...buildFormTools(formBridge, capture),
-    ],
+    ].map(inOwnShop),
     capture,
     /** Highlights stay: they show the user which button to press. */
     async endTurn() {
