@@ -25,7 +25,11 @@ export interface LedgerTurn {
   calls: LedgerCall[]
   /** Counts the calls that weren't stored, too. Older files don't have it. */
   mutating?: boolean
+  /** The folder in which the agent worked. Older files don't have it. */
+  cwd?: string
 }
+
+export type TurnBegin = Pick<LedgerTurn, 'turnId' | 'userText' | 'startedAt' | 'cwd'>
 
 export const MAX_VALUE_CHARS = 12_000
 export const MIDDLE_OMITTED = '…(중간 생략)…'
@@ -82,11 +86,26 @@ export function isMutatingTurn(turn: LedgerTurn | null): boolean {
   return turn.mutating ?? turn.calls.some(({ title, kind, input }) => isMutatingCall(judge(title, kind, input)))
 }
 
-/** Collects the updates of one running turn in its record. */
-export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn, 'turnId' | 'userText' | 'startedAt'>) {
+/** Collects the updates of one running turn in its record. `store` keeps what a sudden end of the app must not lose. */
+export function openLedgerTurn(
+  { turnId, userText, startedAt, cwd }: TurnBegin,
+  store: (part: string | LedgerCall) => void,
+) {
   const calls = new Map<string, LedgerCall>()
   const judged = new Map<string, Judged>()
+  /** What was stored of each call. Its output alone, which may grow in many updates, is not worth another line. */
+  const stored = new Map<string, string>()
   let answer = ''
+  let storedAnswer = 0
+
+  function storeCall(call: LedgerCall) {
+    const facts = [call.title, call.status, JSON.stringify(call.input).length].join(' ')
+    if (stored.get(call.id) === facts) return
+    stored.set(call.id, facts)
+    if (answer.length > storedAnswer) store(answer.slice(storedAnswer))
+    storedAnswer = answer.length
+    store(call)
+  }
 
   function rememberCall(update: ToolCallStart | ToolCallChange, title: string, kind: string | null) {
     const known = update.rawInput === undefined ? judged.get(update.toolCallId) : undefined
@@ -98,7 +117,9 @@ export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn,
     const title = update.title || update.name || ''
     rememberCall(update, title, kind)
     if (calls.size >= MAX_CALLS_PER_TURN || calls.has(id)) return
-    calls.set(id, { id, title, kind, status, input: compactValue(rawInput), output: compactValue(rawOutput) })
+    const call = { id, title, kind, status, input: compactValue(rawInput), output: compactValue(rawOutput) }
+    calls.set(id, call)
+    storeCall(call)
   }
 
   function changeCall(update: ToolCallChange) {
@@ -111,6 +132,7 @@ export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn,
     Object.assign(call, { title, kind, status: update.status ?? call.status })
     if (update.rawInput !== undefined) call.input = compactValue(update.rawInput)
     if (update.rawOutput !== undefined) call.output = compactValue(update.rawOutput)
+    storeCall(call)
   }
 
   return {
@@ -131,6 +153,7 @@ export function openLedgerTurn({ turnId, userText, startedAt }: Pick<LedgerTurn,
       endedAt,
       calls: [...calls.values()],
       mutating: [...judged.values()].some(isMutatingCall),
+      ...(cwd && { cwd }),
     }),
   }
 }

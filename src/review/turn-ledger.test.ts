@@ -86,6 +86,25 @@ it.each([
   expect(ledger.turnsAfterCheckpoint('c')[0]?.calls[0]?.output).toHaveLength(500)
 })
 
+it('knows of a turn that a crash has cut off, with the call that was still open', () => {
+  const ledger = createTurnLedger({ dir })
+  record(ledger)
+  ledger.begin('c', { userText: '쿠폰 만들어줘', cwd: '/shop' })
+  ledger.observe('c', {
+    update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: '만들게요.' } },
+  })
+  ledger.observe('c', { update: call('1', 'create_crm_coupon', 'other', {}) })
+  ledger.observe('c', { update: { sessionUpdate: 'tool_call_update', toolCallId: '1', rawInput: { name: '봄' } } })
+
+  const next = createTurnLedger({ dir })
+  expect(record(next).turnId).toBe('t3')
+  const [, cut] = createTurnLedger({ dir }).turnsAfterCheckpoint('c')
+  const calls = [{ id: '1', status: 'pending', input: { name: '봄' }, output: null }]
+  const turn = { turnId: 't2', userText: '쿠폰 만들어줘', answer: '만들게요.', stopReason: 'interrupted', cwd: '/shop' }
+  expect(cut).toMatchObject({ ...turn, calls })
+  expect(readdirSync(dir)).toEqual(['c.json'])
+})
+
 it('survives a kill during a write, keeps a damaged file, and removes all with the conversation', () => {
   record(createTurnLedger({ dir }))
   writeFileSync(join(dir, 'c.json.tmp'), '{"seq":2,"checkp')

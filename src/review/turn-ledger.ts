@@ -1,10 +1,12 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
+import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, textOr } from '../shared/read-value.js'
 import type { SessionUpdate } from '../shared/sessions.js'
 import { encodeLedger, type LedgerRecord } from './ledger-file.js'
 import { type LedgerTurn, openLedgerTurn } from './ledger-turn.js'
+import { createOpenTurnFile } from './open-turn-file.js'
 
 export const MAX_FILE_BYTES = 6 * 1024 * 1024
 const CONVERSATION_ID = /^[\w-]+$/
@@ -14,6 +16,7 @@ interface Conversation extends LedgerRecord {
   /** The identity of the file that this record was read from or written to. */
   stamp: string
   isDamaged: boolean
+  openTurnFile: ReturnType<typeof createOpenTurnFile>
   open: ReturnType<typeof openLedgerTurn> | null
 }
 
@@ -36,6 +39,7 @@ function readConversation(path: string): Conversation {
     path,
     stamp,
     isDamaged: file.state === 'damaged',
+    openTurnFile: createOpenTurnFile(`${path}.open`),
     open: null,
   }
 }
@@ -61,7 +65,27 @@ export function createTurnLedger({
     if (held && (held.open || held.stamp === stampOf(held.path))) return held
     const read = readConversation(join(dir, `${id}.json`))
     conversations.set(id, read)
+    recoverTurn(read)
     return read
+  }
+
+  /** Records the turn that a crash or a quit has cut off: what it did must not be missing from the next review. */
+  function recoverTurn(conversation: Conversation) {
+    const turn = conversation.openTurnFile.recover()
+    if (!turn) return
+    conversation.seq = Math.max(conversation.seq, Number(turn.turnId.slice(1)) || 0)
+    try {
+      if (conversation.turns.every(({ turnId }) => turnId !== turn.turnId)) addTurn(conversation, turn)
+      conversation.openTurnFile.remove()
+    } catch (error) {
+      // It is kept, and saved with the next write.
+      console.warn('[review] 끊긴 턴을 저장하지 못했어요:', messageOf(error))
+    }
+  }
+
+  function addTurn(conversation: Conversation, turn: LedgerTurn) {
+    conversation.turns = [...conversation.turns, turn].slice(-maxTurns)
+    save(conversation)
   }
 
   function save(conversation: Conversation) {
@@ -75,12 +99,15 @@ export function createTurnLedger({
 
   return {
     /** Opens a turn and returns its id. One that is still open is dropped. */
-    begin(id: string, { userText = '' } = {}): string | null {
+    begin(id: string, { userText = '', cwd }: { userText?: string; cwd?: string } = {}): string | null {
       const conversation = load(id)
       if (!conversation) return null
       conversation.seq += 1
       const turnId = `t${conversation.seq}`
-      conversation.open = openLedgerTurn({ turnId, userText, startedAt: now() })
+      const turn = { turnId, userText, startedAt: now(), cwd }
+      conversation.open = openLedgerTurn(turn, conversation.openTurnFile.add)
+      mkdirSync(dir, { recursive: true, mode: 0o700 })
+      conversation.openTurnFile.begin(turn)
       return turnId
     },
 
@@ -94,8 +121,8 @@ export function createTurnLedger({
       if (!conversation?.open) return null
       const turn = conversation.open.close(stopReason ?? null, now())
       conversation.open = null
-      conversation.turns = [...conversation.turns, turn].slice(-maxTurns)
-      save(conversation)
+      addTurn(conversation, turn)
+      conversation.openTurnFile.remove()
       return turn
     },
 
