@@ -1,5 +1,5 @@
 import type { ReviewResult } from './reviews.js'
-import type { AskRequest, PlanEntry } from './sessions.js'
+import type { AskRequest, PlanEntry, VendorId } from './sessions.js'
 
 /** A conversation's items as they are stored. Names and kinds are a file format. */
 
@@ -34,6 +34,7 @@ export interface AgentItem {
   id: string
   kind: 'agent'
   markdown: string
+  /** The recorded turn that this item ends. */
   turnId?: string
 }
 
@@ -41,6 +42,7 @@ export interface ThoughtItem {
   id: string
   kind: 'thought'
   text: string
+  turnId?: string
 }
 
 export interface TranscriptToolCall {
@@ -78,6 +80,7 @@ export interface PlanItem {
   id: string
   kind: 'plan'
   entries: PlanEntry[]
+  turnId?: string
 }
 
 export interface AskItem {
@@ -87,6 +90,7 @@ export interface AskItem {
   request: AskRequest
   status: 'pending' | 'answered' | 'cancelled'
   answerText: string | null
+  turnId?: string
 }
 
 export interface ReviewItem {
@@ -94,6 +98,8 @@ export interface ReviewItem {
   kind: 'review'
   reviewId: string
   turnIds: string[]
+  /** Who reviews. */
+  vendor?: VendorId
   status: 'running' | 'done' | 'failed' | 'cancelled'
   result: ReviewResult | null
   reason: string | null

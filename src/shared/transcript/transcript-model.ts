@@ -291,12 +291,13 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     pendingAsk: (): AskItem | null =>
       items.find((item): item is AskItem => item.kind === 'ask' && item.status === 'pending') ?? null,
 
-    /** Links the recorded turn to its last answer, or to its last tool calls if it has none. */
-    markTurn(turnId: string): AgentItem | ToolsItem | null {
+    /** Links the recorded turn to its last item. A turn without an answer and without tool calls has nothing to review. */
+    markTurn(turnId: string): TranscriptItem | null {
       if (typeof turnId !== 'string' || !turnId) return null
       // A tagged message belongs to a running turn and doesn't begin one.
       const turn = items.slice(items.findLastIndex((item) => item.kind === 'user' && !item.tag) + 1)
-      const item = turn.findLast((one) => one.kind === 'agent') ?? turn.findLast((one) => one.kind === 'tools')
+      if (!turn.some(({ kind }) => kind === 'agent' || kind === 'tools')) return null
+      const item = turn.findLast(({ kind }) => kind !== 'user' && kind !== 'review')
       return item ? Object.assign(item, { turnId }) : null
     },
 
@@ -306,9 +307,8 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       const known = findReview(reviewId)
       if (known) return known
       const reviewed = (Array.isArray(turnIds) ? turnIds : []).filter((id) => typeof id === 'string' && id !== '')
-      const turn = items.findLastIndex(
-        (item) => (item.kind === 'agent' || item.kind === 'tools') && item.turnId && item.turnId === reviewed.at(-1),
-      )
+      const last = reviewed.at(-1)
+      const turn = last ? items.findLastIndex((item) => 'turnId' in item && item.turnId === last) : -1
       const review: ReviewItem = {
         id: nextId(),
         kind: 'review',
