@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { maskSecrets } from '../sessions/mask-secrets.js'
 import { messageOf } from '../shared/message-of.js'
 import type { ReviewEvent, ReviewFailure, ReviewProgress } from '../shared/reviews.js'
+import type { VendorId } from '../shared/sessions.js'
 import type { LedgerTurn } from './ledger-turn.js'
 import { buildReviewPrompt } from './review-prompt.js'
 import { askForVerdicts } from './review-result.js'
@@ -10,6 +11,8 @@ import type { TurnLedger } from './turn-ledger.js'
 export interface ReviewSession {
   /** Resolves the reviewer's whole answer. */
   ask(text: string): Promise<string>
+  /** What the reviewer must know about the shop on screen. */
+  note?: string
   dispose(): void
 }
 
@@ -19,9 +22,13 @@ export interface ReviewStart {
   reviewId: string
   /** Aborted when the review has ended: a session that is still opening is no longer needed. */
   signal: AbortSignal
+  /** The folder in which the agent has worked last. */
+  cwd: string | undefined
+  /** Called for each vendor that receives the record. */
+  onReviewer(vendor: VendorId): void
 }
 
-interface ReviewJob extends Omit<ReviewStart, 'signal'> {
+interface ReviewJob extends Omit<ReviewStart, 'signal' | 'cwd' | 'onReviewer'> {
   auto: boolean
   turns: LedgerTurn[]
   ended: AbortController
@@ -84,14 +91,19 @@ export function createTurnReviewer(options: Options) {
   async function runWork(job: ReviewJob): Promise<ReviewProgress> {
     const { conversationId, privateMode, reviewId, turns } = job
     const { signal } = job.ended
-    const session = await startReviewSession({ conversationId, privateMode, reviewId, signal })
+    const onReviewer = (vendor: VendorId) => {
+      if (!signal.aborted) deliver(job, { type: 'reviewer', vendor })
+    }
+    const { turnId: lastTurnId, cwd } = turns.at(-1)!
+    const start = { conversationId, privateMode, reviewId, signal, cwd, onReviewer }
+    const session = await startReviewSession(start)
     if (signal.aborted) session?.dispose()
     signal.throwIfAborted()
     if (!session) return failed('no_vendor', '검수할 수 있는 업체가 없어요')
     job.session = session
 
-    const lastTurnId = turns.at(-1)!.turnId
-    const prompt = buildReviewPrompt(turns, { laterTurnsExist: ledger.latestTurnId(conversationId) !== lastTurnId })
+    const laterTurnsExist = ledger.latestTurnId(conversationId) !== lastTurnId
+    const prompt = buildReviewPrompt(turns, { laterTurnsExist, note: session.note })
     const result = await askForVerdicts((text) => {
       signal.throwIfAborted()
       return session.ask(text)

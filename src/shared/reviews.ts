@@ -1,3 +1,5 @@
+import type { VendorId } from './sessions.js'
+
 export const VERDICTS = ['done', 'not_done', 'different', 'unverified'] as const
 export type ReviewVerdict = (typeof VERDICTS)[number]
 
@@ -19,6 +21,8 @@ export type ReviewFailure = 'already_reviewed' | 'cancelled' | 'timeout' | 'no_v
 
 export type ReviewProgress =
   | { type: 'start' }
+  /** The vendor that receives the record from now on: another one may take over. */
+  | { type: 'reviewer'; vendor: VendorId }
   | { type: 'done'; result: ReviewResult }
   | { type: 'failed'; reason: ReviewFailure; message: string }
 

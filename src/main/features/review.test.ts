@@ -6,6 +6,7 @@ import { createFakeShell } from '../../../test/support/fake-shell.js'
 import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
 import type { AppState } from '../../shared/app-state.js'
 import { makeConversationStore } from '../../tasks/conversation-store.js'
+import { makeProjectRegistry } from '../../tasks/projects.js'
 import { loadConfig } from '../config.js'
 import { startApp } from '../start-app.js'
 
@@ -42,8 +43,33 @@ test('a private conversation is reviewed by its own vendor, or not at all', asyn
   const { reviewer, chat, agents } = await reviewOneTurn({ isPrivate: true })
   expect(reviewer.opts).toMatchObject({ vendor: 'claude', strictMcp: true, privateDiagnostics: true })
   reviewer.finishTurn(new Error('Claude 사용량 한도에 닿았어요.'))
-  await vi.waitUntil(() => chat.received('agent.onReview').length === 2)
-  expect([chat.received('agent.onReview')[1], agents.sessions.length]).toMatchObject([{ reason: 'error' }, 2])
+  await vi.waitUntil(() => chat.received('agent.onReview').length === 3)
+  expect(chat.received('agent.onReview')).toMatchObject([{}, { vendor: 'claude' }, { reason: 'error' }])
+  expect(agents.sessions).toHaveLength(2)
+})
+
+test('a review works in the folder of its turns, and a fault that it finds is news in a hidden task', async () => {
+  const { reviewer, desktop, chat, userDataDir, agents } = await reviewOneTurn({ isPrivate: false })
+  const path = mkdtempSync(join(tmpdir(), 'reviews-project-'))
+  onTestFinished(() => rmSync(path, { recursive: true }))
+  const added = makeProjectRegistry(userDataDir, { home: tmpdir() }).add(path)
+  reviewer.finishTurn(new Error('고장'))
+  expect(await desktop.ask(chat, 'agent.selectProject', added.ok && added.project.id)).toEqual({ ok: true })
+  await vi.waitUntil(() => agents.sessions.length === 3)
+  await desktop.ask(chat, 'agent.requestReview', 't1')
+  await vi.waitUntil(() => agents.sessions[3]?.turn)
+  const [first, , moved, second] = agents.sessions.map(({ opts }) => opts.cwd)
+  expect([moved, second]).toEqual([added.ok && added.project.path, first])
+
+  const pages = desktop.windows[0]!.views.map((view) => view.webContents)
+  const rail = pages.find((page) => page.getURL().includes('/tasks/'))!
+  await desktop.ask(rail, 'agent.newTask', null)
+  const isUnseen = async () => JSON.stringify(await desktop.ask(rail, 'agent.listTasks')).includes('"unseen":true')
+  expect(await isUnseen()).toBe(false)
+  const claim = { claim: '캠페인 멈추기', verdict: 'not_done', evidence: '아직 켜져 있어요.' }
+  agents.sessions[3]!.say(JSON.stringify({ summary: '안 됐어요', claims: [claim] }))
+  agents.sessions[3]!.finishTurn()
+  await expect.poll(isUnseen).toBe(true)
 })
 
 test('another vendor reviews, and deleting the task leaves nothing of the review', async () => {

@@ -22,7 +22,7 @@ const forReviewer = (vendor: ReviewVendor, server: McpServerEntry) =>
 /** Records a task's turns, requests their reviews, and starts the reviewer in the task's folder and with its tools. */
 export function addReview(
   { userDataDir, uiState, createSession }: Pick<Services, 'userDataDir' | 'uiState' | 'createSession'>,
-  { task, sessions, requests, cleanUp }: Pick<TaskParts, 'task' | 'sessions' | 'requests' | 'cleanUp'>,
+  { task, shop, sessions, requests, cleanUp }: Pick<TaskParts, 'task' | 'shop' | 'sessions' | 'requests' | 'cleanUp'>,
   { turnLedger, turnReviewer, reviewReadyVendors }: Reviews,
   accounts: Pick<Accounts, 'codex' | 'agentEnv' | 'state' | 'hasOpencodeLogin'>,
 ): ReviewFeature {
@@ -64,15 +64,24 @@ export function addReview(
     return { codex: { home: join(userDataDir, 'review-codex-home', reviewId), login: codexLogin() } }
   }
 
-  async function open(vendor: ReviewVendor, context: ReviewContext, { reviewId, signal }: ReviewStart) {
+  /** The screen, and the list of shops, show the shop that is open; all other tools work for the conversation's. */
+  function shopNote() {
+    const other = shop.otherShop()
+    if (!other) return ''
+    const [own, shown] = [other.own, other.shown].map((name) => JSON.stringify(name))
+    return `이 대화의 쇼핑몰은 ${own}이고, 화면에는 다른 쇼핑몰 ${shown}이 열려 있어요. 화면에 보이는 것은 이 대화의 근거가 아니에요. 화면 도구로 판정하지 마세요.`
+  }
+
+  async function open(vendor: ReviewVendor, context: ReviewContext, start: ReviewStart) {
+    const { reviewId, signal, cwd, onReviewer } = start
     const { openReviewSession } = await import('../../review/review-session.js')
     const models = vendor === context.vendor ? task.state.get().models?.[vendor] : undefined
     const model = models && pickReviewModel({ mainModel: models.current, options: models.options })
-    return openReviewSession(
+    const session = await openReviewSession(
       {
         ...accountOf(vendor, reviewId),
         vendor,
-        cwd: context.cwd,
+        cwd: cwd && existsSync(cwd) ? cwd : context.cwd,
         servers: [...context.servers.map((server) => forReviewer(vendor, server)), context.screenEntry],
         screenName: context.screenEntry.name,
         options: model ? { model } : {},
@@ -81,6 +90,8 @@ export function addReview(
       },
       { createSession },
     )
+    onReviewer(vendor)
+    return session
   }
 
   function recordTurn({ failed, stopReason }: TurnOutcome) {
@@ -102,7 +113,7 @@ export function addReview(
       else reviewReadyVendors.delete(vendor)
     },
 
-    beginTurn: ({ text }) => void turnLedger.begin(task.id, { userText: text }),
+    beginTurn: ({ text }) => void turnLedger.begin(task.id, { userText: text, cwd: reviewContext?.cwd }),
     observe: (record) => turnLedger.observe(task.id, record),
     endTurn(outcome) {
       const turn = recordTurn(outcome)
@@ -117,7 +128,9 @@ export function addReview(
       // The conversation may have become private while the review waited.
       const privateMode = start.privateMode || isPrivate()
       const order = reviewVendorOrder({ mainVendor: context.vendor, privateMode, available: availableReviewVendors() })
-      return order.length > 0 ? openWithFallback(order, (vendor) => open(vendor, context, start), start.signal) : null
+      if (order.length === 0) return null
+      const session = await openWithFallback(order, (vendor) => open(vendor, context, start), start.signal)
+      return { ...session, note: shopNote() }
     },
   }
 }

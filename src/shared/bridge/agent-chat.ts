@@ -41,7 +41,10 @@ export const agentChat = {
   cancel: taskRequest<[], void>(),
   /** null skips the card. */
   answer: taskRequest<[askId: string, response: AskResponse | null], { ok: boolean }>(),
-  requestReview: request<[upToTurnId: string], { reviewId: string; error?: undefined } | { error: string }>({
+  requestReview: request<
+    [upToTurnId: string],
+    { reviewId: string; error?: undefined } | { error: string; reviewId?: undefined }
+  >({
     from: chat,
     refusal: { error: ASK_FROM_CHAT },
   }),

@@ -1,23 +1,34 @@
 import type { TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 
-const turnIdOf = (item: TranscriptItem) => (item.kind === 'agent' || item.kind === 'tools' ? item.turnId : undefined)
+const turnIdOf = (item: TranscriptItem) => ('turnId' in item ? item.turnId : undefined)
+
+/** The review that the user has requested and that hasn't started yet: only a few run at a time. */
+let waiting: { reviewId: string; turnId: string } | null = null
+export const setWaitingReview = (review: typeof waiting) => void (waiting = review)
+export const isWaitingReview = (reviewId: string) => waiting?.reviewId === reviewId
 
 /** Updates the "review up to here" buttons below `root` to match the conversation's reviews. */
 export function syncReviewButtons(root: HTMLElement, items: readonly TranscriptItem[]) {
   const reviews = items.filter((item) => item.kind === 'review')
-  const isRunning = reviews.some(({ status }) => status === 'running')
+  const isBusy = waiting !== null || reviews.some(({ status }) => status === 'running')
   const covered = new Set(reviews.flatMap(({ status, turnIds }) => (status === 'done' ? turnIds : [])))
   // Read from the items, not from the page, where earlier answers may not be drawn yet.
   const turnIds = items.flatMap((item) => turnIdOf(item) ?? [])
   const reviewed = new Set(turnIds.slice(0, turnIds.findLastIndex((id) => covered.has(id)) + 1))
   for (const button of root.querySelectorAll<HTMLButtonElement>('.review-start > button')) {
-    const isReviewed = reviewed.has(button.dataset.turnId ?? '')
-    const text = isReviewed ? '검수함' : '여기까지 검수'
+    const { turnId = '' } = button.dataset
+    const isReviewed = reviewed.has(turnId)
+    const isWaiting = waiting?.turnId === turnId
+    const text = isReviewed ? '검수함' : isWaiting ? '검수 대기 중' : '여기까지 검수'
     // A screen reader announces every text that is inserted into the log.
     if (button.textContent !== text) button.textContent = text
-    button.title = isReviewed ? '이 답변까지는 이미 검수했어요' : ''
-    button.disabled = isReviewed || isRunning
+    button.title = isReviewed
+      ? '이 답변까지는 이미 검수했어요'
+      : isWaiting
+        ? '다른 작업의 검수가 끝나면 바로 시작해요'
+        : ''
+    button.disabled = isReviewed || isBusy
   }
 }
 

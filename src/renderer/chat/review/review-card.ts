@@ -9,6 +9,7 @@ import {
 import type { ReviewItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
+import { vendorLabel } from '../../shared/vendor-label.js'
 import { patchNodes } from '../patch-nodes.js'
 
 export type ReviewAction = 'fix' | 'toggle' | 'dismiss'
@@ -20,17 +21,30 @@ const reviewOpen = new WeakMap<ReviewItem, boolean>()
 const isOpen = (item: ReviewItem) => reviewOpen.get(item) ?? reviewSortedClaims(item.result).some(isProblem)
 export const toggleEvidence = (item: ReviewItem) => void reviewOpen.set(item, !isOpen(item))
 
+/** The cards whose faults the agent is fixing, or will fix after the running turn. */
+const fixing = new WeakSet<ReviewItem>()
+export const isFixing = (item: ReviewItem) => fixing.has(item)
+export const setFixing = (item: ReviewItem, isOn: boolean) => void (isOn ? fixing.add(item) : fixing.delete(item))
+
 function actionButton(action: ReviewAction, text: string) {
   const button = el('button', action === 'fix' ? 'button primary' : 'button ghost', text)
   button.dataset.reviewAction = action
   return button
 }
 
-function head(mark: Node, line: HTMLElement, ...buttons: HTMLElement[]) {
+function fixButton(item: ReviewItem) {
+  const button = actionButton('fix', isFixing(item) ? '고치는 중…' : '고쳐줘')
+  button.disabled = isFixing(item)
+  return button
+}
+
+/** The reviewer is named, since it may be another company than the agent's. */
+function head({ vendor }: ReviewItem, mark: Node, line: HTMLElement, ...buttons: HTMLElement[]) {
   const row = el('div', 'rhead')
   const actions = el('div', 'racts')
   actions.append(...buttons)
-  row.append(mark, line, ...(buttons.length > 0 ? [actions] : []))
+  const reviewer = vendor ? [el('span', 'rvendor', `${vendorLabel(vendor)} 검수`)] : []
+  row.append(mark, line, ...reviewer, ...(buttons.length > 0 ? [actions] : []))
   return row
 }
 
@@ -64,21 +78,25 @@ function verdictCard(item: ReviewItem): Card {
   const toggle = actionButton('toggle', isOpen(item) ? '근거 접기' : '근거 보기')
   toggle.ariaExpanded = String(isOpen(item))
   const buttons = [
-    ...(hasProblem ? [actionButton('fix', '고쳐줘')] : []),
+    ...(hasProblem ? [fixButton(item)] : []),
     ...(claims.length > 0 ? [toggle] : []),
     actionButton('dismiss', '무시'),
   ]
-  const top = head(mark, el('span', 'rheadline', headline), ...buttons)
+  const top = head(item, mark, el('span', 'rheadline', headline), ...buttons)
   return [hasProblem ? 'review warn' : 'review', top, ...(isOpen(item) ? [claimList(claims)] : [])]
 }
 
 function cardOf(item: ReviewItem): Card {
-  if (item.status === 'running') return ['review', head(el('span', 'spinner'), el('span', 'rheadline', '검수 중…'))]
+  if (item.status === 'running')
+    return ['review', head(item, el('span', 'spinner'), el('span', 'rheadline', '검수 중…'))]
   if (item.status === 'cancelled') return oneLine(icon('close'), '검수 취소됨')
   if (item.status !== 'failed') return verdictCard(item)
   const line = `검수하지 못했어요: ${reviewFailText(item)}`
   if (item.dismissed) return oneLine(icon('close'), line)
-  return ['review warn', head(icon('close'), el('span', 'rheadline rfail', line), actionButton('dismiss', '무시'))]
+  return [
+    'review warn',
+    head(item, icon('close'), el('span', 'rheadline rfail', line), actionButton('dismiss', '무시')),
+  ]
 }
 
 /** Draws a review's current state. The button that was pressed keeps the focus. */

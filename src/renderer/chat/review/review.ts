@@ -1,11 +1,11 @@
 import './review.css'
 import type { ReviewEvent } from '../../../shared/reviews.js'
 import { reviewFixText } from '../../../shared/transcript/review-words.js'
-import type { ReviewItem } from '../../../shared/transcript.js'
+import { type ReviewItem, WAITING } from '../../../shared/transcript.js'
 import { byId } from '../../shared/elements.js'
 import type { ChatPage } from '../chat-page.js'
-import { syncReviewButtons } from './review-buttons.js'
-import { type ReviewAction, toggleEvidence } from './review-card.js'
+import { isWaitingReview, setWaitingReview, syncReviewButtons } from './review-buttons.js'
+import { isFixing, type ReviewAction, setFixing, toggleEvidence } from './review-card.js'
 
 /** Turns the reviewer's events into cards, and handles the buttons of reviews in the log. */
 export function addReview({ agent, conversation, notice, getState, sendQueue }: ChatPage) {
@@ -24,26 +24,54 @@ export function addReview({ agent, conversation, notice, getState, sendQueue }: 
       return transcript.settleReview(reviewId, { status: 'cancelled' })
     }
     const item = transcript.addReview(event)
-    if (event.type !== 'start') transcript.settleReview(reviewId, { ...event, status: event.type })
+    if (event.type === 'reviewer') {
+      if (item) item.vendor = event.vendor
+    } else if (event.type !== 'start') transcript.settleReview(reviewId, { ...event, status: event.type })
     return item
   }
 
+  /** The reviews that have had an event: the first one can precede the answer to the request. */
+  const known = new Set<string>()
+
   agent.onReview((event) => {
     if (event.conversationId !== conversation.transcript.conversationId) return
+    known.add(event.reviewId)
+    if (isWaitingReview(event.reviewId)) setWaitingReview(null)
     conversation.changed(applyEvent(event))
     syncButtons()
   })
 
   async function requestReview(button: HTMLButtonElement, turnId: string) {
     button.disabled = true
-    const { error } = await agent.requestReview(turnId).catch(() => ({ error: '검수를 시작하지 못했어요.' }))
+    const failed = { error: '검수를 시작하지 못했어요.', reviewId: undefined }
+    const { error, reviewId } = await agent.requestReview(turnId).catch(() => failed)
+    if (reviewId && !known.has(reviewId)) setWaitingReview({ reviewId, turnId })
     syncButtons()
     if (error) notice(error, true)
   }
 
+  /** Whether the message that the fix button has sent still waits or runs. */
+  function isFixRequested({ result }: ReviewItem) {
+    const text = reviewFixText(result)
+    const messages = conversation.transcript.items.filter((item) => item.kind === 'user')
+    const isWaiting = messages.some((message) => message.tag === WAITING && message.text === text)
+    return isWaiting || (conversation.busy && messages.findLast(({ tag }) => !tag)?.text === text)
+  }
+
+  function syncFixes() {
+    for (const item of conversation.transcript.items) {
+      if (item.kind !== 'review' || !item.result || isFixing(item) === isFixRequested(item)) continue
+      setFixing(item, !isFixing(item))
+      conversation.changed(item)
+    }
+  }
+  conversation.onTurnStart(syncFixes)
+  conversation.onTurnEnd(syncFixes)
+
   function fixFromReview({ result }: ReviewItem) {
-    if (getState()?.agent.status === 'ready') void sendQueue.submit(reviewFixText(result))
-    else notice('에이전트가 준비되면 고칠 수 있어요.', true)
+    if (getState()?.agent.status !== 'ready') return notice('에이전트가 준비되면 고칠 수 있어요.', true)
+    void sendQueue.submit(reviewFixText(result))
+    syncFixes()
   }
 
   function dismissReview(item: ReviewItem) {
