@@ -30,6 +30,7 @@ const PAGES = {
     <p style="position: relative"><a href="/done">가려진 링크</a><span style="position: absolute; inset: 0"></span></p>
     <button onpointerdown="document.title = 'down'">누르기</button>
     <button style="pointer-events: none">먹통</button>`,
+  '/orders': `<p>주문 60건</p><table>${Array.from({ length: 60 }, (_, at) => `<tr>${'<td>값'.repeat(5)}<td>주문 ${at + 1}`).join('')}</table>`,
   '/done': '끝',
 }
 const openTab = useDrivenTabs(PAGES)
@@ -191,4 +192,17 @@ test('a new tab has nothing to go back to, and may close itself', async () => {
   await act({ action: 'evaluate', code: 'void setTimeout(close, 500)' }).catch(() => {})
   await expect.poll(() => page.isDestroyed()).toBe(true)
   await expect(read('1')).rejects.toEqual(refused('tab_closed'))
+})
+
+test('a list that leaves something out says so, and leads to the rest', async () => {
+  const { open, act, snapshot } = await openTab()
+  await open('/orders')
+  const first = await snapshot()
+  expect(first.text).toMatch(/"주문 49"\n.*\n\(요소가 더 있어요.*selector.*evaluate/s)
+  expect(first.text).not.toContain('주문 60"')
+  const again = await snapshot({ since: first.snapshotId })
+  expect(again.text).toMatch(/^요소 변화가 없어요\.\n\(요소가 더 있어요/)
+  expect((await snapshot({ selector: 'tr:last-child' })).text).toMatch(/"주문 60"$/)
+  const code = "[...document.querySelectorAll('td:last-child')].map((cell) => cell.innerText)"
+  expect((await act({ action: 'evaluate', code })).value).toHaveLength(60)
 })

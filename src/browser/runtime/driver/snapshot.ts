@@ -7,6 +7,8 @@ import { backendNodeForSelector, frameList } from './frames.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
+const CUT =
+  '\n(요소가 더 있어요. 표 안의 글부터 뺐어요. 개수나 합계를 내기 전에 나머지도 읽으세요: selector로 좁히거나, browser_act의 evaluate로 표의 글을 한 번에 읽으면 돼요.)'
 
 /** A rich-text editor is often a bare editable box, which has no role and would not be listed. */
 export function roleOf(node: AxNode) {
@@ -99,9 +101,10 @@ async function readItems(command: PageCommand, options: SnapshotOptions) {
     }
   })
   const text = render(items)
-  if (options.maxChars && Buffer.byteLength(text) > options.maxChars) throw refusal('snapshot_too_large')
+  const note = compacted.truncatedCount > 0 ? CUT : ''
+  if (options.maxChars && Buffer.byteLength(text + note) > options.maxChars) throw refusal('snapshot_too_large')
   page.refs.replace(issued)
-  return { items, text }
+  return { items, text, note }
 }
 
 /** Reads a tab's elements, those in iframes included, and gives each a ref. */
@@ -111,8 +114,14 @@ export function createObserver() {
   return async function observe(command: PageCommand, options: SnapshotOptions = {}): Promise<BrowserSnapshot> {
     const { page } = command
     const { generation, info } = page
-    const record = (read: Pick<BrowserSnapshot, 'items' | 'text'>, since?: string) =>
-      store.record({ ...info(), documentGeneration: page.generation, ...read }, since)
+    /** The note belongs to every answer, but is no element whose change is reported. */
+    function record(
+      { note = '', ...read }: Pick<BrowserSnapshot, 'items' | 'text'> & { note?: string },
+      since?: string,
+    ) {
+      const snapshot = store.record({ ...info(), documentGeneration: page.generation, ...read }, since)
+      return { ...snapshot, text: snapshot.text + note }
+    }
     const { ref, selector, interactive, maxDepth, maxChars, since } = options
     const isScoped = ref || selector || interactive || maxDepth !== undefined || maxChars !== undefined
     try {
