@@ -15,7 +15,6 @@ const APP_MENU: MenuItem[] = [
   { role: 'hideOthers', label: '기타 가리기' },
   { role: 'unhide', label: '모두 보기' },
   SEPARATOR,
-  { role: 'quit', label: '렌필드 종료' },
 ]
 const EDIT_MENU: MenuItem[] = [
   { role: 'undo', label: '실행 취소' },
@@ -28,16 +27,12 @@ const EDIT_MENU: MenuItem[] = [
   { role: 'selectAll', label: '모두 선택' },
 ]
 
-function windowMenu(platform: NodeJS.Platform): MenuItem[] {
+function windowMenu(platform: NodeJS.Platform, quit: MenuItem): MenuItem[] {
   const minimize: MenuItem = { role: 'minimize', label: '최소화' }
   if (platform === 'darwin') {
     return [minimize, { role: 'zoom', label: '확대/축소' }, SEPARATOR, { role: 'front', label: '모두 앞으로 가져오기' }]
   }
-  return [
-    platform === 'win32' ? minimize : { role: 'togglefullscreen', label: '전체 화면' },
-    SEPARATOR,
-    { role: 'quit', label: '끝내기' },
-  ]
+  return [platform === 'win32' ? minimize : { role: 'togglefullscreen', label: '전체 화면' }, SEPARATOR, quit]
 }
 
 /** The application menu. Its shortcuts also work where no menu bar is visible. */
@@ -86,11 +81,17 @@ export function buildMenu(
     tabItem('이전 탭', 'Ctrl+Shift+Tab', 'previous'),
     tabItem('탭 닫기', 'CmdOrCtrl+W', 'close'),
   ]
+  // Unlike the role, it asks about unsaved work first.
+  const quit: MenuItem = {
+    label: platform === 'darwin' ? '렌필드 종료' : '끝내기',
+    accelerator: 'CmdOrCtrl+Q',
+    click: () => frame.window.close(),
+  }
   return [
-    ...(platform === 'darwin' ? [{ role: 'appMenu' as const, submenu: APP_MENU }] : []),
+    ...(platform === 'darwin' ? [{ role: 'appMenu' as const, submenu: [...APP_MENU, quit] }] : []),
     { role: 'editMenu', label: '편집', submenu: EDIT_MENU },
     { label: '보기', submenu: view },
     { label: '브라우저', submenu: browser },
-    { role: 'windowMenu', label: '창', submenu: windowMenu(platform) },
+    { role: 'windowMenu', label: '창', submenu: windowMenu(platform, quit) },
   ]
 }

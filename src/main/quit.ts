@@ -1,5 +1,7 @@
 import type { ChildProcesses } from '../base/child-processes.js'
+import { singleFlight } from '../base/single-flight.js'
 import { withTimeout } from '../base/with-timeout.js'
+import { hasUnsavedWork } from '../runtime/views/unsaved-work.js'
 import type { Shell } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 import type { Panels } from './window/panels.js'
@@ -17,6 +19,23 @@ export function connectQuit(
   const { window } = frame
   let pages: 'open' | 'saving' | 'saved' = 'open'
   let childrenEnded = false
+  /** Signals, updates and the end of the system's session quit the app without a question. */
+  let isQuitting = false
+
+  // Pressing twice opens one dialog.
+  const askToLeave = singleFlight(async () => {
+    const answers = await Promise.all([...tasks.runtimes].map(({ webAppPage }) => hasUnsavedWork(webAppPage)))
+    if (!answers.includes(true) || isQuitting) return true
+    const { response } = await shell.dialog.showMessageBox(window, {
+      type: 'warning',
+      message: '저장하지 않은 내용이 있어요',
+      detail: '앱을 끝내면 렌필드 화면에서 작성 중인 내용이 사라질 수 있어요.',
+      buttons: ['끝내기', '취소'],
+      defaultId: 1,
+      cancelId: 1,
+    })
+    return response === 0
+  })
 
   async function save() {
     pages = 'saving'
@@ -33,8 +52,13 @@ export function connectQuit(
   window.on('close', (event) => {
     if (pages === 'saved') return
     event.preventDefault()
-    tasks.beginClosing()
-    if (pages === 'open') void save()
+    if (pages === 'saving') return
+    const leave = () => {
+      tasks.beginClosing()
+      if (pages === 'open') void save()
+    }
+    if (isQuitting) leave()
+    else void askToLeave().then((mayLeave) => mayLeave && leave(), leave)
   })
   window.on('closed', () => {
     tasks.beginClosing()
@@ -44,6 +68,7 @@ export function connectQuit(
   })
   shell.app.on('window-all-closed', () => shell.app.quit())
   shell.app.on('before-quit', (event) => {
+    isQuitting = true
     tasks.beginClosing()
     // The window closes first, after its pages have saved.
     if (!window.isDestroyed() || childrenEnded) return

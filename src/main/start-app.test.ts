@@ -138,6 +138,31 @@ test('closing waits for the chat pages to save, but not for ever', async () => {
   expect([chat, other].every(({ webContents }) => webContents.destroyed)).toBe(true)
 })
 
+test('closing the window asks once about unsaved work in the shop; the end of the system does not', async () => {
+  const { questions, window, shop } = await start()
+  const executeJavaScript = async () => true
+  Object.assign(shop.webContents, { executeJavaScript })
+  const answerNext = async (response: number) => {
+    await vi.waitUntil(() => questions.length > 0)
+    expect(questions).toHaveLength(1)
+    questions.shift()!.answer(response)
+    await new Promise(setImmediate)
+  }
+  window.close()
+  window.close()
+  await answerNext(1)
+  expect(window.destroyed).toBe(false)
+  window.close()
+  await answerNext(0)
+  await vi.waitUntil(() => window.destroyed)
+
+  const next = await start()
+  Object.assign(next.shop.webContents, { executeJavaScript })
+  next.app.quit()
+  await vi.waitUntil(() => next.window.destroyed)
+  expect(next.questions).toEqual([])
+})
+
 test('the rail and the panel follow the cursor while their handles are held, and keep their widths', async () => {
   const { notify, cursor, chat, rail } = await start()
   vi.useFakeTimers()

@@ -80,7 +80,7 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
     if (status === 401) onTokenRefused()
     const { error, result } = fieldsOf(parseJson(text))
     if (isRpcError(error)) return { error }
-    if (status >= 200 && status <= 299 && isRecord(result)) return { result }
+    if (status >= 200 && status <= 299 && result !== undefined && result !== null) return { result }
     return { error: { code: -32000, message: describeStatus(status, isWriting) } }
   }
 }
