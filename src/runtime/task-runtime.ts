@@ -86,7 +86,11 @@ export function createTaskRuntime(
       return agent.features
     },
     sendToChat,
-    notice: (text) => sendToChat('agent.onNotice', text),
+    notice(text, end) {
+      sendToChat('agent.onNotice', text)
+      const over = () => sendToChat('agent.onNoticeEnd', text)
+      end?.then(over, over)
+    },
   }
 
   function ownView(view: ShellView) {

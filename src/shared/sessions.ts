@@ -132,6 +132,8 @@ export interface AskQuestion {
   id: string
   header: string
   question: string
+  /** What a permission is asked for, word by word. Such a question can't be skipped: refusing is one of its options. */
+  command?: string
   options: { label: string; description: string }[]
   multiSelect: boolean
   allowOther: boolean

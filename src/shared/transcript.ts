@@ -28,6 +28,8 @@ export interface UserItem {
   tag?: string | null
   files?: AttachedFile[]
   browser?: BrowserReference
+  /** Its turn is running. A stored one was cut off by the end of the app. */
+  running?: true
 }
 
 export interface AgentItem {
@@ -107,4 +109,11 @@ export interface ReviewItem {
   dismissed: boolean
 }
 
-export type TranscriptItem = UserItem | AgentItem | ThoughtItem | ToolsItem | PlanItem | AskItem | ReviewItem
+/** A line of the app's own below a turn: why it has no answer, or where it was cut off. */
+export interface NoteItem {
+  id: string
+  kind: 'note'
+  text: string
+}
+
+export type TranscriptItem = UserItem | AgentItem | ThoughtItem | ToolsItem | PlanItem | AskItem | ReviewItem | NoteItem

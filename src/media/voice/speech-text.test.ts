@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { chunkText, guessLang, normalize, speakableText } from './speech-text.js'
+import { speakableText } from '../../shared/speakable-text.js'
+import { chunkText, guessLang, normalize } from './speech-text.js'
 
 test.each([
   [

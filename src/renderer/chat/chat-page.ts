@@ -1,8 +1,9 @@
 import type { AppState } from '../../shared/app-state.js'
-import { byId, el } from '../shared/elements.js'
+import { byId } from '../shared/elements.js'
 import { type Composer, createComposer } from './composer/composer.js'
 import { type Conversation, createConversation } from './conversation.js'
 import { createListeners } from './listeners.js'
+import { createNotices } from './notices.js'
 
 /** What the parts of the chat page share. */
 export interface ChatPage {
@@ -12,19 +13,17 @@ export interface ChatPage {
   getState(): AppState | null
   /** Subscribes to every state, the first included. */
   onState(listener: (state: AppState) => void): void
-  /** Shows one line above the conversation until the next one replaces it. */
+  /** Shows one line above the conversation until the next one replaces it, or the next turn begins. */
   notice(text: string, warn?: boolean): void
   conversation: Conversation
   composer: Pick<Composer, 'prefill' | 'setCardDraft' | 'focus' | 'setPlaceholder' | 'dictate' | 'onDictationSent'>
   sendQueue: Pick<Composer['sendQueue'], 'submit' | 'cancelTurn'>
 }
 
-function notice(text: string, warn = false) {
-  byId('notices').replaceChildren(el('p', warn ? 'notice warn' : 'notice', text))
-}
-
 /** Creates the core of the page, the conversation and the composer, and follows the task's state. */
 export function createChatPage(agent: typeof window.agent): ChatPage {
+  const notices = createNotices(byId('notices'))
+  const notice = notices.show
   const conversation = createConversation(notice, agent)
   const composer = createComposer(conversation, notice, agent)
   const stateListeners = createListeners<[AppState]>()
@@ -39,7 +38,9 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
   // process.
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
+  conversation.onTurnStart(notices.clear)
   agent.onNotice((text) => notice(text))
+  agent.onNoticeEnd(notices.end)
   agent.onState((next) => {
     // Only now has a stored conversation been restored, or its event is next in the queue: an earlier save under its id
     // could overwrite it with an empty page.

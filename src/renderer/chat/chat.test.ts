@@ -74,6 +74,7 @@ async function openChat(options: PageOptions = {}) {
     },
   })
   const { page } = chat
+  await chat.send('agent.onState', ready)
   await page.locator('#input:focus').waitFor()
   return {
     ...chat,
@@ -126,11 +127,63 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
   endTurn({ stopReason: 'cancelled' })
   await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
   expect((await messages()).at(-1)).toBe('그리고 취소')
-  expect(await page.locator('#notices').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
+  expect(await page.locator('#log .note').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
 
   await send('agent.onAsk', { askId: 'q', request: { kind: 'plan', plan: '먼저 쿠폰을 봐요.' } })
   await page.locator('#input:focus').press('Enter')
   expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { approved: false, feedback: '다음 말' }])
+})
+
+test('what is written while the agent starts is sent once it is ready, or returns when it fails', async () => {
+  const { page, send, called, input, messages } = await openChat()
+  const setStatus = (status: string) => send('agent.onState', { ...ready, agent: { status } })
+  await setStatus('starting')
+  await page.keyboard.type('쿠폰 현황')
+  await page.keyboard.press('Enter')
+  expect(await messages()).toEqual(['쿠폰 현황 대기'])
+  await setStatus('login_required')
+  expect([await input.inputValue(), await messages()]).toEqual(['쿠폰 현황', ['쿠폰 현황 취소']])
+  await page.keyboard.press('Enter')
+  await setStatus('starting')
+  await page.keyboard.press('Enter')
+  await setStatus('ready')
+  expect((await called('agent.send'))[1]).toBe('쿠폰 현황')
+})
+
+test('a suggestion is added to what was written, shows what to fill in, and can be undone', async () => {
+  const { page, send, input } = await openChat()
+  await send('agent.onPrefill', '{기간} 매출을 알려줘')
+  await page.keyboard.type('지난주')
+  expect(await input.inputValue()).toBe('지난주 매출을 알려줘')
+  await send('agent.onPrefill', '{목표} 캠페인을 짜줘')
+  expect(await input.inputValue()).toBe('지난주 매출을 알려줘\n\n{목표} 캠페인을 짜줘')
+  await page.keyboard.press('Control+z')
+  expect(await input.inputValue()).toBe('지난주 매출을 알려줘')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+z')
+  expect(await input.inputValue()).toBe('지난주 매출을 알려줘')
+})
+
+test('a permission is given only by one of its own words; anything else waits as a message', async () => {
+  const { page, send, calls, called, input, messages } = await openChat({
+    answers: { 'agent.answer': () => ({ ok: true }) },
+  })
+  await page.keyboard.type('배포해 줘')
+  await page.keyboard.press('Enter')
+  const options = ['허용', '거부'].map((label) => ({ label, description: '' }))
+  const question = { id: 'p', header: '권한 확인', question: '실행할까요?', command: 'git push', options }
+  const request = { kind: 'question', questions: [{ ...question, multiSelect: false, allowOther: false }] }
+  await send('agent.onAsk', { askId: 'q', request })
+  expect(await page.locator('#announcement').textContent()).toBe('실행할까요?\ngit push')
+  expect(await input.getAttribute('placeholder')).toBe('무엇을 도와드릴까요?')
+  expect(await page.locator('.ask button').allTextContents()).toEqual(['허용', '거부'])
+  await page.keyboard.type('네, 허용할게요')
+  await page.keyboard.press('Enter')
+  expect(await messages()).toEqual(['배포해 줘', '네, 허용할게요 대기'])
+  expect(calls.some(([name]) => name === 'agent.answer')).toBe(false)
+  await page.keyboard.type('허용')
+  await page.keyboard.press('Enter')
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: ['허용'] } }])
 })
 
 test('files come by paste and by drop, and leave by keyboard', async () => {
@@ -227,7 +280,6 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {
   const { page, send, calls, called, input, messages } = await openChat()
-  await send('agent.onState', ready)
   await page.keyboard.type('쿠폰 현황')
   await page.keyboard.press('Enter')
   await page.keyboard.type('이어서 쓸 말')

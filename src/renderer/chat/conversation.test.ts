@@ -332,7 +332,7 @@ test('a plan is sent back with remarks; an answer that reached nobody is taken b
   await card.getByRole('textbox').fill('영어로')
   await card.getByRole('button', { name: '수정 요청' }).click()
   expect(await called('agent.answer')).toEqual(['agent.answer', 'p1', { approved: false, feedback: '영어로' }])
-  await log.getByText('답하지 않고 넘어갔어요').waitFor()
+  await log.getByText('답을 받지 못했어요 · 계획').waitFor()
 })
 
 test('tools are shown by their Korean names, and stay open once the reader has opened them', async () => {

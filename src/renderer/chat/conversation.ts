@@ -1,16 +1,33 @@
 import type { AskResponse } from '../../shared/sessions.js'
+import { speakableText } from '../../shared/speakable-text.js'
 import { createTranscript, type TouchedItem } from '../../shared/transcript/transcript-model.js'
 import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activity.js'
-import type { AskItem, BrowserReference, TranscriptItem } from '../../shared/transcript.js'
+import type { AskItem, BrowserReference, TranscriptItem, UserItem } from '../../shared/transcript.js'
 import { byId } from '../shared/elements.js'
 import { createListeners } from './listeners.js'
-import { askAnswerText } from './log/ask-answers.js'
+import { askAnswerText, askText, takesWords } from './log/ask-answers.js'
 import { createChatLog } from './log/chat-log.js'
 import { bindLogClicks } from './log/log-clicks.js'
 import { createMediaCards } from './log/media-card.js'
 import { createSaver } from './log/saver.js'
 import { createStreamScheduler } from './log/stream-scheduler.js'
 import { createVideoCards } from './video/video-card-dom.js'
+
+/** Longer answers are announced up to here. */
+const LONGEST_SPOKEN = 4_000
+
+/** What a screen reader says of a turn: its answers, and why it ended. */
+const spokenText = (items: readonly TranscriptItem[]) =>
+  items
+    .flatMap((item) =>
+      item.kind === 'agent'
+        ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN))
+        : item.kind === 'note'
+          ? item.text
+          : [],
+    )
+    .join('\n')
+    .slice(0, LONGEST_SPOKEN)
 
 /**
  * The conversation on this page: applies the task's events, draws the items, collects answers to the agent's questions,
@@ -48,6 +65,9 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     }
   })
 
+  /** Browsers announce nothing of a log that is busy, also not afterwards. */
+  const announce = (text: string) => byId('announcement').replaceChildren(text)
+
   /** The saver is notified of a change only when it is drawn. */
   function save() {
     scheduler.flushNow()
@@ -70,6 +90,14 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     emptyListeners.emit()
   }
 
+  function moveItem(item: UserItem, move: () => void) {
+    // Everything from the upper one of its two places on has changed.
+    saver.schedule(transcript, item)
+    move()
+    saver.schedule(transcript, item)
+    log.moved(item)
+  }
+
   function changed(item: TouchedItem | null) {
     if (!item) return
     showEmpty()
@@ -84,6 +112,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     transcript = createTranscript(seed)
     transcript.conversationId = id
     if (Array.isArray(seed) && seed.length === transcript.items.length) saver.markSaved(transcript)
+    const ended = isBusy ? null : transcript.closeTurn()
+    if (ended) saver.schedule(transcript, ended)
     // An agent that was interrupted never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     showEmpty()
@@ -121,6 +151,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   agent.onAsk(({ askId, request }) => {
     changed(transcript.addAsk(askId, request))
     scheduler.flushNow()
+    announce(askText(request))
     log.toEnd()
     askListeners.emit()
   })
@@ -168,16 +199,22 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     /** A turn has ended and is drawn. A queued message may start the next one right after. */
     onTurnEnd: turnEndListeners.add,
 
+    /** Adds a line of the app's own below the last turn. */
+    addNote: (text: string) => changed(transcript.addNote(text)),
+
+    /** A message that the running turn has not taken waits for its end, before `next`. */
+    wait(item: UserItem, next?: UserItem) {
+      moveItem(item, () => transcript.wait(item, next))
+    },
     /** A queued message's turn begins: it moves below the last answer. */
-    moveToEnd(item: TranscriptItem) {
-      saver.schedule(transcript, item)
-      transcript.moveToEnd(item)
-      log.moveToEnd(item)
+    moveToEnd(item: UserItem) {
+      moveItem(item, () => transcript.moveToEnd(item))
     },
 
     startTurn() {
       isBusy = true
-      // Screen readers announce an answer once it is complete.
+      const request = transcript.openTurn()
+      if (request) saver.schedule(transcript, request)
       element.ariaBusy = 'true'
       showActivity()
       scheduler.flushNow()
@@ -187,18 +224,26 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
     endTurn({ wasStopped = false } = {}) {
       isBusy = false
-      element.ariaBusy = 'false'
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
+      const request = transcript.closeTurn()
+      if (request) saver.schedule(transcript, request)
+      // What is drawn after the log is no longer busy would be announced twice.
       scheduler.flushNow()
+      element.ariaBusy = 'false'
+      if (request) announce(spokenText(transcript.items.slice(transcript.items.indexOf(request))))
       turnEndListeners.emit({ wasStopped })
     },
 
-    /** Answers the waiting card with a text from the message box. Returns false if there is none. */
+    /** The waiting card can be answered in words of one's own. */
+    asksForWords() {
+      const item = transcript.pendingAsk()
+      return item !== null && takesWords(item.request)
+    },
+    /** Answers the waiting card with a text from the message box. Returns false if no card takes it. */
     answer(text: string): boolean {
       const item = transcript.pendingAsk()
-      if (item) log.answer(item, text)
-      return item !== null
+      return item !== null && log.answer(item, text)
     },
 
     /** The conversation that the task holds. A transcript that already has an id keeps it. */

@@ -85,3 +85,22 @@ test.each([
   expect(await decide(request(command))).toBe(option)
   expect(asked).toHaveLength(command === 'ls' ? 0 : 1)
 })
+
+const LONG = 'x'.repeat(400)
+test.each([
+  [`echo ${LONG} && rm -rf ~/precious`, '… rm -rf ~/precious'],
+  [`cd shop\ngit push ${LONG}; ls`, `… git push ${LONG} …`],
+  [`echo ${LONG} | git \\\n push`, `… git   push`],
+  ['ls && git push', 'ls && git push'],
+])('the user sees what would run: %#', async (command, shown) => {
+  const asked: AskRequest[] = []
+  const decide = makeDevPermissionPolicy({
+    projectPath: project,
+    askUser: async (card) => {
+      asked.push(card)
+      return null
+    },
+  })
+  await decide(request(command))
+  expect(asked).toMatchObject([{ questions: [{ command: shown }] }])
+})

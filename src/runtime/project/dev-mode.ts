@@ -76,15 +76,17 @@ export function riskOfCommand(command: string): string | null {
   return null
 }
 
+function commandOf({ rawInput }: Partial<PendingToolCall>): string {
+  const { command } = (rawInput ?? {}) as { command?: unknown }
+  const text = Array.isArray(command) ? command.join(' ') : command
+  return typeof text === 'string' ? text : ''
+}
+
 /**
  * Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project.
  */
 export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, projectPath: string): string | null {
-  if (toolCall?.kind === 'execute') {
-    const { command } = (toolCall.rawInput ?? {}) as { command?: unknown }
-    const text = Array.isArray(command) ? command.join(' ') : command
-    return riskOfCommand(typeof text === 'string' ? text : '')
-  }
+  if (toolCall?.kind === 'execute') return riskOfCommand(commandOf(toolCall))
   if (toolCall?.kind !== 'edit') return null
   const paths = (toolCall.locations ?? []).flatMap(({ path }) => (typeof path === 'string' && path ? [path] : []))
   if (paths.length === 0) return '어느 파일을 바꾸는지 알 수 없는 변경이에요.'
@@ -92,16 +94,34 @@ export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, pr
   return outside ? `프로젝트 폴더 밖의 파일을 바꿔요: ${outside}` : null
 }
 
+/** Up to this length a command is shown as it is. */
+const SHORT_COMMAND = 300
+
+/** What the user is asked about: of a long command, the whole piece that needs the permission. */
+function subjectOf(toolCall: PendingToolCall, isRisky: (toolCall: PendingToolCall) => boolean): string {
+  const command = commandOf(toolCall)
+    .replace(/\\\r?\n/g, ' ')
+    .trim()
+  if (command.length <= SHORT_COMMAND) return command || String(toolCall.title ?? '')
+  const piece = command
+    .split(/;|&&|\|\|?|[\r\n()]/)
+    .map((text) => text.trim())
+    .find((text) => isRisky({ ...toolCall, rawInput: { command: text } }))
+  if (!piece) return command
+  return `${command.startsWith(piece) ? '' : '… '}${piece}${command.endsWith(piece) ? '' : ' …'}`
+}
+
 const QUESTION_ID = 'permission'
 const ALLOW = '허용'
 
-const questionOf = (reason: string, title: string): AskRequest => ({
+const questionOf = (reason: string, command: string): AskRequest => ({
   kind: 'question',
   questions: [
     {
       id: QUESTION_ID,
       header: '권한 확인',
-      question: `${reason}\n${title.slice(0, 300)}\n실행할까요?`,
+      question: `${reason}\n실행할까요?`,
+      command,
       options: [
         { label: ALLOW, description: '이번 한 번 실행해요' },
         { label: '거부', description: '실행하지 않아요' },
@@ -127,7 +147,8 @@ export function makeDevPermissionPolicy({
         ?.optionId ?? null
     const reason = riskOf(toolCall, projectPath)
     if (!reason) return choose('allow')
-    const answer = await askUser?.(questionOf(reason, String(toolCall.title ?? ''))).catch(() => null)
+    const subject = subjectOf(toolCall, (call) => riskOf(call, projectPath) !== null)
+    const answer = await askUser?.(questionOf(reason, subject)).catch(() => null)
     const isAllowed = answer && 'answers' in answer && answer.answers[QUESTION_ID]?.[0] === ALLOW
     return choose(isAllowed ? 'allow' : 'reject')
   }

@@ -50,8 +50,9 @@ export function handleAgentRequests(
     } catch (error) {
       console.warn('[vendor] 선택을 저장하지 못했어요:', messageOf(error))
     }
-    notice(`${vendorLabel}(으)로 전환하는 중…`)
-    await sessions.startSession()
+    const started = sessions.startSession()
+    notice(`${vendorLabel}(으)로 전환하는 중…`, started)
+    await started
     return { ok: true, vendor: next }
   }
   requests.handle('agent.setVendor', (_event, next) => selectVendor(next))

@@ -120,8 +120,13 @@ export function handleChatRequests(
     task.activity.answer(String(askId))
     return answer
   })
-  requests.handle('agent.setOption', (_event, vendor, id, value) => enqueue(() => options.setOption(vendor, id, value)))
-  requests.handle('agent.setModel', (_event, vendor, value) => enqueue(() => options.setOption(vendor, 'model', value)))
+  const setOption: AgentOptions['setOption'] = (vendor, id, value) => {
+    const changed = enqueue(() => options.setOption(vendor, id, value))
+    if (task.state.get().turn.running) task.notice('답변이 끝나면 바꿀게요.', changed)
+    return changed
+  }
+  requests.handle('agent.setOption', (_event, vendor, id, value) => setOption(vendor, id, value))
+  requests.handle('agent.setModel', (_event, vendor, value) => setOption(vendor, 'model', value))
 
   requests.handle('agent.pickFiles', async () => {
     try {

@@ -66,8 +66,9 @@ export function handleProjectRequests(
     conversation.handOver()
     project.moveTo(id)
     project.noteUse()
-    notice(text)
-    return sessions.startSession()
+    const started = sessions.startSession()
+    notice(text, started)
+    return started
   }
 
   /** A stored conversation stays in the rail's section of the removed folder, like those that are not open. */

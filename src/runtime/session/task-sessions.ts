@@ -95,9 +95,10 @@ export function createTaskSessions(
     const connected = session.usedMcpNames.includes(WRENFIELD)
     const outcome = mcpStartOutcome({ expected: hasTools, connected, retried })
     if (outcome === 'retry') {
-      notice('렌필드 도구 연결을 다시 시도하는 중이에요.')
       disposeSessions()
-      return doStartSession(isNewest, resume, true)
+      const restarted = doStartSession(isNewest, resume, true)
+      notice('렌필드 도구 연결을 다시 시도하는 중이에요.', restarted)
+      return restarted
     }
     if (vendor === 'opencode') await alignModel(session)
     if (!isNewest()) return session.dispose()

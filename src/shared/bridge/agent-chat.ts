@@ -50,6 +50,8 @@ export const agentChat = {
   }),
   onUpdate: event<SessionUpdate>(),
   onNotice: event<string>(),
+  /** The notice with this text is no longer true. */
+  onNoticeEnd: event<string>(),
   onAsk: event<{ askId: string; request: AskRequest }>(),
   onAskCancel: event<{ askId: string }>(),
   onReview: event<ReviewEvent>(),

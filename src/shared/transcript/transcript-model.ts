@@ -6,6 +6,7 @@ import type {
   AgentItem,
   AskItem,
   AttachedFile,
+  NoteItem,
   PlanItem,
   ReviewItem,
   ThoughtItem,
@@ -348,13 +349,33 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       })
     },
 
-    /** Called when a queued message's own turn begins. */
+    /** Marks the message whose turn begins. Returns it, unless the turn has none. */
+    openTurn(): UserItem | null {
+      const request = items.findLast((item): item is UserItem => item.kind === 'user' && !item.tag)
+      return request ? Object.assign(request, { running: true }) : null
+    },
+
+    closeTurn(): UserItem | null {
+      const request = items.findLast((item): item is UserItem => item.kind === 'user' && item.running === true)
+      if (request) delete request.running
+      return request ?? null
+    },
+
+    /** Adds a line of the app's own at the end of the last turn. */
+    addNote: (text: string): NoteItem => push({ id: nextId(), kind: 'note', text }),
+
+    /** A message of the running turn waits for its end: it moves to the waiting ones, before `next`. */
+    wait(item: UserItem, next?: UserItem) {
+      items.splice(items.indexOf(item), 1)
+      waiting.add(item)
+      items.splice(next ? items.indexOf(next) : items.length, 0, item)
+    },
+
+    /** A queued message's own turn begins: it moves below the last answer, above the messages that still wait. */
     moveToEnd<Item extends TranscriptItem>(item: Item): Item {
       waiting.delete(item)
-      interrupted = null
       const index = items.indexOf(item)
-      if (index >= 0) items.push(...items.splice(index, 1))
-      return item
+      return index < 0 ? item : push(items.splice(index, 1)[0] as Item)
     },
 
     /** A copy that later changes do not affect. */

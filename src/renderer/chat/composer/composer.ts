@@ -1,4 +1,4 @@
-import type { AppState } from '../../../shared/app-state.js'
+import { type AppState, FAILED_STATUSES } from '../../../shared/app-state.js'
 import { messageOf } from '../../../shared/message-of.js'
 import { type CardDraft, isSimilarPrompt } from '../../../shared/task-cards.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
@@ -9,12 +9,13 @@ import { createListeners } from '../listeners.js'
 import { createAttachmentChips } from './attachment-chips.js'
 import { type AttachmentState, createAttachments } from './attachments.js'
 import { composerAction } from './composer-action.js'
+import { createDraft } from './draft.js'
 import { bindFileDrop, pastedFiles } from './file-drop.js'
 import { createPageReference } from './page-reference.js'
 import { createSendQueue } from './send-queue.js'
 
-/** Key of the unsent text in the session storage, from which it is restored after a reload. */
-const DRAFT = 'draft'
+/** What a suggestion leaves for the user to fill in: "{기간}". */
+const PLACEHOLDER = /\{[^{}\n]+\}/
 
 /** The composer: the message box, the attachments, and the buttons that send and stop. */
 export function createComposer(
@@ -28,12 +29,18 @@ export function createComposer(
   const lookButton = byId('lookBtn', HTMLButtonElement)
   const sendButton = byId('sendBtn', HTMLButtonElement)
   const filePath = (file: File) => agent.filePath(file)
-  let ready = false
+  /** The agent takes messages, now or as soon as it has started. */
+  let isOpen = false
+  /** Enter was pressed before the page had its conversation. */
+  let isEntered = false
   let isBlurred = false
   let cardDraft: CardDraft | null = null
   let placeholder: string | null = null
   /** The message box holds dictated text. */
   let isDictated = false
+  /** The suggestion in the message box, as long as the user hasn't changed it. */
+  let suggestion = ''
+  const draft = createDraft(input)
   const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
@@ -47,7 +54,15 @@ export function createComposer(
     { changed: attachments.setBrowserContext, notice },
     agent,
   )
-  const sendQueue = createSendQueue(conversation, notice, agent)
+  const sendQueue = createSendQueue(conversation, notice, agent, (messages) => {
+    // What is being written now takes precedence. The messages can still be read in the conversation.
+    if (input.value || !attachments.isEmpty) return
+    edit(messages.map(({ text }) => text).join('\n\n'))
+    for (const { payload, screen } of messages.map(({ content }) => content)) {
+      for (const attachment of payload) attachments.addAttachment(attachment)
+      if (screen) attachments.setScreenRead(true)
+    }
+  })
 
   function drawAttachments(state: AttachmentState) {
     chips.draw(state)
@@ -61,8 +76,8 @@ export function createComposer(
 
   function drawControls() {
     const { busy } = conversation
-    input.disabled = attachButton.disabled = lookButton.disabled = !ready
-    sendButton.disabled = !ready && !busy
+    attachButton.disabled = lookButton.disabled = !isOpen
+    sendButton.disabled = !isOpen && !busy
     if (sendButton.classList.contains('stop') === busy && sendButton.title) return
     sendButton.classList.toggle('stop', busy)
     label(sendButton, busy ? '중지' : '보내기')
@@ -73,31 +88,38 @@ export function createComposer(
   function takeFocus() {
     const { activeElement } = document
     const isFree = activeElement === document.body || activeElement?.closest('form, header, .ask-done')
-    if (ready && !isBlurred && isFree) input.focus()
+    if (!isBlurred && isFree) input.focus()
   }
 
   function drawPlaceholder() {
-    const asks = conversation.transcript.pendingAsk() !== null
+    const asks = conversation.asksForWords()
     input.placeholder = placeholder ?? (asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?')
   }
 
-  function write(text: string) {
-    input.value = text
-    isDictated = false
-    keepDraft()
-  }
-  const keepDraft = () => sessionStorage.setItem(DRAFT, input.value)
-
-  function prefill(text: string) {
-    write(text)
+  /** Replaces the text from `start` on, as typing would: Ctrl+Z brings it back. */
+  function edit(text: string, start = 0) {
     input.focus()
+    if (start === input.value.length && !text) return
+    input.setSelectionRange(start, input.value.length)
+    document.execCommand(text ? 'insertText' : 'delete', false, text)
+  }
+
+  /** Suggests a message. What the user has written stays above it. */
+  function prefill(text: string) {
+    const own = input.value === suggestion ? '' : input.value.trimEnd()
+    const start = own ? input.value.length : 0
+    edit(own ? `\n\n${text}` : text, start)
+    suggestion = own ? '' : input.value
+    const blank = PLACEHOLDER.exec(input.value.slice(start))
+    if (blank) input.setSelectionRange(start + blank.index, start + blank.index + blank[0].length)
   }
 
   function submit(steers: boolean) {
     const text = input.value.trim()
-    if (!ready || (!text && attachments.isEmpty)) return
+    isEntered = conversation.transcript.conversationId === null
+    if (!isOpen || (!text && attachments.isEmpty)) return
     const wasDictated = isDictated
-    write('')
+    edit('')
     const card = cardDraft && isSimilarPrompt(cardDraft.prompt, text) ? cardDraft : null
     cardDraft = null
     sendQueue.submit(text, { ...attachments.takeAttachments(), card }, { steers })
@@ -106,16 +128,16 @@ export function createComposer(
 
   function dictate(text: string, { sends }: { sends: boolean }) {
     const written = input.value.trimEnd()
-    prefill(written ? `${written} ${text}` : text)
+    edit(written ? ` ${text}` : text, written.length)
     isDictated = true
     if (sends && !conversation.busy) submit(false)
   }
 
   function answer() {
     const text = input.value.trim()
-    if (!text) return
-    write('')
-    conversation.answer(text)
+    if (text && conversation.answer(text)) edit('')
+    // Only the card's own words answer it. Sent into the turn, others would interfere with that answer.
+    else submit(false)
   }
 
   input.addEventListener('keydown', (event) => {
@@ -127,8 +149,8 @@ export function createComposer(
     else submit(action === 'steer')
   })
   input.addEventListener('input', () => {
+    isEntered = false
     if (!input.value) isDictated = false
-    keepDraft()
   })
   for (const type of ['blur', 'focus']) {
     window.addEventListener(type, () => {
@@ -161,7 +183,7 @@ export function createComposer(
   })
   bindFileDrop(
     document.body,
-    () => ready,
+    () => isOpen,
     (files) => {
       attachments.addFiles(files)
       input.focus()
@@ -177,21 +199,24 @@ export function createComposer(
     takeFocus()
   })
 
-  input.value = sessionStorage.getItem(DRAFT) ?? ''
   drawAttachments(attachments.state)
   drawControls()
+  takeFocus()
 
   return {
     draw(state: AppState) {
-      const wasReady = ready
-      ready = state.agent.status === 'ready'
+      const wasOpen = isOpen
+      // A message that is written earlier would be lost when a stored conversation is restored.
+      isOpen = conversation.transcript.conversationId !== null && !FAILED_STATUSES.includes(state.agent.status)
+      draft.open(state.conversationId)
       // States that need an action of the user have a card of their own.
       byId('agentState').textContent = statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : ''
-      sendQueue.follow({ isReady: ready, isRunning: state.turn.running })
+      sendQueue.follow({ status: state.agent.status, isRunning: state.turn.running })
       drawControls()
-      if (ready && !wasReady && !conversation.busy) takeFocus()
+      if (isOpen && !wasOpen && !conversation.busy) takeFocus()
+      // The event that restores a stored conversation is already in the queue.
+      if (isOpen && isEntered) setTimeout(() => isEntered && submit(false))
     },
-    /** Replaces the text of the message box and focuses it. */
     prefill,
     /** The next message counts as this card's, unless it has been edited beyond recognition. */
     setCardDraft(draft: CardDraft | null) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AgentStatus } from '../../../shared/app-state.js'
 import type { TurnAnswer } from '../../../shared/prompts.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { createTranscript } from '../../../shared/transcript/transcript-model.js'
@@ -17,6 +18,7 @@ function openPage() {
   const transcript = createTranscript()
   const calls: string[] = []
   const notices: string[] = []
+  const givenBack: string[] = []
   let busy = false
   let endTurn: (answer: TurnAnswer) => void = () => {}
   let endSteer: (answer: SteerResult) => void = () => {}
@@ -27,6 +29,8 @@ function openPage() {
         return busy
       },
       changed() {},
+      addNote: (text) => void transcript.addNote(text),
+      wait: transcript.wait,
       moveToEnd: transcript.moveToEnd,
       startTurn() {
         busy = true
@@ -54,8 +58,9 @@ function openPage() {
         calls.push('cancel')
       },
     },
+    (messages) => givenBack.push(...messages.map(({ text }) => text)),
   )
-  queue.follow({ isReady: true, isRunning: false })
+  queue.follow({ status: 'ready', isRunning: false })
   return {
     write: (text: string, content = NO_CONTENT) => void queue.submit(text, content, { steers: true }),
     queue: (text: string) => void queue.submit(text),
@@ -63,7 +68,7 @@ function openPage() {
     turnStops: () => endTurn({ stopReason: 'cancelled' }),
     steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),
-    setTaskState: (isReady: boolean, isRunning: boolean) => queue.follow({ isReady, isRunning }),
+    setTaskState: (status: AgentStatus, isRunning: boolean) => queue.follow({ status, isRunning }),
     reload() {
       transcript.addUser('가', null)
       transcript.addUser('파일도', '대기', WITH_FILE.shown)
@@ -72,16 +77,28 @@ function openPage() {
     },
     seen: () => ({
       items: transcript.items.map((item) =>
-        item.kind === 'user' ? item.text + (item.tag ? ` [${item.tag}]` : '') : '',
+        item.kind === 'user'
+          ? item.text + (item.tag ? ` [${item.tag}]` : '')
+          : item.kind === 'note'
+            ? `> ${item.text}`
+            : '',
       ),
       calls,
       notices,
+      givenBack,
     }),
   }
 }
 type Page = ReturnType<typeof openPage>
 
-test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; calls: string[]; notices?: string[] }>([
+test.each<{
+  name: string
+  steps: ((page: Page) => void)[]
+  items: string[]
+  calls: string[]
+  notices?: string[]
+  givenBack?: string[]
+}>([
   {
     name: 'what is written during a turn goes into it, or waits for its end in order',
     steps: [
@@ -106,29 +123,16 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
     calls: ['send 가', 'steer 라'],
   },
   {
-    name: 'an agent that takes nothing into its turn is stopped quietly, and the message goes first',
+    name: 'an agent that takes nothing into its turn finishes it, and the message goes first',
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
       (p) => p.write('다'),
       (p) => p.steerEnds('unsupported'),
-      (p) => p.turnStops(),
+      (p) => p.turnEnds(),
     ],
-    items: ['가', '나 [대기]', '다'],
-    calls: ['send 가', 'steer 다', 'cancel', 'send 다'],
-  },
-  {
-    name: 'a user who stops that turn too hears that it has stopped',
-    steps: [
-      (p) => p.write('가'),
-      (p) => p.write('나'),
-      (p) => p.steerEnds('unsupported'),
-      (p) => p.stop(),
-      (p) => p.turnStops(),
-    ],
-    items: ['가', '나 [취소]'],
-    calls: ['send 가', 'steer 나', 'cancel', 'cancel'],
-    notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
+    items: ['가', '다', '나 [대기]'],
+    calls: ['send 가', 'steer 다', 'send 다'],
   },
   {
     name: 'the turn was over already when the agent refused',
@@ -158,38 +162,52 @@ test.each<{ name: string; steps: ((page: Page) => void)[]; items: string[]; call
       (p) => p.turnStops(),
       (p) => p.steerEnds('promptRequired'),
     ],
-    items: ['가', '다 [취소]', '나 [취소]'],
+    items: ['가', '다 [취소]', '> 요청이 중지됐어요. 다시 보내 주세요.', '나 [취소]'],
     calls: ['send 가', 'steer 다', 'cancel'],
-    notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {
-    name: 'an agent that is gone gets none of the waiting messages',
+    name: 'an agent that is gone gets none of the waiting messages; they return to the user',
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
-      (p) => p.setTaskState(false, true),
+      (p) => p.setTaskState('closed', true),
       (p) => p.turnEnds({ error: '끊겼어요.', closed: true }),
     ],
-    items: ['가', '나 [취소]'],
+    items: ['가', '> 끊겼어요.', '나 [취소]'],
     calls: ['send 가'],
+    givenBack: ['나'],
+  },
+  {
+    name: 'what is written while the agent starts, or waits while it is replaced, is sent once it is ready',
+    steps: [
+      (p) => p.setTaskState('starting', false),
+      (p) => p.write('가'),
+      (p) => p.setTaskState('ready', false),
+      (p) => p.queue('나'),
+      (p) => p.setTaskState('refreshing', false),
+      (p) => p.turnEnds(),
+      (p) => p.setTaskState('ready', false),
+    ],
+    items: ['가', '나'],
+    calls: ['send 가', 'send 나'],
   },
   {
     name: 'a page that loads again follows the running turn and keeps what can still be sent',
     steps: [
-      (p) => p.setTaskState(true, true),
+      (p) => p.setTaskState('ready', true),
       (p) => p.reload(),
       (p) => p.queue('나'),
-      (p) => p.setTaskState(true, false),
+      (p) => p.setTaskState('ready', false),
     ],
-    items: ['가', '그림도 [취소]', '나 [대기]', '파일도'],
+    items: ['가', '파일도', '그림도 [취소]', '나 [대기]'],
     calls: ['send 파일도'],
   },
-])('$name', async ({ steps, items, calls, notices = [] }) => {
+])('$name', async ({ steps, items, calls, notices = [], givenBack = [] }) => {
   const page = openPage()
   for (const step of steps) {
     step(page)
     // Answers arrive as promises; all of them have settled by then.
     await new Promise(setImmediate)
   }
-  expect(page.seen()).toEqual({ items, calls, notices })
+  expect(page.seen()).toEqual({ items, calls, notices, givenBack })
 })

@@ -1,3 +1,4 @@
+import { type AgentStatus, FAILED_STATUSES } from '../../../shared/app-state.js'
 import type { BrowserContext } from '../../../shared/browser.js'
 import { messageOf } from '../../../shared/message-of.js'
 import type { SteerResult } from '../../../shared/sessions.js'
@@ -36,19 +37,24 @@ function storedContent({ files = [], browser }: UserItem): MessageContent | null
 
 /**
  * Sends messages to the agent, one turn at a time: into the running turn if the agent accepts that, otherwise after it,
- * in the order in which they were written.
+ * in the order in which they were written. While the agent starts, they wait too.
  */
 export function createSendQueue(
-  conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
+  conversation: Pick<
+    Conversation,
+    'transcript' | 'busy' | 'changed' | 'addNote' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'
+  >,
   notice: (text: string, warn?: boolean) => void,
   agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel' | 'queueTaskCardEvent'>,
+  /** Returns the messages that no agent will get to the user. */
+  giveBack: (messages: Pick<WaitingMessage, 'text' | 'content'>[]) => void,
 ) {
   let queue: WaitingMessage[] = []
   let ready = false
+  /** The agent needs the user before it can start again. */
+  let isGone = false
   /** The page of the work browser that the running turn is about. */
   let turnBrowserContext: BrowserContext | null = null
-  /** The running turn is stopped to make room for a message, not because the user wants it to stop. */
-  let suppressCancelNotice = false
   /** The running turn was begun by the task, not by this page. */
   let isFollowing = false
   let stops = 0
@@ -65,7 +71,6 @@ export function createSendQueue(
   }
 
   function endTurn(wasStopped = false) {
-    suppressCancelNotice = false
     isFollowing = false
     turnBrowserContext = null
     conversation.endTurn({ wasStopped })
@@ -87,14 +92,10 @@ export function createSendQueue(
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
-      if (answer.error !== undefined) {
-        // A permanently closed session has a card of its own.
-        if (!answer.closed) notice(answer.error, true)
-      } else if (wasStopped && !suppressCancelNotice) {
-        notice('요청이 중지됐어요. 다시 보내 주세요.')
-      }
+      if (answer.error !== undefined) conversation.addNote(answer.error)
+      else if (wasStopped) conversation.addNote('요청이 중지됐어요. 다시 보내 주세요.')
     } catch (error) {
-      notice(messageOf(error) || '요청을 보내지 못했어요.', true)
+      conversation.addNote(messageOf(error) || '요청을 보내지 못했어요.')
     }
     endTurn(wasStopped)
   }
@@ -110,10 +111,11 @@ export function createSendQueue(
     drainQueue()
   }
 
-  function clearQueue() {
+  function clearQueue(): WaitingMessage[] {
     const dropped = queue
     queue = []
     for (const { item } of dropped) setTag(item, DROPPED)
+    return dropped
   }
 
   const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
@@ -133,19 +135,22 @@ export function createSendQueue(
     }
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
     // After a stop, nothing is sent that was written before it.
-    if (stops !== stopsBefore || !ready) return setTag(item, DROPPED)
+    if (stops !== stopsBefore) return setTag(item, DROPPED)
+    if (isGone) {
+      setTag(item, DROPPED)
+      return giveBack([{ text, content }])
+    }
+    const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
+    conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
-    queue.splice(queue.findLastIndex(({ wasSteer }) => wasSteer) + 1, 0, { text, content, item, wasSteer: true })
-    if (!conversation.busy) return drainQueue()
-    if (answer.outcome !== 'unsupported') return
-    suppressCancelNotice = true
-    await stopTurn()
+    queue.splice(at, 0, { text, content, item, wasSteer: true })
+    drainQueue()
   }
 
   return {
     /** Sends a message, or queues it until the running turn has ended. With `steers` it may be sent into that turn. */
     submit(text: string, content: MessageContent = NO_CONTENT, { steers = false } = {}) {
-      if (!conversation.busy) return startTurn(text, content)
+      if (!conversation.busy) return ready ? startTurn(text, content) : enqueue(text, content)
       const isPlainText = content.payload.length === 0 && !content.screen
       if (steers && isPlainText && sameBrowserContext(content.browser, turnBrowserContext)) return steer(text, content)
       return enqueue(text, content)
@@ -154,20 +159,22 @@ export function createSendQueue(
     /** The user stops the turn; the messages queued behind it are dropped. */
     cancelTurn() {
       stops += 1
-      suppressCancelNotice = false
       clearQueue()
       return stopTurn()
     },
 
-    /** Updates the queue from the task's state: whether its agent accepts messages, and whether a turn runs. */
-    follow({ isReady, isRunning }: { isReady: boolean; isRunning: boolean }) {
-      ready = isReady
-      if (!ready) clearQueue()
+    /** Updates the queue from the task's state. The messages outlast a restart of the agent, but not its failure. */
+    follow({ status, isRunning }: { status: AgentStatus; isRunning: boolean }) {
+      ready = status === 'ready'
+      isGone = FAILED_STATUSES.includes(status)
+      if (isGone && queue.length > 0) giveBack(clearQueue())
       if (isRunning && !conversation.busy) {
         isFollowing = true
         conversation.startTurn()
       } else if (!isRunning && isFollowing) {
         endTurn()
+      } else {
+        drainQueue()
       }
     },
 
@@ -176,7 +183,7 @@ export function createSendQueue(
       queue = []
       for (const item of conversation.transcript.items) {
         if (item.kind !== 'user' || item.tag !== WAITING) continue
-        const content = ready && conversation.busy ? storedContent(item) : null
+        const content = conversation.busy ? storedContent(item) : null
         if (content) queue.push({ text: item.text, content, item })
         else setTag(item, DROPPED)
       }

@@ -1,10 +1,26 @@
-import type { AskRequest, AskResponse } from '../../../shared/sessions.js'
+import type { AskQuestion, AskRequest, AskResponse } from '../../../shared/sessions.js'
 
 /** The progress of a question card: the current question, and the answers to those before it, by question id. */
 export interface AskProgress {
   step: number
   answers: Record<string, string[]>
 }
+
+/** The question can be answered with other words than those of its options. */
+export const isOpenQuestion = ({ allowOther, options = [] }: AskQuestion) => allowOther || options.length === 0
+
+/** The card can be answered from the message box, in the user's own words. */
+export const takesWords = (request: AskRequest) => request.kind === 'plan' || request.questions.some(isOpenQuestion)
+
+const wordsOf = ({ question, command }: AskQuestion) => (command ? `${question}\n${command}` : question)
+
+/** The card in words. */
+export const askText = (request: AskRequest): string =>
+  request.kind === 'plan' ? '계획을 확인해 주세요' : request.questions.map(wordsOf).join('\n')
+
+/** The line that remains of a card without an answer: it names the question. */
+export const unansweredText = (request: AskRequest): string =>
+  `답을 받지 못했어요 · ${request.kind === 'plan' ? '계획' : request.questions.map(({ question }) => question).join(' / ')}`
 
 /** The line that remains of an answered card, and is stored: secret answers are not in it. */
 export function askAnswerText(

@@ -4,13 +4,13 @@ import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isComposing } from '../../shared/keyboard.js'
 import { type AnswerViewOptions, createAnswerView } from './answer-view.js'
-import { type AskProgress, askNextStep } from './ask-answers.js'
+import { type AskProgress, askNextStep, isOpenQuestion, unansweredText } from './ask-answers.js'
 import type { Draw } from './item-views.js'
 
 export interface AskView {
   draw: Draw
-  /** Answers the card with text from the message box. */
-  answer(text: string): void
+  /** Answers the card with text from the message box. Returns false if the card doesn't take it. */
+  answer(text: string): boolean
 }
 /** null skips the card. */
 type Send = (response: AskResponse | null) => void
@@ -30,6 +30,13 @@ function textField({ secret, question }: AskQuestion): HTMLInputElement {
   field.autocomplete = 'off'
   field.ariaLabel = `${question} ${field.placeholder}`
   return field
+}
+
+function commandBlock(command: string): HTMLElement {
+  const block = el('pre', 'acommand', command)
+  // So that a long one can be scrolled by keyboard.
+  block.tabIndex = 0
+  return block
 }
 
 /** Asks the agent's questions one at a time. */
@@ -53,8 +60,8 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
   function draw() {
     const question = questions[progress.step]
     if (!question) return
-    const { multiSelect, options = [] } = question
-    const field = question.allowOther || options.length === 0 ? textField(question) : null
+    const { multiSelect, options = [], command } = question
+    const field = isOpenQuestion(question) ? textField(question) : null
     const submit = () => {
       const typed = field?.value.trim()
       const values = [...picked, ...(typed ? [typed] : [])]
@@ -85,9 +92,11 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
     })
 
     const actions = el('div', 'aact')
-    const skip = el('button', 'button ghost', '건너뛰기')
-    skip.addEventListener('click', () => send(null))
-    actions.append(skip)
+    if (!command) {
+      const skip = el('button', 'button ghost', '건너뛰기')
+      skip.addEventListener('click', () => send(null))
+      actions.append(skip)
+    }
     if (multiSelect || field) {
       const isLast = progress.step === questions.length - 1
       const next = el('button', 'button primary', isLast ? '보내기' : '다음')
@@ -100,18 +109,28 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
     element.replaceChildren(
       ...(question.header || position ? [head(question.header, null, position)] : []),
       el('div', 'aq', question.question),
+      ...(command ? [commandBlock(command)] : []),
       ...choices,
       ...(field ? [field] : []),
-      actions,
+      ...(actions.hasChildNodes() ? [actions] : []),
     )
   }
 
-  return { draw, answer: (text: string) => answer([...picked, text]) }
+  return {
+    draw,
+    answer(text: string) {
+      const question = questions[progress.step]
+      if (!question || !(isOpenQuestion(question) || question.options.some(({ label }) => label === text))) return false
+      answer([...new Set([...picked, text])])
+      return true
+    },
+  }
 }
 
 function planCard(element: HTMLElement, plan: string | undefined, send: Send, viewOptions: AnswerViewOptions) {
   const revise = (text: string) => {
     if (text.trim()) send({ approved: false, feedback: text.trim() })
+    return true
   }
   function draw() {
     const body = el('div', 'aplan msg agent')
@@ -167,7 +186,7 @@ export function createAskView(
       }
       const hadFocus = element.contains(document.activeElement)
       const isAnswered = item.status === 'answered'
-      const text = isAnswered ? item.answerText || '답했어요' : '답하지 않고 넘어갔어요'
+      const text = isAnswered ? item.answerText || '답했어요' : unansweredText(request)
       element.className = 'ask-done'
       element.ariaLabel = null
       element.replaceChildren(icon(isAnswered ? 'check' : 'close'), el('span', null, text))

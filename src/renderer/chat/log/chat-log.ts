@@ -21,7 +21,7 @@ export interface ChatLogOptions {
 interface ItemView {
   element: HTMLElement
   draw: Draw
-  answer?(text: string): void
+  answer?(text: string): boolean
 }
 
 /** How many earlier items are drawn at a time, when the reader scrolls near them. */
@@ -88,6 +88,9 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
         return createAskView(element, item, (response) => answer(item, response), viewOptions)
       case 'review':
         return { draw: () => renderReview(element, item) }
+      case 'note':
+        element.className = 'note'
+        return { draw: () => void (element.textContent = item.text) }
       default:
         return { draw() {} }
     }
@@ -180,14 +183,14 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
       end.toEnd()
     },
 
-    /** The item has moved to the end of the list. */
-    moveToEnd(item: TranscriptItem) {
+    /** The item has moved within the list. */
+    moved(item: TranscriptItem) {
       const view = views.get(item)
-      if (view) log.lastElementChild?.before(view.element)
+      if (view) place(view.element, item)
     },
 
     toEnd: end.toEnd,
     /** Passes text from the message box to a waiting card. */
-    answer: (item: AskItem, text: string) => views.get(item)?.answer?.(text),
+    answer: (item: AskItem, text: string): boolean => views.get(item)?.answer?.(text) ?? false,
   }
 }

@@ -1,7 +1,6 @@
 import type { Result } from '../../../shared/result.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
-import { vendorLabel } from '../../shared/vendor-label.js'
 import type { MenuTools } from './menu-tools.js'
 
 /** Requests another agent, account, model or setting from the task. The result arrives with its state. */
@@ -37,7 +36,6 @@ export function createAgentChoices(
       }
       const state = getState()
       if (state?.vendor === vendor && (vendor !== 'quorlix' || state.quorlix.consented)) return
-      notice(`${vendorLabel(vendor)}로 전환하는 중…`)
       await save()
       await switchVendor(vendor)
     },

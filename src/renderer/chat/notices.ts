@@ -1,0 +1,16 @@
+import { el } from '../shared/elements.js'
+
+/** One line above the conversation, until another one replaces it or it is no longer true. */
+export function createNotices(box: HTMLElement) {
+  return {
+    show(text: string, warn = false) {
+      // The same line again would be announced again.
+      if (box.textContent !== text) box.replaceChildren(el('p', warn ? 'notice warn' : 'notice', text))
+    },
+    /** Removes this line, if it is still there. */
+    end(text: string) {
+      if (box.textContent === text) box.replaceChildren()
+    },
+    clear: () => box.replaceChildren(),
+  }
+}
