@@ -1,11 +1,24 @@
-import { closeSync, fstatSync, fsyncSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fstatSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { renameFile } from './rename-file.js'
 
-/** Identifies one state of a file; null when the file doesn't exist. */
+/** Identifies one state of a file. */
+export const identityOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => `${ino} ${size} ${mtimeMs} ${ctimeMs}`
+
+/** Null when the file doesn't exist. */
 export function fileIdentity(path: string): string | null {
   const found = statSync(path, { throwIfNoEntry: false })
-  return found ? `${found.ino} ${found.size} ${found.mtimeMs} ${found.ctimeMs}` : null
+  return found ? identityOf(found) : null
 }
 
 export interface FileChange<Value> {

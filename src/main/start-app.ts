@@ -47,6 +47,7 @@ import { startWorkInboxNotices } from './features/work-inbox-notices.js'
 import { explainWorktreeLeftovers } from './features/worktree-leftovers.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
+import { listOlderConversations } from './tasks/older-conversations.js'
 import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
 import { connectTaskRequests } from './tasks/task-requests.js'
@@ -166,6 +167,7 @@ export async function startApp(
     console.warn('[worktrees] 남은 작업 공간을 확인하지 못했어요:', error.message),
   )
   await opened
+  void listOlderConversations(services, tasks)
   startWorkInboxNotices(services, tasks)
   if (!tasks.closing) skills.start()
   removeDeletedPartitions(userDataDir).catch((error) =>

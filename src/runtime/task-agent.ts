@@ -5,6 +5,7 @@ import { createRestartScheduler } from '../sessions/restart-scheduler.js'
 import { RESUME_FAILED } from '../sessions/resume-context.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'
+import { sessionPathOf } from '../tasks/conversation-record.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
 import { handleAgentRequests } from './requests/agent-requests.js'
 import { handleChatRequests } from './requests/chat-requests.js'
@@ -138,7 +139,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     facts: () => ({
       vendor: state.get().vendor,
       ...currentModel(state.get()),
-      sessionId: project.reopensHere() ? sessions.knownId() : null,
+      sessionId: sessions.knownId(),
+      sessionPath: project.current()?.path ?? null,
       pinned: runtime.pinned,
       ...project.listing(),
       ...(worktree && { isolated: true, worktreePath: worktree.worktreePath, worktreeBranch: worktree.branch }),
@@ -164,6 +166,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   return {
     features,
     subagents: subagents.list,
+    shopName: () => shop.current()?.name ?? undefined,
     leaveRemovedProject,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */
@@ -198,7 +201,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       project.noteUse()
       const place = project.current()
       // A session cannot follow the task to another folder.
-      const isSameFolder = (projectPath ?? null) === (place && !place.missing ? place.path : null)
+      const isSameFolder = record && sessionPathOf(record) === (place && !place.missing ? place.path : null)
       if (sessionId && isSameFolder && vendor === state.get().vendor) sessions.resumeNext(sessionId)
       void time.then(features.setup.taskStarted)
       const started = sessions.startSession(time)

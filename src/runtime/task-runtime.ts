@@ -182,6 +182,7 @@ export function createTaskRuntime(
       model: currentModel(state.get()).model,
       ...project.listing(),
       parentTaskId: record?.parentTaskId ?? null,
+      tenantName: agent?.shopName(),
       subagents: agent?.subagents() ?? [],
       ...project.isolation(),
       pinned: runtime.pinned,
@@ -191,7 +192,10 @@ export function createTaskRuntime(
     get projectId() {
       return project.id
     },
-    listUnder: project.listUnder,
+    listUnder(next) {
+      project.listUnder(next)
+      if (!closed) runtime.refreshProjects()
+    },
     leaveRemovedProject() {
       if (!closed) agent?.leaveRemovedProject()
     },

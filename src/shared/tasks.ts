@@ -8,6 +8,8 @@ export interface ConversationRecord {
   model: string | null
   modelName: string | null
   sessionId: string | null
+  /** The folder that the session ran in, when the task has been moved to another one since. */
+  sessionPath?: string | null
   /** The folder in the task list; null is the marketing workspace. */
   projectId: string | null
   projectPath: string | null
@@ -24,6 +26,9 @@ export interface ConversationRecord {
   /** The member whose agent may read it, from this item on: earlier ones were another member's. */
   memberId?: string
   memberFrom?: number
+  /** These two are stored only while they ask something of the user. */
+  status?: TaskStatus
+  unseen?: boolean
   createdAt: number
   updatedAt: number
   customTitle?: string
@@ -69,6 +74,8 @@ export interface TaskRuntimeState {
   projectId: string | null
   projectPath?: string | null
   parentTaskId: string | null
+  /** The shop that it is for. Absent until one is known. */
+  tenantName?: string | null
   subagents: SubagentEntry[]
   isolated: boolean
   worktreePath: string | null
@@ -90,6 +97,8 @@ export interface TaskItem {
   updatedAt: number
   pinned: boolean
   parentTaskId: string | null
+  /** The shop that it is for. */
+  tenantName: string | null
   subagents: SubagentEntry[]
   isolated: boolean
   worktreePath: string | null
@@ -123,6 +132,22 @@ export interface TaskView {
   projects: { id: string; name: string; path: string | null; missing: boolean }[]
   total: number
 }
+
+export const needsAttention = (task: TaskItem): boolean =>
+  task.status === 'waiting' || task.status === 'error' || task.unseen
+
+export const allTasks = (view: TaskView): TaskItem[] => [...view.pinned, ...view.groups.flatMap((group) => group.tasks)]
+
+/** The task that has something for the user: a question first, and another one than the user is looking at. */
+export function taskWithNews(view: TaskView): TaskItem | undefined {
+  const tasks = allTasks(view).filter(needsAttention)
+  const others = tasks.filter((task) => !task.active)
+  return others.find((task) => task.status === 'waiting') ?? others[0] ?? tasks[0]
+}
+
+/** With tasks for several shops, each row names its own. */
+export const hasSeveralShops = (tasks: readonly { tenantName?: string | null }[]): boolean =>
+  new Set(tasks.map((task) => task.tenantName).filter(Boolean)).size > 1
 
 /** A task in a separate workspace can't be moved: its files are bound to its project. */
 export function canDragTask(task: unknown): boolean {

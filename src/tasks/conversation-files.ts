@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
-import { fileIdentity } from '../base/change-file.js'
+import { fileIdentity, identityOf } from '../base/change-file.js'
 import { messageOf } from '../shared/message-of.js'
 import { isRecord } from '../shared/read-value.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
@@ -13,6 +13,11 @@ export type ConversationHead =
   | { state: 'missing' }
   /** `isTransient`: reading failed, and may succeed the next time. */
   | { state: 'damaged'; reason: string; isTransient?: boolean }
+
+interface ListedFile {
+  name: string
+  identity: string
+}
 
 /** File times have a limited resolution: two changes of the folder within this time may give it the same one. */
 const CLOCK_STEP_MS = 50
@@ -33,7 +38,7 @@ export function transcriptFingerprint(items: unknown): string {
  */
 export function createConversationFiles(dir: string) {
   const heads = new Map<string, { identity: string; head: ConversationHead }>()
-  let listing: { folder: string; names: string[] } | null = null
+  let listing: { folder: string; files: ListedFile[] } | null = null
 
   const pathOf = (name: string) => join(dir, name)
 
@@ -42,9 +47,9 @@ export function createConversationFiles(dir: string) {
     return file.state === 'read' && isRecord(file.value) ? (file.value as unknown as ConversationRecord) : null
   }
 
-  function head(name: string): ConversationHead {
+  /** `identity` saves a `stat` where the caller has just made one. */
+  function head(name: string, identity = identityNow(name)): ConversationHead {
     try {
-      const identity = fileIdentity(pathOf(name))
       const known = heads.get(name)
       if (identity && known?.identity === identity) return known.head
       const found = readHead(name)
@@ -54,6 +59,15 @@ export function createConversationFiles(dir: string) {
       return found
     } catch (error) {
       return { state: 'damaged', reason: messageOf(error) }
+    }
+  }
+
+  function identityNow(name: string) {
+    try {
+      return fileIdentity(pathOf(name))
+    } catch {
+      // Reading the file will fail for the same reason, and report it.
+      return null
     }
   }
 
@@ -77,6 +91,8 @@ export function createConversationFiles(dir: string) {
     pathOf,
     read,
     head,
+    /** Whether a head costs no reading, unless the file has changed. */
+    isCached: (name: string) => heads.has(name),
 
     /** Caches a record that this app has just written. */
     written(name: string, record: ConversationRecord) {
@@ -95,21 +111,21 @@ export function createConversationFiles(dir: string) {
     },
 
     /** All conversation files, the last written first. Costs one `stat` of the folder while nothing changes in it. */
-    newestNames(): string[] {
+    newest(): ListedFile[] {
       const readAt = Date.now()
       const folder = statSync(dir, { throwIfNoEntry: false })
       if (!folder) return []
       const identity = `${folder.ino} ${folder.mtimeMs} ${folder.ctimeMs}`
-      if (listing?.folder === identity) return listing.names
-      const files: { name: string; time: number }[] = []
+      if (listing?.folder === identity) return listing.files
+      const files: (ListedFile & { time: number })[] = []
       for (const name of readdirSync(dir)) {
-        const time = isConversationFile(name) ? modifiedAt(pathOf(name)) : null
-        if (time !== null) files.push({ name, time })
+        const found = isConversationFile(name) ? statOf(pathOf(name)) : null
+        if (found) files.push({ name, identity: identityOf(found), time: found.mtimeMs })
         else if (name.endsWith('.tmp')) removeAbandoned(pathOf(name), readAt)
       }
-      const names = files.sort((a, b) => b.time - a.time).map((file) => file.name)
-      listing = readAt - folder.mtimeMs > CLOCK_STEP_MS ? { folder: identity, names } : null
-      return names
+      files.sort((a, b) => b.time - a.time)
+      listing = readAt - folder.mtimeMs > CLOCK_STEP_MS ? { folder: identity, files } : null
+      return files
     },
 
     /** Creates a file. False when there is one already, even from another running instance at the same moment. */
@@ -143,9 +159,9 @@ export type ConversationFiles = ReturnType<typeof createConversationFiles>
 
 const isConversationFile = (name: string) => name.endsWith('.json')
 
-function modifiedAt(path: string): number | null {
+function statOf(path: string): Stats | null {
   try {
-    return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null
+    return statSync(path, { throwIfNoEntry: false }) ?? null
   } catch {
     // Without a time it can't be sorted into the list.
     return null
@@ -154,8 +170,8 @@ function modifiedAt(path: string): number | null {
 
 /** Deletes the temporary file of an app that was killed while writing. The conversation's own file is intact. */
 function removeAbandoned(path: string, now: number) {
-  const time = modifiedAt(path)
-  if (time === null || now - time < ABANDONED_AFTER_MS) return
+  const found = statOf(path)
+  if (!found || now - found.mtimeMs < ABANDONED_AFTER_MS) return
   try {
     rmSync(path, { force: true })
   } catch {

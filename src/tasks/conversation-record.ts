@@ -1,7 +1,7 @@
 import { isTaskId } from '../shared/ids.js'
-import { textOr } from '../shared/read-value.js'
+import { listOf, textOr } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
-import type { TranscriptItem } from '../shared/transcript.js'
+import type { AttachedFile, TranscriptItem } from '../shared/transcript.js'
 
 const UNTITLED = '새 작업'
 const TITLE_LENGTH = 60
@@ -19,6 +19,8 @@ export interface ConversationChange {
   projectPath?: string | null
   /** Kept when omitted or empty: a session that is still opening has no identifier yet. */
   sessionId?: string | null
+  /** The folder that the session runs in. Defaults to the project's. */
+  sessionPath?: string | null
   /** This and all below are kept when omitted. */
   isolated?: boolean
   worktreePath?: string | null
@@ -48,13 +50,16 @@ export function makeTitle(text: unknown): string {
   return line.length > TITLE_LENGTH ? `${line.slice(0, TITLE_LENGTH - 1)}…` : line
 }
 
-const isUserItem = (item: unknown): item is { kind: 'user'; id?: unknown; text?: unknown } =>
+const isUserItem = (item: unknown): item is { kind: 'user'; text?: unknown; files?: unknown } =>
   typeof item === 'object' && item !== null && (item as { kind?: unknown }).kind === 'user'
 export const hasUserItem = (items: unknown): items is TranscriptItem[] => Array.isArray(items) && items.some(isUserItem)
 
 function titleFromItems(items: unknown): string {
-  const first = Array.isArray(items) ? items.find(isUserItem) : undefined
-  return first ? makeTitle(first.text) : UNTITLED
+  const messages = Array.isArray(items) ? items.filter(isUserItem) : []
+  const files = messages.flatMap((message) => listOf(message.files) as Partial<AttachedFile>[])
+  // A conversation that begins with a picture is named after it until there are words.
+  const names = [...messages.map(({ text }) => text), ...files.map((file) => !file?.screen && file?.name)]
+  return makeTitle(names.find((name) => typeof name === 'string' && name.trim()) || UNTITLED)
 }
 
 /** Returns a stored time, or null for an invalid one. */
@@ -63,9 +68,29 @@ export function timeOf(value: unknown): number | null {
   return Number.isFinite(time) && time > 0 ? time : null
 }
 
-/** The stored session, or none for another folder: a resumed session would still work in the old one. */
-export const sessionIn = (stored: Stored | null, projectPath: unknown) =>
-  textOr(stored?.projectPath, null) === textOr(projectPath, null) ? stored?.sessionId || null : null
+/** The folder in which the stored session can be resumed. */
+export const sessionPathOf = ({ sessionPath, projectPath }: Stored): string | null =>
+  textOr(sessionPath === undefined ? projectPath : sessionPath, null)
+
+/** The session's fields in a record that belongs to `projectPath`. */
+function sessionFields(sessionId: string | null, sessionPath: string | null, projectPath: string | null) {
+  return { sessionId, ...(sessionId && sessionPath !== projectPath && { sessionPath }) }
+}
+
+/** Moves a task. Its session stays with the folder that it ran in, for the day on which the task returns. */
+export function movedRecord(
+  { sessionPath, ...record }: ConversationRecord,
+  toId: unknown,
+  toPath: unknown,
+): ConversationRecord {
+  const projectPath = textOr(toPath, null)
+  return {
+    ...record,
+    ...sessionFields(record.sessionId, sessionPathOf({ ...record, sessionPath }), projectPath),
+    projectId: textOr(toId, null),
+    projectPath,
+  }
+}
 
 /** Nobody may resume the agent session of another member. */
 const isOtherMember = (stored: Stored | null, { memberId }: ConversationChange) =>
@@ -87,15 +112,23 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
   const worktreePath = textOr(change.worktreePath, stored?.worktreePath)
   const worktreeBranch = textOr(change.worktreeBranch, stored?.worktreeBranch)
   const project = change.projectId === undefined ? stored : change
+  const projectPath = textOr(project?.projectPath, null)
+  const session = change.sessionId
+    ? sessionFields(change.sessionId, change.sessionPath === undefined ? projectPath : change.sessionPath, projectPath)
+    : sessionFields(
+        isOtherMember(stored, change) ? null : stored?.sessionId || null,
+        sessionPathOf(stored ?? {}),
+        projectPath,
+      )
   const customTitle = stored?.customTitle
   return {
     id,
     vendor: change.vendor ?? null,
     model: change.model ?? null,
     modelName: change.modelName ?? null,
-    sessionId: change.sessionId || (isOtherMember(stored, change) ? null : sessionIn(stored, project?.projectPath)),
+    ...session,
     projectId: textOr(project?.projectId, null),
-    projectPath: textOr(project?.projectPath, null),
+    projectPath,
     ...(isolated && {
       isolated: true,
       ...(worktreePath !== undefined && { worktreePath }),
@@ -106,6 +139,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     pinned: typeof change.pinned === 'boolean' ? change.pinned : stored?.pinned === true,
     ...pinnedShop(stored, change, now),
     ...memberOf(change.memberId ? change : stored),
+    ...(stored?.status && { status: stored.status, unseen: stored.unseen === true }),
     createdAt: stored?.createdAt ?? now,
     updatedAt: timeOf(change.updatedAt) ?? now,
     ...(customTitle && { customTitle }),

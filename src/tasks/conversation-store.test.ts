@@ -72,6 +72,54 @@ test('a later save keeps what its caller does not know', () => {
   expect(store.list()).toMatchObject([{ id: 'a', projectId: 'p2', projectPath: '/b', updatedAt: 9000, count: 2 }])
 })
 
+test('a session stays with the folder that it ran in, for the day on which its task returns', () => {
+  const { store } = setUp()
+  const items = [said('안녕')]
+  const session = () => {
+    const { sessionId, sessionPath } = store.load('a')!
+    return [sessionId, sessionPath]
+  }
+  store.save({ id: 'a', items, sessionId: 's1', projectId: 'p', projectPath: '/p' })
+  store.setProject('a', null, null)
+  expect(session()).toEqual(['s1', '/p'])
+  store.save({ id: 'a', items })
+  store.setProject('a', 'q', '/q')
+  expect(session()).toEqual(['s1', '/p'])
+  store.setProject('a', 'p', '/p')
+  expect(session()).toEqual(['s1', undefined])
+  // The agent of an open task keeps its folder after a move.
+  store.save({ id: 'a', items, sessionId: 's2', sessionPath: '/p', projectId: null, projectPath: null })
+  expect(session()).toEqual(['s2', '/p'])
+})
+
+test('what still needs the user survives a restart, until it is seen', () => {
+  const { store, open } = setUp()
+  store.setNews('a', { status: 'waiting', unseen: true })
+  store.save({ id: 'a', items: [said('안녕')] })
+  const listed = () => open().list()[0]
+  for (const news of [
+    { status: 'waiting' as const, unseen: false },
+    { status: 'completed' as const, unseen: true },
+  ]) {
+    store.setNews('a', news)
+    store.save({ id: 'a', items: [said('안녕'), answered('네')] })
+    expect(listed()).toMatchObject(news)
+  }
+  store.setNews('a', { status: 'completed', unseen: false })
+  expect(listed()).not.toHaveProperty('status')
+})
+
+test.each([
+  [[{ text: '' }, { text: '이 그림으로 부탁해' }], '이 그림으로 부탁해'],
+  [[{ text: ' ', files: [{ name: '화면', screen: true }, { name: '가격표.xlsx' }] }], '가격표.xlsx'],
+  [[{ text: '' }], '새 작업'],
+])('the title of a conversation that begins without words: %j', (messages, title) => {
+  const { store } = setUp()
+  const items = messages.map((message, id) => ({ id: `${id}`, kind: 'user', ...message }) as TranscriptItem)
+  store.save({ id: 'a', items })
+  expect(store.load('a')?.title).toBe(title)
+})
+
 test('a task gets a file with its first message, unless others depend on it', () => {
   const { store, folder } = setUp()
   const id = 'a'
@@ -140,8 +188,8 @@ test('the list shows the files written last; the guards see all of them', () => 
   ])
 })
 
-test('a damaged file is reported once, hides nothing, blocks what could orphan it, and is kept when replaced', () => {
-  const { store, file, folder, warnings } = setUp({ listLimit: 1 })
+test('a damaged file is reported once, hides nothing, blocks what could orphan it, and is kept when replaced', async () => {
+  const { store, open, file, folder, warnings } = setUp({ listLimit: 2 })
   store.save({ id: 'good', items: [said('안녕')] })
   writeFileSync(file('bad'), '{ not json')
   store.list()
@@ -153,6 +201,7 @@ test('a damaged file is reported once, hides nothing, blocks what could orphan i
   expect(() => store.hasChildren('x')).toThrow('상위 작업을 변경할 수 없어요')
   expect(() => store.hasIsolatedProject('x')).toThrow('프로젝트를 목록에서 뺄 수 없어요')
   expect(readFileSync(file('bad'), 'utf8')).toBe('{ not json')
+  expect(await open().readOlder()).toBe(1)
 
   store.save({ id: 'bad', items: [said('다시')] })
   const kept = readdirSync(join(folder, 'conversations')).filter((name) => !name.endsWith('.json'))
@@ -204,17 +253,19 @@ test('an app killed while it saves leaves a whole conversation', async () => {
   }
 }, 20_000)
 
-test('an unchanged list of 3,000 conversations is not read again', () => {
+test('an unchanged list of 3,000 conversations is not read again', async () => {
   const { open, file, folder } = setUp()
   mkdirSync(join(folder, 'conversations'))
   const text = JSON.stringify({ title: 'x', updatedAt: 1, items: [said('x')] })
   for (let count = 0; count < 3000; count++) writeFileSync(file(`c-${count}`), text)
   utimesSync(join(folder, 'conversations'), 1, 1)
   const store = open()
-  store.list()
+  // The older ones follow once the window stands.
+  expect(store.list()).toHaveLength(100)
+  await store.readOlder()
   const times = Array.from({ length: 9 }, () => {
     const started = performance.now()
-    expect(store.list()).toHaveLength(100)
+    expect(store.list()).toHaveLength(1000)
     return performance.now() - started
   })
   expect(Math.min(...times)).toBeLessThan(5)

@@ -1,19 +1,20 @@
 import { rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { keepDamagedFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
-import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
+import type { ConversationMeta, ConversationRecord, TaskStatus } from '../shared/tasks.js'
 import { conversationText, createConversationFiles } from './conversation-files.js'
 import {
   type ConversationChange,
   hasUserItem,
   makeTitle,
+  movedRecord,
   nextRecord,
   renamedRecord,
-  sessionIn,
   timeOf,
 } from './conversation-record.js'
 import { createTranscriptGuard } from './transcript-guard.js'
@@ -23,13 +24,17 @@ export { makeTitle }
 export type Saved = { saved: true; record: ConversationRecord } | { saved: false }
 const NOT_SAVED = { saved: false } as const
 const IMPORTED_ID_LENGTH = 64
+/** Bounds what each change of the task list costs: half a year of five conversations a day. */
+const LIST_LIMIT = 1000
+/** Whole files are read for the first list. More of them at once would delay the window. */
+const READ_AT_ONCE = 100
 
 /** Stores each conversation in a file of its own, and finds the ones that depend on a task or project. */
 export function makeConversationStore(
   userDataDir: string,
   {
     now = Date.now,
-    listLimit = 100,
+    listLimit = LIST_LIMIT,
     warn = (message: string) => console.warn(message),
   }: { now?: () => number; listLimit?: number; warn?: (message: string) => void } = {},
 ) {
@@ -142,9 +147,10 @@ export function makeConversationStore(
     /** The latest conversations without their transcripts, the newest activity first. Includes all pinned ones. */
     list(pinOrder: readonly string[] = []): ConversationMeta[] {
       const found: ConversationMeta[] = []
-      for (const name of newestNames()) {
+      for (const [index, { name, identity }] of newest().entries()) {
         if (found.length === listLimit) break
-        const head = files.head(name)
+        if (index >= READ_AT_ONCE && !files.isCached(name)) continue
+        const head = files.head(name, identity)
         if (head.state === 'read') found.push({ ...head.meta })
         else if (head.state === 'damaged') report(`${name} 을 읽지 못해 건너뛰어요: ${head.reason}`)
       }
@@ -154,6 +160,16 @@ export function makeConversationStore(
         if (meta?.pinned) found.push({ ...meta })
       }
       return found.sort((a, b) => (b.updatedAt || 0) - (a.updatedAt || 0))
+    },
+
+    /** Reads the older conversations, which the first lists omit. Resolves with the number of damaged ones. */
+    async readOlder(): Promise<number> {
+      let damaged = 0
+      for (const { name } of newest().slice(0, listLimit)) {
+        if (files.head(name).state === 'damaged') damaged++
+        await setImmediate()
+      }
+      return damaged
     },
 
     /** These three throw when a file can't be read: better to refuse than to orphan a task. */
@@ -196,12 +212,15 @@ export function makeConversationStore(
     setTitle: (id: string, name: string) => change(id, (record) => renamedRecord(record, name)),
     setPinned: (id: string, pinned: boolean) => change(id, (record) => ({ ...record, pinned: Boolean(pinned) })),
     setProject: (id: string, projectId: string | null, projectPath: string | null) =>
-      change(id, (record) => ({
-        ...record,
-        sessionId: sessionIn(record, projectPath),
-        projectId: typeof projectId === 'string' ? projectId : null,
-        projectPath: typeof projectPath === 'string' ? projectPath : null,
-      })),
+      change(id, (record) => movedRecord(record, projectId, projectPath)),
+
+    /** Keeps a task's result that nobody has seen and its open question for the next start of the app. */
+    setNews(id: string, { status, unseen }: { status: TaskStatus; unseen: boolean }) {
+      const news = unseen || status === 'waiting' ? { status, unseen } : {}
+      const stored = isTaskId(id) ? storedHead(nameOf(id)) : null
+      if (!stored || (stored.status === news.status && stored.unseen === news.unseen)) return
+      change(id, ({ status: _, unseen: __, ...record }) => ({ ...record, ...news }))
+    },
 
     remove(id: string): Result {
       if (!isTaskId(id)) return refuse('알 수 없는 대화예요.')
@@ -215,9 +234,9 @@ export function makeConversationStore(
     },
   }
 
-  function newestNames() {
+  function newest() {
     try {
-      return files.newestNames()
+      return files.newest()
     } catch (error) {
       report(`대화 폴더를 읽지 못했어요: ${messageOf(error)}`)
       return []

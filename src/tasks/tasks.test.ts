@@ -34,10 +34,17 @@ const arrangements: [string, TaskViewInput, string[], string[][]][] = [
         stored('gone', { projectId: 'gone', projectPath: '/dev/removed-app', updatedAt: 3000 }),
         stored('older', { projectId: 'p1', updatedAt: 500 }),
         stored('by-path', { projectPath: '/p1', updatedAt: 400 }),
+        stored('removed-category', { projectId: 'gone-too', updatedAt: 300 }),
       ],
     },
     [],
-    [['P1', 'old', 'older', 'by-path'], ['P2', 'new'], ['EMPTY'], ['removed-app', 'gone'], ['마케팅 작업공간', 'free']],
+    [
+      ['P1', 'old', 'older', 'by-path'],
+      ['P2', 'new'],
+      ['EMPTY'],
+      ['removed-app', 'gone'],
+      ['마케팅 작업공간', 'free', 'removed-category'],
+    ],
   ],
   [
     'pins in the order of the user, then the newest',
@@ -137,10 +144,10 @@ test.each([
 
 test('moving a task', () => {
   const setProject = vi.fn(() => ({ ok: true as const, record: {} as never }))
-  const load = (id: string) => (id === 'none' ? null : ({ id, isolated: id === 'apart' || undefined } as never))
+  const head = (id: string) => (id === 'none' ? null : ({ id, isolated: id === 'apart' || undefined } as never))
   const get = (id: string) => (id === 'p2' ? folder('p2') : null)
   const move = (id: string, toFolderId?: string | null) =>
-    moveTaskRecord({ load, setProject }, { get }, { id, toFolderId })
+    moveTaskRecord({ head, setProject }, { get }, { id, toFolderId })
   expect(move('none')).toEqual({ ok: false, error: '작업을 찾지 못했어요.' })
   expect(move('apart', 'p2')).toEqual({ ok: false, error: '별도 작업 공간은 옮길 수 없어요.' })
   expect(move('a', 'gone')).toEqual({ ok: false, error: '폴더를 찾지 못했어요.' })

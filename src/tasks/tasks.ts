@@ -3,14 +3,15 @@ import { type AgentStatus, FAILED_STATUSES } from '../shared/app-state.js'
 import { onDemand } from '../shared/on-demand.js'
 import { listOf, textOr } from '../shared/read-value.js'
 import { type Result, refuse } from '../shared/result.js'
-import type {
-  ConversationMeta,
-  ProjectView,
-  TaskGroup,
-  TaskItem,
-  TaskRuntimeState,
-  TaskStatus,
-  TaskView,
+import {
+  type ConversationMeta,
+  needsAttention,
+  type ProjectView,
+  type TaskGroup,
+  type TaskItem,
+  type TaskRuntimeState,
+  type TaskStatus,
+  type TaskView,
 } from '../shared/tasks.js'
 import type { ConversationStore } from './conversation-store.js'
 import type { ProjectRegistry } from './projects.js'
@@ -47,7 +48,6 @@ type MergedTask = { id: string } & Partial<Omit<ConversationMeta, 'id' | 'isolat
 
 const hasId = (value: { id?: unknown } | null | undefined): value is { id: string } => typeof value?.id === 'string'
 const isRunning = (task: TaskItem) => task.status === 'starting' || task.status === 'running'
-const needsAttention = (task: TaskItem) => task.status === 'waiting' || task.status === 'error' || task.unseen
 
 /** Builds the one record that the task rail and the title bar draw. */
 export function buildTaskView(input: TaskViewInput = {}): TaskView {
@@ -60,7 +60,8 @@ export function buildTaskView(input: TaskViewInput = {}): TaskView {
   const items: TaskItem[] = []
   for (const record of mergeTasks(input).values()) {
     const project = projectOf(record, projects)
-    const groupId = project?.id ?? (record.projectId || null)
+    // A removed folder keeps its section under its path's name. A removed category has no name left.
+    const groupId = project?.id ?? ((record.projectPath && record.projectId) || null)
     const task = taskItem(record, { project, groupId, activeId, status: taskStatus(record, input) })
     const group = groups.get(groupId) ?? newGroup(groupId, project, record)
     groups.set(groupId, group)
@@ -162,6 +163,7 @@ function taskItem(
     updatedAt: Number(record.updatedAt) || 0,
     pinned: Boolean(record.pinned),
     parentTaskId: textOr(record.parentTaskId, null),
+    tenantName: textOr(record.tenantName, null),
     subagents: listOf(record.subagents),
     isolated,
     worktreePath: isolated ? textOr(record.worktreePath, null) : null,
@@ -186,11 +188,11 @@ function sortPinned(tasks: TaskItem[], order: unknown[]): TaskItem[] {
 
 /** Moves a stored task into a folder, or out of every folder. */
 export function moveTaskRecord(
-  conversations: Pick<ConversationStore, 'load' | 'setProject'>,
+  conversations: Pick<ConversationStore, 'head' | 'setProject'>,
   projects: Pick<ProjectRegistry, 'get'>,
   { id, toFolderId = null }: { id: string; toFolderId?: string | null },
 ): Result {
-  const record = conversations.load(id)
+  const record = conversations.head(id)
   if (!record) return refuse('작업을 찾지 못했어요.')
   if (record.isolated === true) return refuse('별도 작업 공간은 옮길 수 없어요.')
   const folder = toFolderId === null ? null : projects.get(toFolderId)

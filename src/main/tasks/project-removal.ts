@@ -23,13 +23,22 @@ function refusalOf({ tasks, conversations }: ProjectRemovalDependencies, id: str
   return open.some((runtime) => runtime.busy()) ? '이 프로젝트의 실행 중인 작업을 먼저 중지해 주세요.' : null
 }
 
+/** A category is only a name: without it, its tasks belong to the marketing workspace again. */
+function emptyCategory({ tasks, conversations }: ProjectRemovalDependencies, id: string) {
+  for (const task of conversations.list()) if (task.projectId === id) conversations.setProject(task.id, null, null)
+  for (const runtime of tasks.present()) if (runtime.state().projectId === id) runtime.listUnder(null)
+}
+
 /** Removes a project from the list, unless a task depends on it. Its folder is never changed. */
 export async function removeProject(dependencies: ProjectRemovalDependencies, id: unknown): Promise<Result> {
   const project = typeof id === 'string' ? dependencies.projects.get(id) : null
   if (!project) return refuse('알 수 없는 프로젝트예요.')
   const remove = () => {
     const refusal = refusalOf(dependencies, project.id)
-    return refusal ? refuse(refusal) : dependencies.projects.remove(project.id)
+    if (refusal) return refuse(refusal)
+    const removed = dependencies.projects.remove(project.id)
+    if (removed.ok && !project.path) emptyCategory(dependencies, project.id)
+    return removed
   }
   try {
     return project.path ? await dependencies.worktrees.withProjectRemoval(project.path, remove) : remove()

@@ -132,7 +132,7 @@ test('a pinned task without a message stays pinned when it gets a child', async 
   expect(store.load(first.id)).toMatchObject({ relationshipRoot: true, pinned: true })
 })
 
-test('a dragged task keeps its session, and no session is stored for a folder that it never ran in', async () => {
+test('a dragged task keeps its session, which is stored with the folder that it runs in', async () => {
   const { project, agents, first, newTask, store } = await setUp()
   await first.talk()
   expect(store.load(first.id)?.sessionId).toBe(first.session.sessionId)
@@ -140,13 +140,14 @@ test('a dragged task keeps its session, and no session is stored for a folder th
   await first.talk()
   expect(agents.sessions).toHaveLength(1)
   expect(await first.row()).toMatchObject({ projectId: project.id })
-  expect(store.load(first.id)).toMatchObject({ projectId: project.id, sessionId: null })
+  const { sessionId } = first.session
+  expect(store.load(first.id)).toMatchObject({ projectId: project.id, sessionId, sessionPath: null })
 
   const second = await newTask()
   await second.talk()
   await second.ask('selectProject', null)
   await second.save()
-  expect(store.load(second.id)).toMatchObject({ projectId: null, sessionId: null })
+  expect(store.load(second.id)).toMatchObject({ projectId: null, sessionPath: project.path })
 })
 
 test('the open tasks of a removed project leave its folder, and stay listed under its name', async () => {
@@ -169,4 +170,26 @@ test('a task that was dragged elsewhere stays there when it removes the project 
   expect(await task.ask('removeProject', project.id)).toEqual({ ok: true })
   await until(() => task.session.disposed)
   expect([(await task.row())?.projectId, store.load(task.id)?.projectId]).toEqual([other.id, other.id])
+})
+
+test('a category is only a name: no agent restarts for it, and without it its tasks return', async () => {
+  const { agents, first, store } = await setUp()
+  expect(await first.ask('moveTask', first.id, null)).toEqual(refused('첫 메시지를 보낸 뒤에'))
+  await first.talk()
+  const { project: category } = (await first.ask('addFolder', '새봄결')) as { project: { id: string } }
+  const chosen = () => first.state().project!.current?.id
+  await first.ask('selectProject', category.id)
+  expect([chosen(), store.load(first.id)?.projectId]).toEqual([category.id, category.id])
+  await first.ask('moveTask', first.id, null)
+  expect(chosen()).toBeUndefined()
+  await first.ask('moveTask', first.id, category.id)
+  expect(chosen()).toBe(category.id)
+
+  expect(await first.ask('removeProject', category.id)).toEqual({ ok: true })
+  expect([chosen(), await first.row(), store.load(first.id)]).toMatchObject([
+    undefined,
+    { projectId: null },
+    { projectId: null },
+  ])
+  expect(agents.sessions).toHaveLength(1)
 })

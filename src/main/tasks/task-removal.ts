@@ -18,6 +18,7 @@ interface TaskRemovalDependencies extends Pick<Services, 'conversations' | 'shel
   turnLedger: Pick<TurnLedger, 'remove'>
 }
 
+const NOT_FOUND = '대화를 찾지 못했어요.'
 const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
 
 /** Why a task can't be deleted now; null when it can. */
@@ -27,7 +28,7 @@ function refusalOf({ tasks, opener, conversations }: TaskRemovalDependencies, id
   if (tasks.hasChildTasks(id)) return HAS_CHILDREN
   if (runtime && !runtime.closed && runtime.busy()) return '실행 중인 작업은 지울 수 없어요. 먼저 작업을 중지해 주세요.'
   if (runtime && runtime === tasks.activeRuntime) {
-    return '지금 열고 있는 작업은 지울 수 없어요. 새 작업을 시작한 뒤 지워 주세요.'
+    return '지금 열고 있는 작업은 지울 수 없어요. 다른 작업을 연 뒤 지워 주세요.'
   }
   // Only this record has the path of its worktree.
   const stored = conversations.head(id)
@@ -45,13 +46,23 @@ function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): 
   return tasks.hasChildTasks(id) ? HAS_CHILDREN : null
 }
 
+/** Whether a conversation can be deleted now, asked before the user confirms. */
+export function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Result {
+  if (!isTaskId(id)) return refuse(NOT_FOUND)
+  try {
+    const refusal = refusalOf(dependencies, id)
+    return refusal ? refuse(refusal) : { ok: true }
+  } catch (error) {
+    return refuse(messageOf(error))
+  }
+}
+
 /** Deletes a conversation, and closes its task when that is open in the background. */
 export async function removeTask(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
   const { tasks, conversations } = dependencies
-  if (!isTaskId(id)) return refuse('대화를 찾지 못했어요.')
+  const allowed = checkRemoval(dependencies, id)
+  if (!allowed.ok || !isTaskId(id)) return allowed
   try {
-    const refusal = refusalOf(dependencies, id)
-    if (refusal) return refuse(refusal)
     const worktree = await dependencies.worktrees.resolve({ taskId: id })
     const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(dependencies, id)
     if (late) return refuse(late)

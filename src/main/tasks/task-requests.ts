@@ -8,7 +8,7 @@ import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
-import { removeTask } from './task-removal.js'
+import { checkRemoval, removeTask } from './task-removal.js'
 
 const NOT_FOUND = '작업을 찾지 못했어요.'
 const NO_PARENT = '상위 작업을 찾지 못했어요.'
@@ -52,9 +52,9 @@ export function connectTaskRequests(
 
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
-  bridge.handle('agent.deleteConversation', (_event, id) =>
-    removeTask({ shell, userDataDir, conversations, tasks, opener, worktrees, turnLedger }, id),
-  )
+  const removal = { shell, userDataDir, conversations, tasks, opener, worktrees, turnLedger }
+  bridge.handle('agent.checkDeletion', (_event, id) => checkRemoval(removal, id))
+  bridge.handle('agent.deleteConversation', (_event, id) => removeTask(removal, id))
 
   /** All tasks share one login, so all disconnect from the shop's tools. */
   bridge.handle('agent.disconnect', async () => {
@@ -105,8 +105,10 @@ export function connectTaskRequests(
   bridge.handle('agent.moveTask', (_event, id, toFolderId) =>
     change('작업을 옮기지 못했어요.', () => {
       const request = { id: id as string, toFolderId: toFolderId as string | null }
+      const runtime = tasks.runtimeById(request.id)
+      if (runtime && !conversations.head(request.id)) return refuse('첫 메시지를 보낸 뒤에 옮길 수 있어요.')
       const answer = moveTaskRecord(conversations, projects, request)
-      if (answer.ok) tasks.runtimeById(request.id)?.listUnder(request.toFolderId ?? null)
+      if (answer.ok) runtime?.listUnder(request.toFolderId ?? null)
       return answer
     }),
   )

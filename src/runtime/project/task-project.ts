@@ -17,6 +17,9 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
   let worktreeError: string | null = null
   const find = (wanted: string | null): ProjectView | null => (wanted ? projects.get(wanted) : null)
   const current = () => find(id)
+  /** Whether the agent already works in the folder of this project, category or (null) the marketing workspace. */
+  const isHere = (wanted: string | null) =>
+    (wanted === null || find(wanted) !== null) && (find(wanted)?.path ?? null) === (current()?.path ?? null)
   const isolation = () => ({ isolated: worktree !== null, worktreePath: worktree?.worktreePath ?? null, worktreeError })
 
   return {
@@ -41,11 +44,12 @@ export function createTaskProject(projects: ProjectRegistry, initialId: string |
       const listed = find(listedId)
       return { projectId: listedId, projectPath: listedId && !listed ? undefined : (listed?.path ?? null) }
     },
+    /** The agent keeps its folder until the task is opened again. Categories have none, so the task moves at once. */
     listUnder(next: string | null) {
       listedId = next
+      if (isHere(next)) id = next
     },
-    /** Whether the task will be reopened in its current folder. */
-    reopensHere: () => listedId === id || (find(listedId)?.path ?? null) === (current()?.path ?? null),
+    isHere,
 
     worktree,
     isolation,

@@ -5,6 +5,8 @@ import type { TaskList } from '../task-interfaces.js'
 
 type Facts = Parameters<TaskConversation['save']>[1]
 
+const LONGEST_HISTORY = 100
+
 /** Handles the chat page's requests about conversations: its own, which it saves here, and the stored ones. */
 export function handleConversationRequests(
   { conversations }: Pick<Services, 'conversations'>,
@@ -30,7 +32,7 @@ export function handleConversationRequests(
     if (title !== undefined) onTitle(title)
     return answer
   })
-  requests.handle('agent.listConversations', () => conversations.list())
+  requests.handle('agent.listConversations', () => conversations.list().slice(0, LONGEST_HISTORY))
   requests.handle('agent.loadConversation', (_event, id) => conversations.load(String(id)))
   requests.handle('agent.newConversation', () => tasks.addTask({ projectId: projectId() }))
   requests.handle('agent.resumeConversation', (_event, id) => tasks.openTask(id))

@@ -128,6 +128,14 @@ export function handleProjectRequests(
     } catch (error) {
       return refuse(messageOf(error))
     }
+    // Between categories only the name changes: the agent goes on.
+    if (sessions.current && project.isHere(next)) {
+      project.moveTo(next)
+      project.noteUse()
+      storeProject()
+      broadcastProjects()
+      return { ok: true }
+    }
     // The running turn stays where it is.
     if (state.get().turn.running) return tasks.addTask({ projectId: next })
     const words = !target ? '마케팅 작업공간으로 여는 중…' : target.path ? `${target.name} 프로젝트로 여는 중…` : null

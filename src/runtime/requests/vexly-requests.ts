@@ -41,7 +41,7 @@ export function handleVexlyRequests(
     const tenantId = vexlyTenant()
     if (needsShop(tenantId)) return NO_SHOP
     // The rail renames the stored conversation.
-    const { customTitle, title } = conversations.list().find(({ id }) => id === task.id) ?? record ?? {}
+    const { customTitle, title } = conversations.head(task.id) ?? record ?? {}
     const { id } = await hub.sendToVexly({ title: withoutVexlyLabel(customTitle || title || ''), messages, tenantId })
     return id ? { ok: true as const, id } : refuse('지금은 벡슬리로 넘기지 못했어요.')
   }
@@ -52,7 +52,7 @@ export function handleVexlyRequests(
     const listed = (await hub.vexlyConversations(tenantId))
       .slice(0, LISTED)
       .map(({ id, title, updatedAt }) => ({ id, title: title || '제목 없는 대화', updatedAt: updatedAt || '' }))
-    return { ok: true as const, tenantId, conversations: listed }
+    return { ok: true as const, tenantId, shopName: shop.current()?.name ?? null, conversations: listed }
   }
 
   /** `tenantId` is the one that the list came from, whichever shop is open by now. */
