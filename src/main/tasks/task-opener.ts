@@ -155,7 +155,10 @@ export function createTaskOpener(
     } catch (error) {
       return refuse(messageOf(error))
     }
-    if (tasks.activeRuntime === runtime) runtime.activate()
+    if (tasks.activeRuntime === runtime) {
+      runtime.activate()
+      if (!conversations.head(id)?.count) runtime.focusChat()
+    }
     return { ok: true, id }
   }
 

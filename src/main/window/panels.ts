@@ -6,6 +6,9 @@ import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
 import { layoutWindow, panelMax, taskRailMax } from './geometry.js'
 import type { WindowFrame } from './window-frame.js'
 
+/** How far an arrow key moves an edge. */
+const KEY_STEPS: Partial<Record<string, number>> = { left: -24, right: 24 }
+
 /** Follows the cursor while a page holds a resize handle: the cursor may be over other views meanwhile. */
 function createDrag(step: () => void, onEnd: () => void) {
   let timer: NodeJS.Timeout | null = null
@@ -31,6 +34,8 @@ export function createPanels(
   const { window, titleBar, rail } = frame
   let drawerOpen = true
   let panelWidth = uiState.panelWidth()
+  /** Less than the chosen width in a narrow window. */
+  let shownPanelWidth = panelWidth
   let taskRailOpen = uiState.taskRailOpen()
   let taskRailWidth = uiState.taskRailWidth()
   const transition = createDrawerTransition(() => layout())
@@ -52,36 +57,40 @@ export function createPanels(
       panelWidth,
       progress: transition.value,
     })
+    shownPanelWidth = places.chat.width
     titleBar.setBounds(places.titleBar)
     rail.setBounds(places.rail)
     rail.setVisible(places.rail.width > 0)
     tasks.activeRuntime?.layout(places)
   }
 
-  const railDrag = createDrag(
-    () => {
-      if (window.isDestroyed()) return railDrag.end({ save: false })
-      const content = window.getContentBounds()
-      const width = clampTaskRailWidth(shell.screen.getCursorScreenPoint().x - content.x, taskRailMax(content.width))
-      if (width === taskRailWidth) return
-      taskRailWidth = width
-      layout()
-    },
-    () => save('레일 폭을', () => uiState.setTaskRailWidth(taskRailWidth)),
-  )
+  function setRailWidth(wanted: number) {
+    const width = clampTaskRailWidth(wanted, taskRailMax(window.getContentBounds().width))
+    if (width === taskRailWidth) return
+    taskRailWidth = width
+    layout()
+  }
+  const saveRailWidth = () => save('레일 폭을', () => uiState.setTaskRailWidth(taskRailWidth))
 
-  const panelDrag = createDrag(
-    () => {
-      if (window.isDestroyed()) return panelDrag.end({ save: false })
-      const content = window.getContentBounds()
-      const wanted = content.x + content.width - shell.screen.getCursorScreenPoint().x
-      const width = clampPanelWidth(wanted, panelMax(content.width, rail.getVisible() ? rail.getBounds().width : 0))
-      if (width === panelWidth) return
-      panelWidth = width
-      layout()
-    },
-    () => save('패널 폭을', () => uiState.setPanelWidth(panelWidth)),
-  )
+  function setPanelWidth(wanted: number) {
+    const railWidth = rail.getVisible() ? rail.getBounds().width : 0
+    const width = clampPanelWidth(wanted, panelMax(window.getContentBounds().width, railWidth))
+    if (width === panelWidth) return
+    panelWidth = width
+    layout()
+  }
+  const savePanelWidth = () => save('패널 폭을', () => uiState.setPanelWidth(panelWidth))
+
+  const railDrag = createDrag(() => {
+    if (window.isDestroyed()) return railDrag.end({ save: false })
+    setRailWidth(shell.screen.getCursorScreenPoint().x - window.getContentBounds().x)
+  }, saveRailWidth)
+
+  const panelDrag = createDrag(() => {
+    if (window.isDestroyed()) return panelDrag.end({ save: false })
+    const content = window.getContentBounds()
+    setPanelWidth(content.x + content.width - shell.screen.getCursorScreenPoint().x)
+  }, savePanelWidth)
 
   function setDrawer(open: boolean) {
     drawerOpen = open
@@ -110,12 +119,21 @@ export function createPanels(
   bridge.on('agent.toggleDrawer', toggleDrawer)
   bridge.on('agent.toggleTaskRail', () => setTaskRail(!taskRailOpen))
   bridge.on('agent.resizeDrawer', (_event, phase) => {
-    if (phase !== 'start') panelDrag.end()
-    else if (drawerOpen && transition.value === 1) panelDrag.start()
+    const canResize = drawerOpen && transition.value === 1
+    if (phase === 'start' && canResize) panelDrag.start()
+    else panelDrag.end()
+    const step = KEY_STEPS[String(phase)]
+    if (!step || !canResize) return
+    setPanelWidth(shownPanelWidth - step)
+    savePanelWidth()
   })
   bridge.on('agent.resizeTaskRail', (_event, phase) => {
-    if (phase !== 'start') railDrag.end()
-    else if (taskRailOpen) railDrag.start()
+    if (phase === 'start' && taskRailOpen) railDrag.start()
+    else railDrag.end()
+    const step = KEY_STEPS[String(phase)]
+    if (!step || !taskRailOpen) return
+    setRailWidth(rail.getBounds().width + step)
+    saveRailWidth()
   })
   window.on('resize', layout)
   window.on('blur', () => {

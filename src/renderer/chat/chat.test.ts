@@ -267,12 +267,24 @@ test('agent, model and settings are chosen by keyboard', async () => {
 })
 
 test('the question before a deletion waits while the user looks elsewhere', async () => {
-  const stored = [{ id: 'b-2', title: '지난 쿠폰', updatedAt: 1, count: 3 }]
+  const stored = [
+    { id: 'b-2', title: '지난 쿠폰', tenantName: '새봄결', updatedAt: 1, count: 3 },
+    { id: 'b-3', title: '지난 쿠폰 2', tenantName: '담솔리빙', updatedAt: 1, count: 3 },
+  ]
   const { page, called } = await openChat({
-    answers: { 'agent.listConversations': () => stored, 'agent.deleteConversation': () => ({ ok: true }) },
+    answers: {
+      'agent.listConversations': () => stored,
+      'agent.checkDeletion': () => ({ ok: true }),
+      'agent.deleteConversation': () => ({ ok: true }),
+    },
   })
   await page.click('#historyBtn')
+  expect(await page.locator('#historyList small').allInnerTexts()).toEqual([
+    expect.stringContaining('새봄결'),
+    expect.stringContaining('담솔리빙'),
+  ])
   await page.getByRole('button', { name: '지난 쿠폰 삭제' }).click()
+  await page.getByRole('dialog', { name: '지난 쿠폰 이 대화를 지울까요?' }).waitFor()
   await page.evaluate(() => window.dispatchEvent(new Event('blur')))
   await page.getByRole('button', { name: '지우기' }).click()
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])

@@ -1,8 +1,12 @@
+import type { DragPhase } from '../../shared/bridge/agent-frame.js'
+
+const KEYS: Record<string, DragPhase> = { ArrowLeft: 'left', ArrowRight: 'right' }
+
 /**
- * Lets the user drag a panel's edge. The page only reports when the drag starts and ends: the main process follows the
- * cursor, which leaves this page's view during the drag.
+ * Lets the user drag a panel's edge, or move it by the arrow keys. The page only reports when the drag starts and ends:
+ * the main process follows the cursor, which leaves this page's view during the drag.
  */
-export function bindResizeHandle(handle: HTMLElement, send: (phase: 'start' | 'end') => void): void {
+export function bindResizeHandle(handle: HTMLElement, send: (phase: DragPhase) => void): void {
   let dragging = false
   const end = () => {
     if (!dragging) return
@@ -23,4 +27,22 @@ export function bindResizeHandle(handle: HTMLElement, send: (phase: 'start' | 'e
     send('start')
   })
   for (const type of ['pointerup', 'pointercancel', 'blur']) window.addEventListener(type, end)
+
+  handle.role = 'separator'
+  handle.tabIndex = 0
+  handle.ariaOrientation = 'vertical'
+  handle.ariaLabel = handle.title
+  // The panel's view is as wide as the panel.
+  const measure = () => {
+    handle.ariaValueMax = String(screen.width)
+    handle.ariaValueNow = String(innerWidth)
+  }
+  measure()
+  window.addEventListener('resize', measure)
+  handle.addEventListener('keydown', (event) => {
+    const phase = KEYS[event.key]
+    if (!phase || dragging) return
+    event.preventDefault()
+    send(phase)
+  })
 }

@@ -24,6 +24,7 @@ const FAMILIES: [family: string, label: string, pattern: RegExp][] = [
   ['qwen', 'Qwen', /^qwen([-.\s\d]|$)/],
   ['minimax', 'MiniMax', /^minimax([-.\s]|$)/],
 ]
+const MODEL_WORDS: Record<string, string> = { inherit: '상위 모델 사용', default: '기본 모델' }
 const UNKNOWN = '모델 미확인'
 
 /** Names an agent by its model, which says more than the program that ran it. */
@@ -34,11 +35,11 @@ export function agentIdentity(record: { vendor?: unknown; model?: unknown }): Ag
   // A relay puts its provider before the model's own name.
   const id = named.slice(named.lastIndexOf('/') + 1).toLowerCase()
   const [family, familyLabel] = FAMILIES.find(([, , pattern]) => pattern.test(id)) ?? []
-  const model = named === 'inherit' ? '상위 모델 사용' : named || UNKNOWN
+  const model = MODEL_WORDS[named] ?? (named || UNKNOWN)
   return {
     family: family ?? vendor ?? 'unknown',
     label: (family === 'codex' && vendor === 'codex' ? vendorLabel : familyLabel) ?? vendorLabel ?? UNKNOWN,
     model,
-    title: [vendorLabel && `실행 도구: ${vendorLabel}`, `모델: ${model}`].filter(Boolean).join(' · '),
+    title: [vendorLabel && `실행 도구: ${vendorLabel}`, named && `모델: ${model}`].filter(Boolean).join(' · '),
   }
 }

@@ -45,9 +45,15 @@ export function newTaskLines(
   for (const { id, name, path, missing } of offered) {
     const disabled = pending || missing
     lines.push({ heading: id === currentProjectId ? `${name} (현재)` : name })
+    if (path === null) {
+      // A category has no folder that could be separated.
+      const detail = '렌필드 마케팅 지침으로 시작해요'
+      lines.push({ name: '이 분류에서 시작', detail, notices: [], disabled: pending, projectId: id, isolated: false })
+      continue
+    }
     lines.push({
       name: '프로젝트 폴더에서 시작',
-      detail: missing ? `폴더를 찾지 못했어요 · ${path}` : (path ?? ''),
+      detail: missing ? `폴더를 찾지 못했어요 · ${path}` : path,
       notices: [],
       disabled,
       projectId: id,

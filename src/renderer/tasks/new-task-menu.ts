@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/message-of.js'
-import type { TaskView } from '../../shared/tasks.js'
+import type { TaskItem, TaskView } from '../../shared/tasks.js'
 import { byId, el } from '../shared/elements.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
@@ -27,8 +27,7 @@ export function createNewTaskMenu({
   function draw() {
     const view = getView()
     if (!place || !view) return
-    const lines = newTaskLines(place, view, { currentProjectId: getCurrentProjectId(), pending })
-    const elements = lines.map((line, index) =>
+    const elements = linesOf(place, view).map((line, index) =>
       drawing.keep(String(index), line, () =>
         'heading' in line ? el('div', 'heading', line.heading) : drawChoice(line),
       ),
@@ -50,6 +49,18 @@ export function createNewTaskMenu({
 
   const focusFirst = () => menu.querySelector<HTMLElement>('.choice:enabled')?.focus()
 
+  const linesOf = (at: NewTaskPlace, view: TaskView) =>
+    newTaskLines(at, view, { currentProjectId: getCurrentProjectId(), pending })
+
+  /** Asks where and how to start. With one way there is nothing to ask. */
+  function choose(next: NewTaskPlace) {
+    const view = getView()
+    const choices = view ? linesOf(next, view).filter((line) => 'name' in line) : []
+    const [only] = choices
+    if (only && choices.length === 1) void begin(only.projectId, only.isolated, next.parentId)
+    else open(next)
+  }
+
   function open(next: NewTaskPlace) {
     opener = document.activeElement as HTMLElement | null
     place = next
@@ -69,6 +80,13 @@ export function createNewTaskMenu({
     if (hadFocus) opener?.focus({ preventScroll: true })
   }
 
+  /** The task on screen, if it is as good as a new one. */
+  function emptyTaskIn(projectId: string | null): TaskItem | null {
+    const { active = null } = getView() ?? {}
+    const isNew = active?.count === 0 && (active.status === 'idle' || active.status === 'starting')
+    return isNew && !active.isolated && !active.parentTaskId && active.projectId === projectId ? active : null
+  }
+
   async function begin(projectId: string | null, isolated: boolean, parentId: string | null) {
     if (pending) return
     if (isolated && !projectId) return showError('별도 작업 공간을 만들 프로젝트를 선택해 주세요.')
@@ -78,9 +96,12 @@ export function createNewTaskMenu({
     progress.textContent = `${thing} 준비하고 있어요…`
     let error: string | null = null
     try {
+      const empty = isolated || parentId ? null : emptyTaskIn(projectId)
       const answer = await (parentId
         ? window.agent.newChildTask(parentId, { isolated })
-        : window.agent.newTask(projectId, isolated ? { isolated } : undefined))
+        : empty
+          ? window.agent.openTask(empty.id)
+          : window.agent.newTask(projectId, isolated ? { isolated } : undefined))
       if (answer?.ok) close()
       else error = answer?.error ?? ''
     } catch (failure) {
@@ -100,14 +121,15 @@ export function createNewTaskMenu({
     draw()
   }
 
-  /** Asks how to start. For a top-level task in the marketing workspace there is nothing to ask. */
-  function choose(next: NewTaskPlace) {
-    if (next.projectId || next.parentId) open(next)
-    else begin(next.projectId, false, next.parentId)
+  /** Starts in one folder, where the marketing workspace (null) has one way. */
+  function startIn(projectId: string | null) {
+    if (projectId) choose({ projectId, parentId: null })
+    else void begin(null, false, null)
   }
 
-  plus.addEventListener('click', () => (place ? close() : open({ projectId: null, parentId: null })))
-  start.addEventListener('click', () => choose({ projectId: getCurrentProjectId(), parentId: null }))
+  plus.addEventListener('click', () => (place ? close() : choose({ projectId: null, parentId: null })))
+  start.addEventListener('click', () => startIn(getCurrentProjectId()))
+  window.addEventListener('blur', close)
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') close()
   })
@@ -121,5 +143,5 @@ export function createNewTaskMenu({
     true,
   )
 
-  return { draw, choose }
+  return { draw, startIn, addChild: (task: TaskItem) => choose({ projectId: task.projectId, parentId: task.id }) }
 }

@@ -1,4 +1,4 @@
-import type { TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
+import { allTasks, hasSeveralShops, type TaskGroup, type TaskItem, type TaskView } from '../../shared/tasks.js'
 import { el, label } from '../shared/elements.js'
 import { icon } from '../shared/icons.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
@@ -13,11 +13,13 @@ export const branchKey = (id: string) => `task:${id}`
 /** Draws the tasks of a view: the pinned ones, then each folder with its own. */
 export function createTaskList(container: HTMLElement, collapsed: Pick<CollapsedParts, 'has'>) {
   const drawing = createKeyedDrawing()
+  let namesShop = false
   const still = (key: string, className: string) => drawing.keep(key, null, () => el('div', className))
 
   function draw(view: TaskView) {
     const focused = container.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
     const parts: HTMLElement[] = []
+    namesShop = hasSeveralShops(allTasks(view))
     if (!view.total) parts.push(drawing.keep('empty', null, emptyState))
     if (view.pinned.length) {
       const rows = still('pinned', 'rows')
@@ -79,7 +81,7 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
       const hasMore = children.length > 0 || task.subagents.length > 0
       const expanded = hasMore ? !collapsed.has(branchKey(task.id)) : null
       const isPinnedList = place === 'pinned'
-      const words = taskRow(task, { activeId, isPinnedList, isRoot, expanded })
+      const words = taskRow(task, { activeId, isPinnedList, isRoot, expanded, namesShop })
       const row = drawing.keep(`${place} ${task.id}`, words, () => drawTask(words))
       if (!expanded) return [row]
       const subagents = task.subagents.map((entry, index) => {
@@ -139,6 +141,5 @@ function folderHead(
 }
 
 export function taskById(view: TaskView | null, id: string): TaskItem | undefined {
-  const tasks = view ? [...view.pinned, ...view.groups.flatMap((group) => group.tasks)] : []
-  return tasks.find((task) => task.id === id)
+  return view ? allTasks(view).find((task) => task.id === id) : undefined
 }

@@ -89,6 +89,8 @@ export function createTaskMenu(
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') close()
   })
+  // A click on the chat or the web app counts as a click elsewhere, too.
+  window.addEventListener('blur', close)
   document.addEventListener('click', (event) => {
     const path = event.composedPath()
     if (!path.includes(menu) && !path.some((part) => part instanceof Element && part.matches('.more'))) close()

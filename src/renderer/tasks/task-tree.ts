@@ -40,6 +40,13 @@ export function folderTasks(group: TaskGroup, pinned: TaskItem[]): TaskItem[] {
   return [...group.tasks, ...pinnedHere.filter(isRelated)]
 }
 
+/** Returns the tasks in the order in which they are shown. New ones stay in their places. */
+export function inShownOrder(tasks: TaskItem[], shown: readonly string[]): TaskItem[] {
+  const places = new Map(shown.map((id, place) => [id, place]))
+  const known = tasks.filter(({ id }) => places.has(id)).sort((a, b) => places.get(a.id)! - places.get(b.id)!)
+  return tasks.map((task) => (places.has(task.id) ? known.shift()! : task))
+}
+
 /** The order after an entry was moved right before or after another; null when there is no such place. */
 export function movedBeside(ids: string[], id: string, target: string, after: boolean): string[] | null {
   const others = ids.filter((other) => other !== id)

@@ -35,7 +35,14 @@ const joined = (parts: unknown[]) => parts.filter(Boolean).join(' · ')
 
 export function taskRow(
   task: TaskItem,
-  at: { activeId: string | null; isPinnedList: boolean; isRoot: boolean; expanded: boolean | null },
+  at: {
+    activeId: string | null
+    isPinnedList: boolean
+    isRoot: boolean
+    expanded: boolean | null
+    /** The list has tasks for other shops, too. */
+    namesShop: boolean
+  },
 ): TaskRow {
   const agent = task.vendor || task.model ? agentIdentity(task) : null
   const canReorder = at.isPinnedList && at.isRoot
@@ -51,6 +58,7 @@ export function taskRow(
     details: joined([
       // First, since a narrow row cuts off the end.
       trouble,
+      at.namesShop && task.tenantName,
       at.isRoot && task.parentTaskId && '하위 작업',
       !at.isPinnedList && task.pinned && '고정',
       task.statusText,
@@ -60,7 +68,7 @@ export function taskRow(
     time: relativeTime(task.updatedAt),
     label: joined([
       task.title,
-      agent?.label,
+      task.tenantName,
       agent?.title,
       task.projectName,
       workspace,
@@ -97,6 +105,6 @@ export function subagentRow(entry: SubagentEntry): SubagentRow {
     statusText,
     agent,
     details: joined([statusText, detail]),
-    label: joined([name, statusText, agent.label, agent.title, detail]),
+    label: joined([name, statusText, agent.title, detail]),
   }
 }

@@ -3,7 +3,7 @@ import { createPageBench, type PageOptions } from '../../../test/support/page-be
 import type { SubagentEntry, TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
 import { agentIdentity } from './agent-identity.js'
 import { newTaskLines } from './new-task-choices.js'
-import { folderTasks, movedBeside, type TaskBranch, taskTree } from './task-tree.js'
+import { folderTasks, inShownOrder, movedBeside, type TaskBranch, taskTree } from './task-tree.js'
 
 vi.setConfig({ testTimeout: 30_000 })
 let bench: Awaited<ReturnType<typeof createPageBench>>
@@ -57,6 +57,7 @@ test.each([
   [{ vendor: 'codex', model: 'gpt-6' }, 'Codex', 'gpt-6'],
   [{ vendor: 'codex' }, 'Codex', '모델 미확인'],
   [{ vendor: 'claude', model: 'inherit' }, 'Claude', '상위 모델 사용'],
+  [{ vendor: 'claude', model: 'default' }, 'Claude', '기본 모델'],
   [{ vendor: 'openrouter', model: 'new-model' }, 'OpenRouter', 'new-model'],
   [{ vendor: '__proto__', model: 'opusculum' }, '모델 미확인', 'opusculum'],
 ])('the agent of %j', (record, label, model) => expect(agentIdentity(record)).toMatchObject({ label, model }))
@@ -87,8 +88,14 @@ test.each([
   ['a', 'gone', true, null],
 ])('%s beside %s', (id, target, after, order) => expect(movedBeside(['a', 'b', 'c'], id, target, after)).toEqual(order))
 
+test('rows keep their order under the pointer; a new one does not push them apart', () => {
+  const tasks = ['started', 'new', 'a', 'b'].map((id) => item(id))
+  expect(inShownOrder(tasks, ['a', 'b', 'gone', 'started']).map(({ id }) => id)).toEqual(['a', 'new', 'b', 'started'])
+})
+
 test('the new-task menu offers what can be started', () => {
-  const view = { projects: [project('p1'), project('p2', true)] }
+  const category = { ...project('c'), path: null }
+  const view = { projects: [project('p1'), project('p2', true), category] }
   const lines = (projectId: string | null, parentId: string | null) =>
     newTaskLines({ projectId, parentId }, view, { currentProjectId: 'p1', pending: false }).map((line) =>
       'heading' in line ? `# ${line.heading}` : `${line.disabled ? '(off) ' : ''}${line.name} +${line.notices.length}`,
@@ -102,6 +109,8 @@ test('the new-task menu offers what can be started', () => {
     '# p2',
     '(off) 프로젝트 폴더에서 시작 +0',
     '(off) 별도 작업 공간에서 시작 +1',
+    '# c',
+    '이 분류에서 시작 +0',
   ])
   expect(lines('p1', 'a')).toEqual([
     '# 하위 작업 방식 선택',
@@ -133,11 +142,9 @@ test('shows what each task does, and keeps what has not changed', async () => {
   })
   const { page, send } = await open(view)
   expect(await page.locator('#summary').innerText()).toBe('3개 작업 · 1개 프로젝트')
-  expect(await page.locator('#activity').innerText()).toBe('1개 실행 중 · 1개 확인 필요')
+  expect(await page.locator('#activity').innerText()).toMatch(/^1개 실행 중\s+1개 확인 필요$/)
   const row = page.getByRole('button', { name: /^상품 상세 Codex 실행 중/ })
-  expect(await row.getAttribute('title')).toBe(
-    '상품 상세 · Codex · 실행 도구: Codex · 모델: 모델 미확인 · 마케팅 작업공간 · 실행 중',
-  )
+  expect(await row.getAttribute('title')).toBe('상품 상세 · 실행 도구: Codex · 마케팅 작업공간 · 실행 중')
   expect(await row.getAttribute('aria-current')).toBe('true')
   expect(await page.locator('.below .title').allInnerTexts()).toEqual(['<b>검토</b>', 'child'])
 
@@ -174,6 +181,10 @@ test('drags pins into order and tasks into folders', async () => {
   await page.mouse.move(100, 300)
   await page.locator('[data-folder=p]').hover()
   await page.mouse.up()
+  expect(await called('agent.moveTask')).toEqual(['agent.moveTask', 'n', 'p'])
+  // A closed folder shows its name only.
+  await page.locator('[data-head=p] .toggle').click()
+  await row('n').dragTo(page.locator('[data-head=p]'))
   expect(await called('agent.moveTask')).toEqual(['agent.moveTask', 'n', 'p'])
   await row('b').dragTo(row('b'), lower)
   await row('a').locator('.task').press('Alt+ArrowDown')
@@ -218,7 +229,12 @@ test('renames in place; composing Korean never ends it', async () => {
 })
 
 test('the menu of a task works by keyboard, and asks before it deletes', async () => {
-  const answers = { 'agent.deleteConversation': () => ({ ok: false, error: '열려 있는 작업은 지울 수 없어요.' }) }
+  let isOpen = false
+  const answers = {
+    'agent.checkDeletion': () =>
+      isOpen ? { ok: false, error: '지금 열고 있는 작업은 지울 수 없어요.' } : { ok: true },
+    'agent.deleteConversation': () => ({ ok: false, error: '열려 있는 작업은 지울 수 없어요.' }),
+  }
   const { page, called, calls, send } = await open(viewOf({ pinned: pins }), { answers })
   const more = page.getByRole('button', { name: 'b 작업 메뉴' })
   await more.press('Enter')
@@ -230,9 +246,15 @@ test('the menu of a task works by keyboard, and asks before it deletes', async (
   const remove = async (answer: string) => {
     await more.press('Enter')
     await page.getByRole('menuitem', { name: 'b 작업 지우기' }).click()
-    await page.getByRole('dialog').getByRole('button', { name: answer }).click()
+    await page.getByRole('dialog', { name: 'b 이 작업을 지울까요?' }).getByRole('button', { name: answer }).click()
   }
   await remove('취소')
+  isOpen = true
+  await more.press('Enter')
+  await page.getByRole('menuitem', { name: 'b 작업 지우기' }).click()
+  await page.getByRole('alert').filter({ hasText: '지금 열고 있는 작업은' }).waitFor()
+  expect(await page.getByRole('dialog').isVisible()).toBe(false)
+  isOpen = false
   await remove('지우기')
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b'])
   await page.getByRole('alert').filter({ hasText: '열려 있는 작업은 지울 수 없어요.' }).waitFor()
@@ -267,11 +289,12 @@ test('starts one new task at a time and keeps the menu after a failure', async (
 
   await page.getByRole('button', { name: 'p1에서 새 작업' }).click()
   await choice.press('Escape')
-  const children = { a: /^프로젝트 폴더에서 시작/, b: /^같은 작업공간에서 시작/ }
+  const children = { a: /^프로젝트 폴더에서 시작/, b: null }
   for (const [parent, way] of Object.entries(children)) {
     await page.locator(`[data-task=${parent}]`).click({ button: 'right' })
     await page.getByRole('menuitem', { name: `${parent}에 하위 작업 추가` }).click()
-    await page.getByRole('button', { name: way }).click()
+    // With one way to start there is nothing to ask.
+    if (way) await page.getByRole('button', { name: way }).click()
     expect(await called('agent.newChildTask')).toEqual(['agent.newChildTask', parent, { isolated: false }])
   }
 })
@@ -286,4 +309,47 @@ test('usage tiles stand only where usage is known', async () => {
   expect(await called('agent.showUsagePopover')).toMatchObject([{}, { item: { key: 'claude:default' } }])
   await send('agent.onState', { vendor: 'quorlix' })
   await called('agent.hideUsagePopover')
+})
+
+test('with two shops each row names its own; the bell leads to the task that asks something', async () => {
+  const tasks = [
+    item('a', { tenantName: '새봄결', active: true, unseen: true }),
+    item('b', { tenantName: '담솔리빙', status: 'completed', unseen: true }),
+    item('c', { tenantName: '담솔리빙', status: 'waiting', statusText: '입력 필요' }),
+  ]
+  const view = viewOf({ total: 3, attentionCount: 3, activeId: 'a', groups: [group(null, tasks)] })
+  const { page, called, send } = await open(view)
+  const details = () => page.locator('.details').allInnerTexts()
+  expect(await details()).toEqual(['새봄결 · 대기', '담솔리빙 · 대기', '담솔리빙 · 입력 필요'])
+  await page.getByRole('button', { name: '3개 확인 필요' }).click()
+  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'c'])
+  await send('agent.onTaskState', { ...view, groups: [group(null, tasks.slice(1))] })
+  expect(await details()).toEqual(['대기', '입력 필요'])
+})
+
+test('the rows stay in place when a task starts, and the rail follows the active task', async () => {
+  const tasks = Array.from({ length: 40 }, (_, index) => item(`t${index}`))
+  const view = viewOf({ total: 40, groups: [group(null, tasks)] })
+  const { page, send } = await open(view)
+  const top = async () => (await page.locator('[data-task=t0]').boundingBox())?.y
+  const before = await top()
+  await page.locator('[data-task=t0]').hover()
+  const [first, ...others] = tasks
+  await send('agent.onTaskState', { ...view, runningCount: 1, groups: [group(null, [...others, first!])] })
+  expect(await top()).toBe(before)
+  await page.mouse.move(0, 0)
+  expect(await page.locator('[data-task]').last().getAttribute('data-task')).toBe('t0')
+  await send('agent.onTaskState', { ...view, activeId: 't39' })
+  const box = await page.locator('[data-task=t39]').boundingBox()
+  expect(box!.y + box!.height).toBeLessThan(600)
+})
+
+test('a new task is not added to an empty one', async () => {
+  const active = item('a', { active: true, count: 0 })
+  const { page, called, calls } = await open(viewOf({ activeId: 'a', active, groups: [group(null, [active])] }), {
+    answers: { 'agent.openTask': () => ({ ok: true, id: 'a' }) },
+  })
+  await page.getByRole('button', { name: '새 작업 시작' }).click()
+  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'a'])
+  expect(calls.some(([name]) => name === 'agent.newTask')).toBe(false)
 })

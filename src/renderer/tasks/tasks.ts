@@ -1,6 +1,7 @@
 import type { AppState } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
-import type { TaskItem, TaskView } from '../../shared/tasks.js'
+import { type TaskItem, type TaskView, taskWithNews } from '../../shared/tasks.js'
+import { confirmDeletion } from '../shared/confirm-deletion.js'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { bindResizeHandle } from '../shared/resize-handle.js'
@@ -9,7 +10,7 @@ import { createNewTaskMenu } from './new-task-menu.js'
 import { bindTaskDragging } from './task-dragging.js'
 import { branchKey, createTaskList, taskById } from './task-list.js'
 import { createTaskMenu, taskMenuItems } from './task-menu.js'
-import { movedBeside } from './task-tree.js'
+import { inShownOrder, movedBeside } from './task-tree.js'
 import { editTitle } from './title-editing.js'
 import { createUsageTiles } from './usage-tiles.js'
 import { mount as mountPromo } from './vexly-app-promo.js'
@@ -17,9 +18,11 @@ import { mount as mountPromo } from './vexly-app-promo.js'
 const { agent } = window
 const ERROR_SHOWN_MS = 5000
 const DOUBLE_CLICK_MS = 700
+const MINUTE = 60_000
 
 let view: TaskView | null = null
 let state: AppState | null = null
+let shownId: string | null = null
 let errorTimer: ReturnType<typeof setTimeout> | undefined
 /** A second click renames the task of the first one, though the first has opened it and redrawn its row. */
 let lastTitleClick: { id: string; time: number } | null = null
@@ -47,10 +50,13 @@ const taskMenu = createTaskMenu(byId('taskMenu'), {
 })
 const menuActions = {
   toggleBranch: (id: string) => toggle(branchKey(id)),
-  addChild: ({ id, projectId }: TaskItem) => newTask.choose({ projectId, parentId: id }),
+  addChild: newTask.addChild,
   pin: ({ id, pinned }: TaskItem) => request(agent.pinTask(id, !pinned), '고정하지 못했어요.', readTasks),
-  async remove({ id }: TaskItem) {
-    if (await confirmRemoval()) await request(agent.deleteConversation(id), '작업을 지우지 못했어요.', readTasks)
+  async remove({ id, title }: TaskItem) {
+    const failure = '작업을 지우지 못했어요.'
+    if (!(await request(agent.checkDeletion(id), failure))) return
+    if (await confirmDeletion(byId('confirm', HTMLDialogElement), title))
+      await request(agent.deleteConversation(id), failure, readTasks)
   },
 }
 
@@ -58,14 +64,30 @@ function draw() {
   if (!view || interactions.size) return
   const { total, groups, runningCount, attentionCount } = view
   byId('summary').textContent = `${total}개 작업 · ${groups.length}개 프로젝트`
-  byId('activity').hidden = !runningCount && !attentionCount
+  // It always takes its place: the rows must not move when a task starts.
   byId('running').hidden = !runningCount
-  byId('bell').hidden = !attentionCount
-  const activity = [runningCount && `${runningCount}개 실행 중`, attentionCount && `${attentionCount}개 확인 필요`]
-  byId('activityText').textContent = activity.filter(Boolean).join(' · ')
-  tasks.draw(view)
+  byId('runningText').textContent = runningCount ? `${runningCount}개 실행 중` : '실행 중인 작업 없음'
+  byId('news').hidden = !attentionCount
+  byId('newsText').textContent = `${attentionCount}개 확인 필요`
+  tasks.draw(list.matches(':hover') ? steady(view) : view)
+  showActiveTask(view.activeId)
   taskMenu.draw()
   newTask.draw()
+}
+
+/** Under the pointer the rows keep their order: a click must reach the task that the user aims at. */
+function steady(next: TaskView): TaskView {
+  const shown = [...list.querySelectorAll<HTMLElement>('[data-task]')].map((row) => row.dataset.task ?? '')
+  return { ...next, groups: next.groups.map((group) => ({ ...group, tasks: inShownOrder(group.tasks, shown) })) }
+}
+
+/** Scrolls to another active task, such as a new one, unless the user has clicked a row of it. */
+function showActiveTask(id: string | null) {
+  if (id === shownId) return
+  shownId = id
+  const row = id === null ? null : tasks.rowOf(id)
+  if (!document.activeElement?.closest(`[data-task="${CSS.escape(id ?? '')}"]`))
+    row?.scrollIntoView({ block: 'nearest' })
 }
 
 function endInteraction(interaction: 'title' | 'drag' | 'press') {
@@ -131,15 +153,6 @@ async function rename(id: string) {
   if (!renamed) row.querySelector('.title')!.textContent = task.title
 }
 
-function confirmRemoval(): Promise<boolean> {
-  const dialog = byId('confirm', HTMLDialogElement)
-  dialog.returnValue = ''
-  dialog.showModal()
-  return new Promise((done) => {
-    dialog.addEventListener('close', () => done(dialog.returnValue === 'yes'), { once: true })
-  })
-}
-
 function movePin(id: string, down: boolean) {
   const pins = [...list.querySelectorAll<HTMLElement>('.row.reorder')].map((row) => row.dataset.task ?? '')
   const neighbour = pins[pins.indexOf(id) + (down ? 1 : -1)]
@@ -171,7 +184,7 @@ list.addEventListener('click', (event) => {
   const within = (selector: string) => target.closest<HTMLElement>(selector)
   const { toggle: folder, add } = within('[data-toggle], [data-add]')?.dataset ?? {}
   if (folder !== undefined) return toggle(folder)
-  if (add !== undefined) return newTask.choose({ projectId: add || null, parentId: null })
+  if (add !== undefined) return newTask.startIn(add || null)
 
   const id = within('[data-task]')?.dataset.task
   const more = within('.more')
@@ -181,6 +194,8 @@ list.addEventListener('click', (event) => {
   if (within('.title')) lastTitleClick = { id, time: event.timeStamp }
   openTask(id)
 })
+
+list.addEventListener('pointerleave', draw)
 
 list.addEventListener('contextmenu', (event) => {
   const row = (event.target as Element).closest<HTMLElement>('[data-task]')
@@ -225,6 +240,12 @@ bindTaskDragging(list, () => view, {
   orderFolders: (ids) => request(agent.setFolderOrder(ids), '순서를 바꾸지 못했어요.'),
 })
 bindResizeHandle(byId('resize'), (phase) => agent.resizeTaskRail(phase))
+byId('news').addEventListener('click', () => {
+  const task = view && taskWithNews(view)
+  if (task) openTask(task.id)
+})
+// The times of the rows grow.
+setInterval(draw, MINUTE)
 byId('collapse').addEventListener('click', () => agent.toggleTaskRail())
 mountPromo(byId('vexlyPromo'), { storage: localStorage, openExternal: (url) => void agent.openExternal(url) })
 

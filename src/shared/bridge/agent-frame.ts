@@ -7,8 +7,8 @@ import { event, type NO_TASK, notice, type PageRole, request, TASK_PAGES, taskRe
 
 const TASK_LIST_PAGES: PageRole[] = ['rail', 'titlebar', 'chat']
 const refused = { ok: false } as const
-/** The panel follows the pointer from "start" until any other value. */
-export type DragPhase = 'start' | 'end'
+/** The panel's edge follows the pointer from "start" to "end". The others move it one step. */
+export type DragPhase = 'start' | 'end' | 'left' | 'right'
 
 /** The part of `agent` that the task rail and the title bar use. */
 export const agentFrame = {

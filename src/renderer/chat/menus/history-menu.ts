@@ -1,7 +1,8 @@
 import { onDemand } from '../../../shared/on-demand.js'
 import { shortModelName } from '../../../shared/option-words.js'
-import type { ConversationMeta } from '../../../shared/tasks.js'
+import { type ConversationMeta, hasSeveralShops } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
+import { confirmDeletion } from '../../shared/confirm-deletion.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
@@ -14,15 +15,22 @@ const time = onDemand(
 )
 const historyWhen = (stamp: number | null | undefined) => time().format(stamp ?? 0)
 
-export function historyMeta({ updatedAt, vendor, modelName, model, count }: Partial<ConversationMeta>): string {
-  const parts = [historyWhen(updatedAt), vendor && vendorLabel(vendor), shortModelName(modelName || model)]
-  return [...parts, `항목 ${count ?? 0}개`].filter(Boolean).join(' · ')
+function historyMeta(conversation: ConversationMeta, namesShop: boolean): string {
+  const { updatedAt, vendor, modelName, model, tenantName } = conversation
+  return [
+    historyWhen(updatedAt),
+    namesShop && tenantName,
+    vendor && vendorLabel(vendor),
+    shortModelName(modelName || model),
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 /** Lists the conversations on this computer, to open or to delete them. */
 export function createHistoryMenu(
   tools: MenuTools,
-  agent: Pick<typeof window.agent, 'listConversations' | 'deleteConversation' | 'openTask'>,
+  agent: Pick<typeof window.agent, 'listConversations' | 'checkDeletion' | 'deleteConversation' | 'openTask'>,
   hub: typeof window.hub,
 ) {
   const { getState, notice, save } = tools
@@ -45,30 +53,26 @@ export function createHistoryMenu(
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
   }
 
-  function confirmRemoval(): Promise<boolean> {
-    question.returnValue = ''
-    question.showModal()
-    return new Promise((done) => {
-      question.addEventListener('close', () => done(question.returnValue === 'yes'), { once: true })
-    })
-  }
-
-  async function remove(id: string) {
-    if (!(await confirmRemoval())) return
-    const answer = await answerOf(agent.deleteConversation(id))
+  async function remove(id: string, title: string) {
+    let answer = await answerOf(agent.checkDeletion(id))
+    if (answer.ok) {
+      // A dialog that opened in a closed menu would block the page unseen.
+      if (!menu.matches(':popover-open') || !(await confirmDeletion(question, title))) return
+      answer = await answerOf(agent.deleteConversation(id))
+    }
     if (!answer.ok) notice(`대화를 지우지 못했어요: ${answer.error || '알 수 없는 이유'}`, true)
     await draw()
   }
 
-  function historyRow(conversation: ConversationMeta): HTMLElement {
+  function historyRow(conversation: ConversationMeta, namesShop: boolean): HTMLElement {
     const { id } = conversation
-    const title = conversation.title || '제목 없는 대화'
+    const title = conversation.title || '새 작업'
     const line = el('div', 'line')
     const button = el('button', 'row')
     const words = el('span', 'words')
-    words.append(el('span', 'name', title), el('small', null, historyMeta(conversation)))
+    words.append(el('span', 'name', title), el('small', null, historyMeta(conversation, namesShop)))
     button.append(words)
-    button.title = title
+    button.title = [title, conversation.tenantName].filter(Boolean).join(' · ')
     button.addEventListener('click', () => {
       menu.hidePopover()
       openConversation(id)
@@ -77,7 +81,7 @@ export function createHistoryMenu(
     label(removal, '삭제')
     removal.ariaLabel = `${title} 삭제`
     removal.append(icon('trash'))
-    removal.addEventListener('click', () => remove(id))
+    removal.addEventListener('click', () => remove(id, title))
     line.append(button, removal)
     return line
   }
@@ -88,10 +92,14 @@ export function createHistoryMenu(
     const [answer] = await Promise.all([agent.listConversations().catch(() => []), hubStatusRead])
     // A slow response must not replace a newer one.
     if (current !== drawing) return
-    const past = (Array.isArray(answer) ? answer : []).filter(({ id }) => id !== getState()?.conversationId)
+    const stored = Array.isArray(answer) ? answer : []
+    const namesShop = hasSeveralShops(stored)
+    const past = stored.filter(({ id }) => id !== getState()?.conversationId)
     const now = el('button', 'row current', '지금 대화')
     now.addEventListener('click', () => menu.hidePopover())
-    const rows = past.length ? past.map(historyRow) : [el('p', 'hint', '지난 대화는 아직 없어요')]
+    const rows = past.length
+      ? past.map((conversation) => historyRow(conversation, namesShop))
+      : [el('p', 'hint', '지난 대화는 아직 없어요')]
     redraw(list, [now, ...hubRows.above(), ...rows, ...hubRows.below()])
   }
 

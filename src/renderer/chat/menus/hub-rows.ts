@@ -63,7 +63,10 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
       if (!listed) return
       const rows = listed.conversations.map(({ id, title }) => vexlyConversationRow(id, title, listed.tenantId ?? ''))
       const none = el('p', 'hint', '벡슬리 대화가 아직 없어요')
-      group.replaceChildren(el('p', 'heading', '벡슬리 최근 대화'), ...(rows.length > 0 ? rows : [none]))
+      group.replaceChildren(
+        el('p', 'heading', listed.shopName ? `'${listed.shopName}'의 벡슬리 대화` : '벡슬리 최근 대화'),
+        ...(rows.length > 0 ? rows : [none]),
+      )
     })
     const row = el('div', 'vexly')
     row.append(send, take, group)

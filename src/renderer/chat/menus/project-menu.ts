@@ -56,12 +56,38 @@ export function createProjectMenu(
   }
 
   /** A new folder is selected at once. */
-  async function add(request: ReturnType<typeof agent.addProject>, failure: string) {
+  async function addProject() {
     menu.hidePopover()
-    const answer = await answerOf(request)
+    const answer = await answerOf(agent.addProject())
     if (answer.ok) await select(answer.project.id)
-    else if (!('canceled' in answer && answer.canceled)) notice(`${failure}: ${answer.error || UNKNOWN}`, true)
+    else if (!('canceled' in answer && answer.canceled)) {
+      notice(`폴더를 등록하지 못했어요: ${answer.error || UNKNOWN}`, true)
+    }
   }
+
+  /** Created once: a redraw must not lose a name that is being typed. */
+  function categoryForm(): HTMLFormElement {
+    const form = el('form', 'new-category')
+    const name = Object.assign(el('input'), { placeholder: '새 분류 폴더 이름', maxLength: 50 })
+    name.ariaLabel = name.placeholder
+    const create = Object.assign(el('button', 'button', '만들기'), { type: 'submit' })
+    form.append(icon('plus'), name, create)
+    form.addEventListener('submit', async (event) => {
+      event.preventDefault()
+      if (!name.value.trim() || create.disabled) return name.focus()
+      create.disabled = true
+      const answer = await answerOf(agent.addFolder(name.value))
+      create.disabled = false
+      if (answer.ok) {
+        name.value = ''
+        return draw()
+      }
+      menu.hidePopover()
+      notice(`분류 폴더를 만들지 못했어요: ${answer.error || UNKNOWN}`, true)
+    })
+    return form
+  }
+  const newCategory = categoryForm()
 
   function choice({ name, details, title, isCurrent }: FolderRow, choose: () => void): HTMLElement {
     const button = el('button', 'row')
@@ -122,8 +148,8 @@ export function createProjectMenu(
       ...(list.length ? [el('p', 'heading', '프로젝트 · 분류')] : []),
       ...list.map((one) => projectRow(one, one.id === current?.id)),
       el('hr'),
-      action('폴더 추가…', () => add(agent.addProject(), '폴더를 등록하지 못했어요')),
-      action('분류 폴더 만들기…', () => add(agent.addFolder(''), '분류 폴더를 만들지 못했어요')),
+      action('폴더 추가…', addProject),
+      newCategory,
     ])
   }
 
