@@ -42,7 +42,7 @@ test.each([
   expect(loadConfig(folder, env)).toEqual({ ...defaults, ...expected })
 })
 
-test.each(['{broken', 'null'])('a file holding %s is named, not passed over', (text) => {
+test.each(['{broken', 'null', '{"mcpToken":7}'])('a file holding %s is named, not passed over', (text) => {
   writeFileSync(join(folder, 'config.json'), text)
   expect(() => loadConfig(folder, {})).toThrow('config.json')
 })

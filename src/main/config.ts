@@ -5,13 +5,19 @@ import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } 
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
 export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {
-  const file = readJsonFile(join(userDataDir, 'config.json'))
+  const path = join(userDataDir, 'config.json')
+  const file = readJsonFile(path)
   if (file.state === 'damaged' || (file.state === 'read' && file.value === null)) {
-    throw new Error('설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.', {
-      cause: file.state === 'damaged' ? file.error : undefined,
-    })
+    throw new Error(
+      `설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.\n${path}`,
+      {
+        cause: file.state === 'damaged' ? file.error : undefined,
+      },
+    )
   }
   const stored = (file.state === 'read' ? file.value : {}) as Record<string, string | undefined>
+  const wrong = Object.keys(stored).find((name) => stored[name] !== null && typeof stored[name] !== 'string')
+  if (wrong) throw new Error(`설정 파일의 "${wrong}" 값은 따옴표로 감싼 글자여야 해요.\n${path}`)
   return {
     wrenfieldUrl: env.WRENFIELD_URL || stored.wrenfieldUrl || WRENFIELD_URL,
     mcpUrl: env.WRENFIELD_MCP_URL || stored.mcpUrl || MCP_URL,

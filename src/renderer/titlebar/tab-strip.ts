@@ -68,6 +68,9 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     target?.click()
   })
 
+  const showSelected = () => strip.querySelector('.selected')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  new ResizeObserver(showSelected).observe(strip)
+
   return {
     draw({ tabs: workTabs, activeTabId }: Pick<BrowserPanelState, 'tabs' | 'activeTabId'>) {
       arrange(strip, [list, ...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId))])
@@ -78,7 +81,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
           .map(({ id }) => id)
           .join(' '),
       )
-      strip.querySelector('.selected')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      showSelected()
     },
   }
 }

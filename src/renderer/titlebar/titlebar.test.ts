@@ -74,6 +74,8 @@ test('tabs keep focus and place when they are drawn again, and move by keyboard'
   expect(place).toBeGreaterThan(0)
   await show('t11')
   expect(await scrolled()).toBe(place)
+  await page.setViewportSize({ width: 700, height: 40 })
+  await expect.poll(scrolled).toBeGreaterThan(place)
   expect(await last.evaluate((button) => [button === document.activeElement, button.tabIndex])).toEqual([true, 0])
   await page.keyboard.press('ArrowRight')
   expect(await called('agent.browserAction')).toEqual(['agent.browserAction', { type: 'select', tabId: 'wrenfield' }])
