@@ -57,12 +57,14 @@ test('the login window has the last login, but no local files, permissions or wi
     </script>`)
   })
   const { shell } = await openShell()
-  const { cookies, protocol } = shell.session.defaultSession
+  const { protocol } = shell.session.defaultSession
+  const { cookies } = shell.session.fromPartition('task')
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="12" height="5"/>'
   protocol.handle('wfmedia', () => new Response(picture, { headers: { 'content-type': 'image/svg+xml' } }))
-  await cookies.set({ url: site, name: 'login', value: '1' })
-  openLoginWindow({ shell, window: new shell.BaseWindow(), config: { wrenfieldUrl: site } as Config }, site, () => {})
-  expect(JSON.parse(await reported)).toEqual(['login=1', 0, ['clipboard-write']])
+  await cookies.set({ url: site, name: 'authjs.session-token', value: '1' })
+  const services = { shell, window: new shell.BaseWindow(), config: { wrenfieldUrl: site } as Config }
+  openLoginWindow(services, { url: site, cookies }, () => {})
+  expect(JSON.parse(await reported)).toEqual(['authjs.session-token=1', 0, ['clipboard-write']])
 })
 
 test("a deleted task's login is cleared at once and its folder at the next start; other tasks keep theirs", async () => {

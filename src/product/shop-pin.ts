@@ -46,14 +46,17 @@ export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, a
   return { shopName: names.find(Boolean) ?? (tenantId && `쇼핑몰 ${tenantId}`), tenantId }
 }
 
-/** Writes the task's pin after each answer about the member; `pinned` is the shop of the conversation's record. */
+/**
+ * Writes the task's pin after each answer about the member; `pinned` is the shop of the conversation's record. `forget`
+ * drops what the file holds.
+ */
 export function writeShopPin(
   folder: string,
-  { pinned, answer }: { pinned: NamedShop | null; answer: NamedShop | null },
+  { pinned, answer, forget = false }: { pinned: NamedShop | null; answer: NamedShop | null; forget?: boolean },
 ) {
   const file = shopPinFile(folder)
   const current = readShopPin(file)
-  const pin = nextShopPin(current, pinned, answer)
+  const pin = nextShopPin(forget ? null : current, pinned, answer)
   // Skips an unchanged file: a request may be waiting for this, and writing is slow.
   if (!isDeepStrictEqual(pin, current)) writeFileAtomically(file, JSON.stringify(pin))
   return pin

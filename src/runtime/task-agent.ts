@@ -123,7 +123,9 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const { selectVendor } = handleAgentRequests(services, task, requests, {
     sessions,
     conversation,
-    link: shop.link,
+    shop,
+    tasks,
+    webApp,
     restart: restartScheduler.request,
   })
   const { leaveRemovedProject } = handleProjectRequests(services, task, requests, {
@@ -177,6 +179,12 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       conversation.handOver()
       sessions.invalidateCurrentSession()
       await sessions.startSession()
+    },
+
+    reconnectWrenfield() {
+      if (shop.link.canConnect()) return
+      shop.link.allow()
+      restartScheduler.request()
     },
 
     /** Sends the conversation to a chat page that has just loaded. */

@@ -98,6 +98,8 @@ export interface TaskRuntime {
   /** Shows the page of the web app that a work-inbox notice points at. */
   openWebAppPage(url: string): void
   disconnectWrenfield(): Promise<void>
+  /** The user has connected the shop's tools again, in another task. */
+  reconnectWrenfield(): void
   /** To the task's chat page. */
   sendToChat: SendEvent
   /** Waits until the chat page has saved its conversation. */

@@ -11,7 +11,7 @@ import { createAppState } from './create-app-state.js'
 import type { AddFeatures } from './features/task-parts.js'
 import { createTaskProject } from './project/task-project.js'
 import type { Services } from './services.js'
-import { connectSharedLogin } from './shop/shared-login.js'
+import { connectSharedLogin, loginSources } from './shop/shared-login.js'
 import { createTaskAgent, type TaskAgent } from './task-agent.js'
 import type { TaskContext } from './task-context.js'
 import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-interfaces.js'
@@ -39,12 +39,14 @@ export function createTaskRuntime(
   { id, projectId, record, worktree }: TaskStart,
 ): TaskRuntime {
   const cleanUp = createCleanUp()
+  const sources = loginSources(services, tasks, record?.parentTaskId)
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let closed = false
   let webApp: WebAppView | null = null
   let chat: ChatView | null = null
   let agent: TaskAgent | null = null
+  let login: ReturnType<typeof connectSharedLogin> | null = null
 
   const isActive = () => tasks.isActive(runtime)
   const isVisible = () => isActive() && taskWindow.isDrawerOpen() && taskWindow.isFocused()
@@ -146,7 +148,7 @@ export function createTaskRuntime(
       agent?.restorePage()
     })
     startStage = 'login-cookies'
-    const login = connectSharedLogin(services, tasks, runtime, webApp.page)
+    login = connectSharedLogin(services, tasks, runtime, { page: webApp.page, sources })
     cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
@@ -210,6 +212,7 @@ export function createTaskRuntime(
       taskWindow.setDrawer(true)
       broadcast('agent.onState', state.get())
       taskWindow.sendPanelState()
+      login?.keep()
       agent?.features.browser.activate()
       agent?.features.hub.activate()
       runtime.seen()
@@ -246,6 +249,9 @@ export function createTaskRuntime(
     },
     async disconnectWrenfield() {
       if (!closed) await agent?.disconnectWrenfield()
+    },
+    reconnectWrenfield() {
+      if (!closed) agent?.reconnectWrenfield()
     },
     sendToChat,
     save: async () => {

@@ -10,7 +10,7 @@ const SESSION_COOKIES = ['next-auth.session-token', 'authjs.session-token'].flat
   `__Host-${name}`,
 ])
 
-type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'flushStore'>
+export type CookieStore = Pick<ShellCookies, 'get' | 'set' | 'remove' | 'flushStore'>
 
 /** Reads a token's member and its time of issue. Only for comparing tokens: the server alone validates them. */
 function readClaims(token: string): { sub: string; iat: number } | null {
@@ -22,10 +22,11 @@ function readClaims(token: string): { sub: string; iat: number } | null {
   }
 }
 
-function mayReplace({ name, value }: ShellCookie, current: string, sameMember: boolean) {
+/** Whether a token is a newer one of the same member. Without readable claims it counts as that. */
+function mayReplace(value: string, current: string) {
   const [incoming, held] = [readClaims(value), readClaims(current)]
-  if (name !== REFRESH_TOKEN || !incoming || !held) return true
-  if (incoming.sub !== held.sub) return !sameMember
+  if (!incoming || !held) return true
+  if (incoming.sub !== held.sub) return false
   // Two tokens of the same second: comparing their texts gives the same result in whichever order they arrive.
   return incoming.iat > held.iat || (incoming.iat === held.iat && value > current)
 }
@@ -45,18 +46,21 @@ export function isWrenfieldSessionCookie(
   return !!cookie && SESSION_COOKIES.includes(cookie.name) && isProductCookie(cookie, wrenfieldOrigin)
 }
 
-/**
- * Writes a cookie into another store unless that one has the same or a newer one. Skipping equal values is what ends
- * the copying: each write makes its store emit another change event.
- */
-async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisting = false, sameMember = false }) {
+const urlOf = ({ secure, domain = '', path = '/' }: ShellCookie) =>
+  `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
+
+let warned = false
+function warnOnce(error: unknown) {
+  if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', messageOf(error))
+  warned = true
+}
+
+/** Writes a cookie into another store, as the browser got it. */
+async function writeCookie(cookie: ShellCookie, target: CookieStore) {
   const { name, value, domain = '', path = '/', secure, httpOnly, sameSite } = cookie
-  const url = `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
-  const [current] = await target.get({ url, name })
-  if (current && (keepExisting || current.value === value || !mayReplace(cookie, current.value, sameMember))) return
   const lasting = !cookie.session && cookie.expirationDate !== undefined
   await target.set({
-    url,
+    url: urlOf(cookie),
     name,
     value,
     path,
@@ -70,38 +74,49 @@ async function copyCookie(cookie: ShellCookie, target: CookieStore, { keepExisti
   if (lasting) await target.flushStore()
 }
 
-let warned = false
-function warnOnce(error: unknown) {
-  if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', messageOf(error))
-  warned = true
+/**
+ * Replaces the login of a store by that of another one, with the shop that is open there. The cookies of two members
+ * never mix. Returns false, and changes nothing, when no member is signed in there.
+ */
+export async function copyLogin(source: CookieStore, target: CookieStore, wrenfieldUrl: string): Promise<boolean> {
+  const [wanted, held] = await Promise.all([source, target].map((store) => store.get({ url: wrenfieldUrl })))
+  if (!wanted!.some((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))) return false
+  const keyOf = ({ name, domain, path }: ShellCookie) => JSON.stringify([name, domain, path])
+  const values = (cookies: ShellCookie[]) => new Map(cookies.map((cookie) => [keyOf(cookie), cookie.value]))
+  const [next, before] = [values(wanted!), values(held!)]
+  for (const cookie of held!) if (!next.has(keyOf(cookie))) await target.remove(urlOf(cookie), cookie.name)
+  for (const cookie of wanted!) if (before.get(keyOf(cookie)) !== cookie.value) await writeCookie(cookie, target)
+  return true
 }
 
-/** Signs a new task in as the last member who signed in to any task. A reopened task keeps its own cookies. */
-export async function seedLoginCookies(seed: CookieStore, target: CookieStore, wrenfieldUrl: string) {
-  if (seed === target) return
-  for (const cookie of await seed.get({ url: wrenfieldUrl })) {
-    await copyCookie(cookie, target, { sameMember: true, keepExisting: cookie.name !== REFRESH_TOKEN }).catch(warnOnce)
+/**
+ * Passes a renewed token on to the other stores of the same member: the server no longer accepts the old one. Skipping
+ * equal values is what ends the copying, since each write makes its store emit another change event.
+ */
+export async function shareRefreshToken(cookie: ShellCookie, stores: readonly CookieStore[]) {
+  if (cookie.name !== REFRESH_TOKEN) return
+  const share = async (store: CookieStore) => {
+    const [held] = await store.get({ url: urlOf(cookie), name: REFRESH_TOKEN })
+    if (held && held.value !== cookie.value && mayReplace(cookie.value, held.value)) await writeCookie(cookie, store)
   }
+  await Promise.all(stores.map((store) => share(store).catch(warnOnce)))
 }
 
-/** Copies a task's new login to the seed of later tasks, and its token to the open tasks of the same member. */
-export async function shareLoginCookie({
-  cookie,
-  removed,
-  wrenfieldUrl,
-  seed,
-  siblings = [],
-}: {
-  cookie: ShellCookie
-  removed: boolean
-  wrenfieldUrl: string
-  seed: CookieStore
-  siblings?: readonly CookieStore[]
-}) {
-  if (removed || !isProductCookie(cookie, wrenfieldUrl)) return
-  const others = cookie.name === REFRESH_TOKEN ? siblings : []
-  await Promise.all([
-    copyCookie(cookie, seed, {}).catch(warnOnce),
-    ...others.map((store) => copyCookie(cookie, store, { sameMember: true }).catch(warnOnce)),
-  ])
+/**
+ * Signs a task's web app in. One that is signed in keeps its member and shop, and only gets a token that was renewed
+ * elsewhere. Any other one gets the first login that is found.
+ */
+export async function seedLogin(
+  target: CookieStore,
+  { sources, others, wrenfieldUrl }: { sources: CookieStore[]; others: CookieStore[]; wrenfieldUrl: string },
+) {
+  const held = await target.get({ url: wrenfieldUrl })
+  if (held.some((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))) {
+    for (const store of others) {
+      const [token] = await store.get({ url: wrenfieldUrl, name: REFRESH_TOKEN })
+      if (token) await shareRefreshToken(token, [target])
+    }
+    return
+  }
+  for (const source of sources) if (await copyLogin(source, target, wrenfieldUrl)) return
 }

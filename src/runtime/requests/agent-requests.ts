@@ -1,4 +1,3 @@
-import type { ProductLink } from '../../product/product-link.js'
 import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { isVendorId, VENDORS, type VendorId } from '../../shared/sessions.js'
@@ -6,14 +5,19 @@ import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import { openLoginWindow } from '../shop/login-window.js'
+import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
+import type { TaskList } from '../task-interfaces.js'
+import type { WebAppView } from '../views/web-app-view.js'
 import { TURN_RUNNING } from './account-requests.js'
 
 interface AgentRequestDependencies {
   sessions: TaskSessions
   conversation: TaskConversation
-  link: ProductLink
+  shop: Pick<TaskShop, 'link' | 'forgetShown'>
+  tasks: Pick<TaskList, 'present'>
+  webApp: Pick<WebAppView, 'page'>
   /** Replaces the session as soon as no turn runs. */
   restart(): void
 }
@@ -27,7 +31,7 @@ export function handleAgentRequests(
   requests: TaskIpcScope,
   parts: AgentRequestDependencies,
 ) {
-  const { sessions, conversation, link, restart } = parts
+  const { sessions, conversation, shop, tasks, webApp, restart } = parts
   const { state, notice } = task
 
   async function selectVendor(next: unknown): Promise<Result<{ vendor: VendorId }>> {
@@ -64,14 +68,18 @@ export function handleAgentRequests(
   })
 
   requests.handle('agent.connect', async () => {
-    const answer = await link.connect((url, closed) => openLoginWindow(services, url, closed))
+    const { cookies } = webApp.page.session
+    const answer = await shop.link.connect((url, closed) => openLoginWindow(services, { url, cookies }, closed))
     if (!answer.ok) {
       // The session stays as it is, and the shop is polled again.
       sessions.reconnectShop()
       return answer
     }
+    shop.forgetShown()
     notice(answer.notice)
     restart()
+    // Disconnecting has reached all tasks, too.
+    for (const runtime of tasks.present()) runtime.reconnectWrenfield()
     return { ok: true }
   })
 

@@ -73,6 +73,14 @@ export function createConversationShop(
       }
     },
 
+    /**
+     * Called when the user has agreed to another login for the tools: a conversation without a shop no longer works for
+     * the one that was open before.
+     */
+    forgetShown() {
+      if (!conversation.pinnedShop() && !shown) pin = writeShopPin(folder, { pinned: null, answer: null, forget: true })
+    },
+
     /** Called for every accepted request: pins a conversation without a shop to the one on screen. */
     pinToShownShop() {
       isLate = ranWithoutShop && shown !== null

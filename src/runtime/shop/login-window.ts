@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { seedLoginCookies } from '../../product/login/wrenfield-login-cookies.js'
+import { type CookieStore, copyLogin } from '../../product/login/wrenfield-login-cookies.js'
 import { isWebAddress } from '../../shared/web-rules.js'
 import type { NavigationDetails } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { restrictPermissions } from '../views/page-permissions.js'
 
 /**
- * Shows the shop server's own login page. Returns a function that closes it; `closed` is called only when the user
+ * Shows the shop server's own login page, signed in as the task with these `cookies` is. Returns a function that closes it; `closed` is called only when the user
  * does.
  */
 export function openLoginWindow(
   { shell, window: parent, config }: Pick<Services, 'shell' | 'window' | 'config'>,
-  url: string,
+  { url, cookies }: { url: string; cookies: CookieStore },
   closed: (reason: Error) => void,
 ) {
   const size = { width: 480, height: 780 }
@@ -49,7 +49,7 @@ export function openLoginWindow(
     session.clearData().catch(() => {})
     if (!closedByApp) closed(new Error('연결 창을 닫았어요. 다시 시도할 수 있어요.'))
   })
-  seedLoginCookies(shell.session.defaultSession.cookies, session.cookies, config.wrenfieldUrl)
+  copyLogin(cookies, session.cookies, config.wrenfieldUrl)
     .catch((error) => console.warn('[login] 쿠키 복제 실패:', error.message))
     .then(() => page.loadURL(url))
     // The user can close a page that fails to load.

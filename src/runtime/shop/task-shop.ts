@@ -121,6 +121,7 @@ export function createTaskShop(
     current: conversationShop.current,
     shown: conversationShop.shown,
     otherShop: conversationShop.otherShop,
+    forgetShown: conversationShop.forgetShown,
     cardShop: conversationShop.cardShop,
     promptNote: conversationShop.promptNote,
 
