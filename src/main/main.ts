@@ -23,9 +23,14 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   })
 }
 
-function exitWithError(error: Error) {
+function messageFor(error: NodeJS.ErrnoException) {
+  if (error.code === 'ENOSPC') return '디스크에 남은 공간이 없어요. 공간을 비운 뒤 다시 열어 주세요.'
   // Other errors carry a message for the user; a programming error needs its stack.
-  const message = error instanceof TypeError ? String(error.stack) : error.message
+  return error instanceof TypeError ? String(error.stack) : error.message
+}
+
+function exitWithError(error: Error) {
+  const message = messageFor(error)
   if (!shell) {
     console.error(message)
     process.exit(1)

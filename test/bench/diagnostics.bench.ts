@@ -17,19 +17,20 @@ it('diagnostics', async () => {
     sessionId: 's',
     update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: '조각을 ' } },
   }
-  diagnostics.beginTurn({ conversationId: 'a' })
+  const turnId = diagnostics.beginTurn({ conversationId: 'a' })!
   const started = performance.now()
   for (let count = 0; count < 20_000; count++) {
     diagnostics.isPrivateConversation('a')
-    diagnostics.record('session.update', protectUpdate(update))
+    diagnostics.record('session.update', protectUpdate(update), 'a')
   }
   const each = (performance.now() - started) / 20
 
-  for (let count = 0; count < 300; count++) diagnostics.record('session.update', randomBytes(52_000).toString('hex'))
+  for (let count = 0; count < 300; count++)
+    diagnostics.record('session.update', randomBytes(52_000).toString('hex'), 'a')
   const delays = monitorEventLoopDelay({ resolution: 1 })
   delays.enable()
   await wait(10)
-  await diagnostics.endTurn()
+  await diagnostics.endTurn(turnId)
   await wait(10)
   const held = delays.max / 1e6
   rmSync(userDataDir, { recursive: true })

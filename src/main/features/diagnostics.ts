@@ -13,7 +13,7 @@ export function openDiagnostics(
     userDataDir,
     appVersion: shell.app.getVersion(),
     wrenfieldUrl: config.wrenfieldUrl,
-    getCookie: () => shopCookie({ shell, config }, tasks),
+    getCookie: (conversationId) => shopCookie({ shell, config }, tasks, conversationId),
     getTranscript: (id) => conversations.load(id)?.items ?? [],
   })
   diagnostics.start().catch((error) => console.warn('[diagnostics] 시작 실패:', error.message))

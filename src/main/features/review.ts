@@ -34,7 +34,9 @@ export function openReviews(
       void runStep('review', () => task?.sendToChat('agent.onReview', event))
       // The user may have read the answer and gone on to another task.
       if (event.type === 'done' && event.result.claims.some(isProblem)) task?.activity.news()
-      void runStep('diagnostics', () => diagnostics.record(`review.${event.type}`, diagnosticsOf(event, auto)))
+      void runStep('diagnostics', () =>
+        diagnostics.record(`review.${event.type}`, diagnosticsOf(event, auto), event.conversationId),
+      )
     },
   })
 

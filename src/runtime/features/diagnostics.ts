@@ -16,28 +16,29 @@ export function addDiagnostics(
   let turnId: string | null = null
 
   const isPrivate = () => Boolean(sessions.current?.privateDiagnostics) || diagnostics.isPrivateConversation(task.id)
+  const record: DiagnosticsFeature['record'] = (type, data) => diagnostics.record(type, data, task.id)
   const agent = () => ({ vendor: task.state.get().vendor, model: currentModel(task.state.get()).model })
 
   return {
     isPrivate,
-    record: diagnostics.record,
+    record,
 
     sessionStarted({ sessionId, usedMcpNames, opts }) {
       for (const key of keysIn(opts.env)) diagnostics.hideSecret(key)
       sessionGuard = createDiagnosticsPrivacy()
       const { account = null } = task.state.get().agent
-      diagnostics.setSessionId(sessionId)
+      diagnostics.setSessionId(sessionId, task.id)
       const facts = {
         account: isPrivate() ? null : account,
         mcp_connected: usedMcpNames.includes(WRENFIELD),
         session_id: sessionId,
       }
-      diagnostics.record('session.ready', { ...agent(), ...facts })
+      record('session.ready', { ...agent(), ...facts })
     },
 
     recordSessionEvent({ type, data }) {
-      if (isPrivate()) diagnostics.record('session.private-diagnostic')
-      else diagnostics.record(type || 'diagnostic', data ?? {})
+      if (isPrivate()) record('session.private-diagnostic')
+      else record(type || 'diagnostic', data ?? {})
     },
 
     beginTurn({ text, attachments }) {
@@ -51,7 +52,7 @@ export function addDiagnostics(
     },
 
     observe(update) {
-      diagnostics.record('session.update', (isPrivate() ? privateGuard : sessionGuard).protectUpdate(update))
+      record('session.update', (isPrivate() ? privateGuard : sessionGuard).protectUpdate(update))
     },
 
     recordError(error) {
@@ -60,7 +61,7 @@ export function addDiagnostics(
     },
 
     async endTurn({ failed }) {
-      if (turnId) await diagnostics.endTurn({ turnId, reason: failed ? 'error' : 'turn' })
+      if (turnId) await diagnostics.endTurn(turnId, { reason: failed ? 'error' : 'turn' })
     },
   }
 }

@@ -63,13 +63,13 @@ async function split(batch: DiagnosticBatch, maxBytes: number): Promise<Diagnost
 
 /** Writes compressed batches into the folder from which they are uploaded. A file in it is always complete. */
 export function createBatchQueue(folder: string) {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const pathOf = ({ head }: DiagnosticBatch) => join(folder, head.batch_id + BATCH_SUFFIX)
 
   const writeBatch = (batch: DiagnosticBatch) =>
     writeFileAtomically(pathOf(batch), gzipSync([...textOf(batch)].join('')), { flush: false })
 
   async function writeLarge(batch: DiagnosticBatch) {
+    mkdirSync(folder, { recursive: true })
     for (const piece of await split(batch, DEFAULT_MAX_BATCH_BYTES)) {
       const temporary = `${pathOf(piece)}.tmp`
       await pipeline(textOf(piece), createGzip(), createWriteStream(temporary, { mode: 0o600 }))

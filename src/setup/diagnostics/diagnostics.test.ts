@@ -19,9 +19,12 @@ function setUp() {
   const userDataDir = mkdtempSync(join(tmpdir(), 'diagnostics-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   const path = (...names: string[]) => join(userDataDir, 'diagnostics', ...names)
+  for (const name of ['queue', 'turns']) mkdirSync(path(name), { recursive: true })
   const environment = {
     time: 0,
     cookie: 'session=1',
+    /** By conversation. */
+    cookies: {} as Record<string, string>,
     config: {} as object | null,
     status: (_batch: Batch, _cookie?: string) => 200,
   }
@@ -32,7 +35,7 @@ function setUp() {
       autoUpload: false,
       now: () => environment.time,
       logger: { warn() {} },
-      getCookie: async () => environment.cookie,
+      getCookie: async (id) => environment.cookies[id ?? ''] ?? environment.cookie,
       getTranscript: (id) => [{ kind: 'user', text: `said in ${id}` }],
       async fetchImpl(_url, { body, headers } = {}) {
         if (!body)
@@ -52,20 +55,24 @@ function setUp() {
   return { diagnostics: open(), open, path, environment, sent, queued }
 }
 
-test('each event is in the batch of its turn, and a task closes only its own turn', async () => {
+test('each event is in the batch of its turn, also while two tasks work', async () => {
   const { diagnostics, queued } = setUp()
   diagnostics.record('outside')
-  const first = diagnostics.beginTurn({ conversationId: 'a' })!
-  const second = diagnostics.beginTurn({ conversationId: 'b' })!
-  expect(await diagnostics.endTurn({ turnId: first })).toEqual({ skipped: true })
+  const [lost, first, second] = ['a', 'a', 'b'].map((conversationId) => diagnostics.beginTurn({ conversationId })!)
+  expect(await diagnostics.endTurn(lost!)).toEqual({ skipped: true })
   await diagnostics.heartbeat()
-  diagnostics.recordError(new Error('Bearer 12345678'))
-  await diagnostics.endTurn({ turnId: second, reason: 'error' })
+  diagnostics.record('of a', {}, 'a')
+  diagnostics.recordError(new Error('Bearer 12345678'), { conversationId: 'b' })
+  diagnostics.record('of a', {}, 'a')
+  await diagnostics.endTurn(second!, { reason: 'error' })
+  await diagnostics.endTurn(first!)
   expect(queued().map(brief).sort()).toEqual([
     'error: session.error turn.end',
     'heartbeat: turn.start user.message',
+    'heartbeat: turn.start user.message',
     'interrupted: turn.start user.message',
     'session: outside',
+    'turn: of a of a turn.end',
   ])
   expect(queued().find(({ reason }) => reason === 'error')).toMatchObject({
     conversation_id: 'b',
@@ -76,21 +83,21 @@ test('each event is in the batch of its turn, and a task closes only its own tur
 
 test('events of a heartbeat that could not be queued come with the end of the turn', async () => {
   const { diagnostics, queued, path } = setUp()
-  diagnostics.beginTurn({})
-  rmSync(path('queue'), { recursive: true })
+  const turnId = diagnostics.beginTurn({})!
+  rmSync(path('queue'), { recursive: true, force: true })
   writeFileSync(path('queue'), '')
   await expect(diagnostics.heartbeat()).rejects.toThrow()
   rmSync(path('queue'))
   mkdirSync(path('queue'))
-  await diagnostics.endTurn()
+  await diagnostics.endTurn(turnId)
   expect(queued().map(brief)).toEqual(['turn: turn.start user.message turn.end'])
 })
 
 test('a large turn is split, without losing an event', async () => {
   const { diagnostics, queued } = setUp()
-  diagnostics.beginTurn({})
+  const turnId = diagnostics.beginTurn({})!
   for (let count = 0; count < 30; count++) diagnostics.record('big', 'x'.repeat(1024 * 1024))
-  const { batchId } = await diagnostics.endTurn()
+  const { batchId } = await diagnostics.endTurn(turnId)
   const pieces = queued()
   expect(pieces).toMatchObject(
     [1, 2].map((part) => ({ batch_id: `${batchId}-p${part}`, split_of: batchId, part, parts: 2 })),
@@ -105,8 +112,7 @@ test('a private conversation leaves no content, also after a crash, an error and
   diagnostics.beginTurn(turn)
   const next = open()
   expect([(await next.start()).recovered.length, next.installId]).toEqual([1, diagnostics.installId])
-  next.beginTurn(turn)
-  await next.endTurn({ reason: 'error' })
+  await next.endTurn(next.beginTurn(turn)!, { reason: 'error' })
   next.beginTurn(turn)
   await next.stop()
   expect(
@@ -143,11 +149,41 @@ test.each<[string, Partial<ReturnType<typeof setUp>['environment']>, string[], n
 ])('uploads %s', async (_name, change, reasons, left) => {
   const { diagnostics, environment, sent, queued } = setUp()
   Object.assign(environment, change)
-  diagnostics.beginTurn({})
-  await diagnostics.endTurn({ reason: 'error' })
+  await diagnostics.endTurn(diagnostics.beginTurn({})!, { reason: 'error' })
   diagnostics.recordUrgent('process.gone')
   await diagnostics.uploadPending()
   expect([sent.map(({ reason }) => reason), queued().length]).toEqual([reasons, left])
+})
+
+test("a batch goes with the login of its conversation's member", async () => {
+  const { diagnostics, environment, queued } = setUp()
+  const logins: unknown[] = []
+  environment.cookies = { a: 'session=a', out: '' }
+  environment.status = ({ conversation_id }, cookie) => {
+    logins.push([conversation_id, cookie])
+    return conversation_id === 'a' ? 401 : 200
+  }
+  for (const conversationId of ['a', 'b', 'out']) await diagnostics.endTurn(diagnostics.beginTurn({ conversationId })!)
+  await diagnostics.uploadPending()
+  expect(logins.sort()).toEqual([
+    ['a', 'session=a'],
+    ['b', 'session=1'],
+  ])
+  expect(queued()).toHaveLength(2)
+})
+
+test('the app starts and works without a folder for its records', async () => {
+  const { open, path } = setUp()
+  rmSync(path(), { recursive: true })
+  writeFileSync(path(), '')
+  const diagnostics = open()
+  await diagnostics.start()
+  await diagnostics.endTurn(diagnostics.beginTurn({ conversationId: 'a' })!)
+  await diagnostics.stop()
+
+  rmSync(path())
+  mkdirSync(path('state.json'), { recursive: true })
+  expect(open().supportCode).toMatch(/^WF-/)
 })
 
 test("a damaged batch stops no other, and the server's last word on transcripts holds while it is away", async () => {
@@ -156,8 +192,7 @@ test("a damaged batch stops no other, and the server's last word on transcripts 
   await diagnostics.config()
   Object.assign(environment, { config: null, time: 2 * 3_600_000 })
   writeFileSync(path('queue', '0.json.gz'), 'rubbish')
-  diagnostics.beginTurn({ conversationId: 'a' })
-  await diagnostics.endTurn({ reason: 'error' })
+  await diagnostics.endTurn(diagnostics.beginTurn({ conversationId: 'a' })!, { reason: 'error' })
   await diagnostics.uploadPending()
   expect(sent.map(({ reason, transcript }) => [reason, transcript])).toEqual([['error', undefined]])
   expect(readdirSync(path('queue'))).toEqual(['0.json.gz.damaged'])

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
@@ -38,6 +37,8 @@ interface TurnStart {
   privateMode?: boolean
 }
 
+type ChatTurn = OpenTurn & { flushedCount: number; privateMode: boolean; heartbeatTimer?: NodeJS.Timeout }
+
 interface Closing {
   reason: string
   partial: boolean
@@ -48,13 +49,18 @@ interface Closing {
 }
 
 /** The installation keeps its id; every run gets a new one. */
-function openState(path: string) {
+function openState(path: string, warn: (error: unknown) => void) {
   const file = readJsonFile(path)
   const stored = fieldsOf(file.state === 'read' && file.value)
   const isWhole = typeof stored.installId === 'string' && typeof stored.appSessionId === 'string'
   const installId = isWhole ? String(stored.installId) : randomUUID()
   const state = { batchSeq: 0, ...(isWhole && stored), installId, appSessionId: randomUUID(), turnSeq: 0 }
-  writeFileAtomically(path, `${JSON.stringify(state)}\n`, { flush: !isWhole })
+  try {
+    writeFileAtomically(path, `${JSON.stringify(state)}\n`, { flush: !isWhole })
+  } catch (error) {
+    // A full disk or an unusable folder must not keep the app from starting.
+    warn(error)
+  }
   return state
 }
 
@@ -80,23 +86,23 @@ export function createDiagnostics({
   logger = console,
 }: DiagnosticsOptions) {
   const folder = join(userDataDir, 'diagnostics')
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const { installId, appSessionId } = openState(join(folder, 'state.json'))
-  const turnFiles = createTurnFiles(join(folder, 'turns'), appSessionId, now)
+  const warnOfFiles = (error: unknown) => logger.warn('[diagnostics] 기록을 저장하지 못했어요:', messageOf(error))
+  const { installId, appSessionId } = openState(join(folder, 'state.json'), warnOfFiles)
+  const turnFiles = createTurnFiles(join(folder, 'turns'), appSessionId, { now, warn: warnOfFiles })
   const queue = createBatchQueue(join(folder, 'queue'))
   const marks = createPrivateMarks(join(folder, 'private-conversations'))
   const uploadOptions = { wrenfieldUrl, getCookie, fetchImpl, now, runtimeConfig, logger }
   const { config, uploadPending } = createUploader(join(folder, 'queue'), uploadOptions)
   const app = { version: appVersion, platform, arch }
 
-  /** One for the whole app: a turn of another task interrupts it. */
-  let current: (OpenTurn & { flushedCount: number; privateMode: boolean }) | null = null
+  /** The running turns by conversation. */
+  const turns = new Map<string | null, ChatTurn>()
+  /** Holds what happens outside of turns. */
   let system: OpenTurn | null = null
   const secrets = new Set<string>()
   let turnSeq = 0
   let urgentSeq = 0
   let stopped = false
-  let heartbeatTimer: NodeJS.Timeout | undefined
   let uploadTimer: NodeJS.Timeout | undefined
 
   const timeNow = () => new Date(now()).toISOString()
@@ -132,7 +138,7 @@ export function createDiagnostics({
 
   /** The turn's file is deleted only once its batch is on the disk; otherwise the next start recovers it. */
   async function closeTurn(turn: DiagnosticTurn | OpenTurn, closing: Closing): Promise<string> {
-    if (turn === current) current = null
+    if (turns.get(turn.conversationId) === turn) turns.delete(turn.conversationId)
     if (turn === system) system = null
     const batch = batchFor(turn, closing)
     try {
@@ -149,35 +155,34 @@ export function createDiagnostics({
     return batch.head.batch_id
   }
 
-  function closeCurrent(turn: NonNullable<typeof current>, closing: Closing) {
-    clearInterval(heartbeatTimer)
+  function closeChatTurn(turn: ChatTurn, closing: Closing) {
+    clearInterval(turn.heartbeatTimer)
     turn.events.push(eventOf('turn.end', { reason: closing.reason }))
     return closeTurn(turn, { ...closing, from: turn.flushedCount })
   }
 
-  function transcriptOf({ privateMode, conversationId }: NonNullable<typeof current>, given?: readonly unknown[]) {
+  function transcriptOf({ privateMode, conversationId }: ChatTurn) {
     if (privateMode || marks.isPrivateConversation(conversationId)) return undefined
-    const items = given ?? (conversationId ? getTranscript(conversationId) : [])
+    const items = conversationId ? getTranscript(conversationId) : []
     return transcriptHasComputerContent(items) ? undefined : items
   }
 
-  function record(type: string, data: unknown = {}) {
+  /** The event belongs to the conversation's running turn, if there is one. */
+  function record(type: string, data: unknown = {}, conversationId: string | null = null) {
     if (stopped) return
-    const turn = current ?? (system ??= turnFiles.open(`system-${appSessionId}`))
+    const turn = turns.get(conversationId) ?? (system ??= turnFiles.open(`system-${appSessionId}`))
     turn.writeEvent(eventOf(type, data))
   }
 
   /** Sends the new events of a long turn. */
-  async function heartbeat(): Promise<string | null> {
-    const turn = current
-    if (!turn || turn.events.length === turn.flushedCount) return null
+  async function heartbeat(turn: ChatTurn) {
+    if (turn.events.length === turn.flushedCount) return
     turn.flushTurnFile()
     const count = turn.events.length
     const batch = batchFor(turn, { reason: 'heartbeat', partial: true, from: turn.flushedCount })
     await queue.enqueue(batch)
     turn.flushedCount = count
     uploadSoon()
-    return batch.head.batch_id
   }
 
   /** Queues one event for immediate upload, also before a login. Never fails. */
@@ -209,7 +214,7 @@ export function createDiagnostics({
     ...marks,
     record,
     recordUrgent,
-    heartbeat,
+    heartbeat: () => Promise.all([...turns.values()].map(heartbeat)),
     config,
     uploadPending,
 
@@ -218,13 +223,14 @@ export function createDiagnostics({
       if (secret.length >= SHORTEST_SECRET) secrets.add(secret)
     },
 
-    recordError(error: unknown, context: object = {}) {
+    recordError(error: unknown, { conversationId = null, ...context }: { conversationId?: string | null } = {}) {
       const { name = null, code = null } = fieldsOf(error)
-      record('session.error', { name, message: messageOf(error), code, ...context })
+      record('session.error', { name, message: messageOf(error), code, ...context, conversationId }, conversationId)
     },
 
-    setSessionId(id: string | null) {
-      for (const turn of [current, system]) if (turn) turn.agentSessionId = id || null
+    setSessionId(id: string | null, conversationId: string) {
+      const turn = turns.get(conversationId)
+      if (turn) turn.agentSessionId = id || null
     },
 
     beginTurn({
@@ -237,41 +243,28 @@ export function createDiagnostics({
     }: TurnStart) {
       if (stopped) return null
       const privateMode = turn.privateMode || marks.isPrivateConversation(conversationId)
-      if (current) void closeTurn(current, { reason: 'interrupted', partial: true })
+      const last = turns.get(conversationId)
+      clearInterval(last?.heartbeatTimer)
+      if (last) void closeTurn(last, { reason: 'interrupted', partial: true })
       if (system) void closeTurn(system, { reason: 'session', partial: true })
-      current = Object.assign(turnFiles.open(`${appSessionId}-${++turnSeq}`, conversationId), {
+      const current: ChatTurn = Object.assign(turnFiles.open(`${appSessionId}-${++turnSeq}`, conversationId), {
         flushedCount: 0,
         privateMode,
       })
+      turns.set(conversationId, current)
       const names = privateMode ? [] : attachments.map(nameOfAttachment)
-      record('turn.start', { conversation_id: conversationId, vendor, model, attachments: names })
-      record('user.message', privateMode ? {} : { text: userText, attachments })
+      record('turn.start', { conversation_id: conversationId, vendor, model, attachments: names }, conversationId)
+      record('user.message', privateMode ? {} : { text: userText, attachments }, conversationId)
       current.flushTurnFile()
-      clearInterval(heartbeatTimer)
-      heartbeatTimer = setInterval(() => heartbeat().catch(() => {}), HEARTBEAT_MS).unref()
+      current.heartbeatTimer = setInterval(() => heartbeat(current).catch(() => {}), HEARTBEAT_MS).unref()
       return current.id
     },
 
-    /** With a `turnId`, only that turn is closed: another task's may have replaced it. */
-    async endTurn({
-      reason = 'turn',
-      transcript,
-      turnId,
-    }: {
-      reason?: string
-      transcript?: readonly unknown[]
-      turnId?: string
-    } = {}) {
-      const turn = current
-      if (!turn || (turnId && turnId !== turn.id)) return { skipped: true }
-      const wantsTranscript = reason === 'error' || (reason === 'quit' && (await config()).includeTranscript !== false)
-      if (turn !== current) return { skipped: true }
-      const closing = {
-        reason,
-        partial: false,
-        transcript: wantsTranscript ? transcriptOf(turn, transcript) : undefined,
-      }
-      const batchId = await closeCurrent(turn, closing)
+    async endTurn(turnId: string, { reason = 'turn' } = {}) {
+      const turn = [...turns.values()].find(({ id }) => id === turnId)
+      if (!turn) return { skipped: true }
+      const transcript = reason === 'error' ? transcriptOf(turn) : undefined
+      const batchId = await closeChatTurn(turn, { reason, partial: false, transcript })
       uploadSoon()
       return { batchId }
     },
@@ -295,9 +288,12 @@ export function createDiagnostics({
       if (stopped) return
       stopped = true
       clearInterval(uploadTimer)
-      const transcript = current?.conversationId && reason === 'quit' ? transcriptOf(current) : undefined
+      const closeForQuit = (turn: ChatTurn) => {
+        const transcript = turn.conversationId && reason === 'quit' ? transcriptOf(turn) : undefined
+        return closeChatTurn(turn, { reason, partial: true, transcript })
+      }
       await Promise.all([
-        current && closeCurrent(current, { reason, partial: true, transcript }),
+        ...[...turns.values()].map(closeForQuit),
         system && closeTurn(system, { reason: 'app.stop', partial: true }),
       ])
       if (autoUpload) await uploadPending({ limit: 5 })

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRunning } from '../../base/is-running.js'
@@ -19,10 +19,22 @@ export interface DiagnosticTurn {
 }
 
 /** Writes the events of open turns to the disk, so that the next start can recover a turn that a crash interrupted. */
-export function createTurnFiles(folder: string, appSessionId: string, now: () => number) {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+export function createTurnFiles(
+  folder: string,
+  appSessionId: string,
+  { now, warn }: { now: () => number; warn(error: unknown): void },
+) {
   const pathOf = (id: string) => join(folder, `${id}.jsonl`)
   const ownerFile = (session: string) => join(folder, `${session}.pid`)
+
+  /** Without its file a turn is still recorded; only a crash loses it. */
+  function attempt(write: () => void) {
+    try {
+      write()
+    } catch (error) {
+      warn(error)
+    }
+  }
 
   /** A second running instance of the app may still be writing it. */
   function isInUse(name: string) {
@@ -50,16 +62,19 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
 
   return {
     open(id: string, conversationId: string | null = null) {
-      writeFileSync(ownerFile(appSessionId), String(process.pid), { mode: 0o600 })
-      writeFileSync(pathOf(id), '', { mode: 0o600 })
+      attempt(() => {
+        mkdirSync(folder, { recursive: true, mode: 0o700 })
+        writeFileSync(ownerFile(appSessionId), String(process.pid), { mode: 0o600 })
+        writeFileSync(pathOf(id), '', { mode: 0o600 })
+      })
       let written = 0
       let lastFlushAt = now()
       const events: string[] = []
 
       function flushTurnFile() {
-        if (written < events.length)
-          appendFileSync(pathOf(id), `${events.slice(written).join('\n')}\n`, { mode: 0o600 })
+        const lines = events.slice(written)
         written = events.length
+        if (lines.length > 0) attempt(() => appendFileSync(pathOf(id), `${lines.join('\n')}\n`, { mode: 0o600 }))
         lastFlushAt = now()
       }
 
@@ -87,6 +102,7 @@ export function createTurnFiles(folder: string, appSessionId: string, now: () =>
 
     /** The turns of earlier runs that ended without closing them. */
     leftovers(): DiagnosticTurn[] {
+      if (!existsSync(folder)) return []
       const names = readdirSync(folder).filter((name) => !isInUse(name))
       for (const name of names) if (name.endsWith('.pid')) rmSync(join(folder, name), { force: true })
       return names.filter((name) => name.endsWith('.jsonl')).map(readLeftover)

@@ -25,8 +25,8 @@ export interface DiagnosticsUploadResult {
 
 export interface UploadOptions {
   wrenfieldUrl: string
-  /** Empty while no member is signed in. */
-  getCookie(): Promise<string>
+  /** The login of the conversation's member, as far as it is known. Empty while no member is signed in. */
+  getCookie(conversationId: string | null): Promise<string>
   fetchImpl: typeof fetch
   now(): number
   /** Replaces the server's. */
@@ -38,6 +38,9 @@ const normalizeConfig = (answer: unknown): DiagnosticsRuntimeConfig => {
   const { diagnostics } = fieldsOf(answer)
   return isRecord(diagnostics) ? diagnostics : fieldsOf(answer)
 }
+/** It stands at the beginning of a batch. */
+const conversationOf = (batch: Buffer) =>
+  /"conversation_id":"([\w-]+)"/.exec(batch.subarray(0, 1_000).toString('latin1'))?.[1] ?? null
 const isUrgent = (name: string) => name.startsWith('u-')
 
 /** Uploads the queued batches to the shop's server, as far as its configuration allows. */
@@ -58,7 +61,7 @@ export function createUploader(folder: string, options: UploadOptions) {
     if (runtimeConfig) return normalizeConfig(runtimeConfig)
     if (cache && now() - cache.at < CONFIG_TTL_MS) return cache.value
     try {
-      const response = await request('/api/desktop/runtime-config', await getCookie(), CONFIG_MS)
+      const response = await request('/api/desktop/runtime-config', await getCookie(null), CONFIG_MS)
       if (response.ok) cache = { value: normalizeConfig(await response.json()), at: now() }
       else await response.body?.cancel()
     } catch {
@@ -68,13 +71,18 @@ export function createUploader(folder: string, options: UploadOptions) {
   }
 
   /** Null when the file can't be read: it is moved aside, and doesn't block the others. */
-  async function readBody(name: string, withTranscript: boolean): Promise<Buffer | null> {
+  async function readBatch(
+    name: string,
+    withTranscript: boolean,
+  ): Promise<{ body: Buffer; conversationId: string | null } | null> {
     const path = join(folder, name)
     try {
       const stored = await readFile(path)
       const text = await promisify(gunzip)(stored)
-      if (withTranscript || !text.includes('"transcript":')) return stored
-      return await promisify(gzip)(JSON.stringify({ ...JSON.parse(text.toString()), transcript: undefined }))
+      const conversationId = conversationOf(text)
+      if (withTranscript || !text.includes('"transcript":')) return { body: stored, conversationId }
+      const shortened = JSON.stringify({ ...JSON.parse(text.toString()), transcript: undefined })
+      return { body: await promisify(gzip)(shortened), conversationId }
     } catch (error) {
       // A second running instance has sent it.
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
@@ -95,21 +103,26 @@ export function createUploader(folder: string, options: UploadOptions) {
     const uploaded: string[] = []
     const { enabled, includeTranscript } = await config()
     if (enabled === false) return { uploaded, skipped: 'disabled' }
-    const cookie = await getCookie()
+    const isSignedIn = Boolean(await getCookie(null))
     const all = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(BATCH_SUFFIX)).sort()
-    const names = [...all.filter(isUrgent), ...(cookie ? all.filter((name) => !isUrgent(name)) : [])]
+    const names = [...all.filter(isUrgent), ...(isSignedIn ? all.filter((name) => !isUrgent(name)) : [])]
     if (names.length === 0) return { uploaded, skipped: all.length > 0 ? 'no-session' : 'empty' }
 
-    let isRejected = false
+    /** The logins that the server no longer accepts. */
+    const rejected = new Set<string>()
     for (const name of names.slice(0, limit)) {
-      if (isRejected && !isUrgent(name)) break
-      const body = await readBody(name, includeTranscript !== false)
-      if (!body) continue
+      const batch = await readBatch(name, includeTranscript !== false)
+      if (!batch) continue
+      const { body, conversationId } = batch
       try {
+        const cookie = await getCookie(conversationId)
+        if (!isUrgent(name) && (!cookie || rejected.has(cookie))) continue
         let status = await post(body, cookie)
         if (status === 401 && cookie && isUrgent(name)) status = await post(body, '')
-        isRejected ||= status === 401
-        if (status === 401) continue
+        if (status === 401) {
+          rejected.add(cookie)
+          continue
+        }
         if (REFUSED.includes(status)) logger.warn('[diagnostics] 거절된 묶음을 버려요:', name, status)
         else if (status >= 200 && status < 300) uploaded.push(name.slice(0, -BATCH_SUFFIX.length))
         else break
