@@ -61,6 +61,9 @@ test.each([
   ['sk-ant-12345678 oc_12345678 xoxb-12345678', 'sk-[REDACTED] oc_[REDACTED] xox-[REDACTED]'],
   ['t=eyJhbGci.eyJzdWIi.c2ln;', 't=[REDACTED_JWT];'],
   ['OPENAI_API_KEY = abc,next', 'OPENAI_API_KEY=[REDACTED],next'],
+  ['DB_PASSWORD=hunter2\nmax_tokens: 9', 'DB_PASSWORD=[REDACTED]\nmax_tokens: 9'],
+  ['{"clientSecret": "a b", "x": 1}', '{"clientSecret":[REDACTED], "x": 1}'],
+  ['{\\"private-key\\":\\"a\\", token=b', '{\\"private-key\\":[REDACTED], token=[REDACTED]'],
 ])('replaces the secret in %j', (text, redacted) => expect(replaceSecrets(text)).toBe(redacted))
 
 test('credentials go by their names, counters stay, and the home folder is shortened', () => {

@@ -1,10 +1,15 @@
 import { homedir } from 'node:os'
 
 const REDACTED = '[REDACTED]'
-const SECRET_SUFFIXES =
-  /(apikey|(access|refresh|id|auth|bearer)token|privatekey|password|passwd|authorization|cookie|secret)$/
-const KEY_VARIABLES =
-  'ANTHROPIC_API_KEY|ANTHROPIC_AUTH_TOKEN|OPENAI_API_KEY|CLAUDE_CODE_OAUTH_TOKEN|CODEZ_API_KEY|OPENCODE_API_KEY'
+/** How the names of secrets end, in records and in texts. */
+const SECRET_NAMES =
+  'api_key (access|refresh|id|auth|bearer)_token private_key password passwd secret 비밀번호'.replaceAll(' ', '|')
+const SECRET_FIELD = new RegExp(`(${SECRET_NAMES.replaceAll('_', '')}|authorization|cookie)$`)
+/** `NAME=value` and `"name": "value"`. The quotes may be escaped. */
+const ASSIGNED_SECRET = new RegExp(
+  `(?<name>${SECRET_NAMES.replaceAll('_', '[-_]?')}|(?<![\\w-])token)(?<quote>\\\\*["']?) *(?<sign>[=:]) *("[^"\\n]*"|'[^'\\n]*'|[^\\s,;]+)`,
+  'gi',
+)
 
 const RULES: [RegExp, string][] = [
   [/authorization:[^\r\n]*/gi, `Authorization: ${REDACTED}`],
@@ -17,10 +22,10 @@ const RULES: [RegExp, string][] = [
   [/xox[baprs]-[A-Za-z0-9-]{8,}/g, `xox-${REDACTED}`],
 
   [/(?<![\w-])eyJ[\w-]*\.eyJ[\w-]*\.[\w-]+/g, '[REDACTED_JWT]'],
-  [new RegExp(`\\b(${KEY_VARIABLES})\\s*=\\s*[^\\s,;]+`, 'g'), `$1=${REDACTED}`],
+  [ASSIGNED_SECRET, `$<name>$<quote>$<sign>${REDACTED}`],
 ]
 /** Most texts contain none of these, and skip the slower rules. */
-const SUSPECT = /authorization:|cookie:|bearer|ghp_|github_pat_|sk-|oc_|xox|\.eyJ|_KEY|_TOKEN/i
+const SUSPECT = /authorization:|cookie:|bearer|ghp_|github_pat_|sk-|oc_|xox|\.eyJ|key|token|passw|secret|비밀번호/i
 
 /** Replaces the keys, tokens and cookies in a text with redaction marks. */
 export function replaceSecrets(value: unknown): string {
@@ -37,7 +42,7 @@ function isSecretKey(key: string) {
   if (known !== undefined) return known
   const name = key.toLowerCase().replace(/[-_]/g, '')
   // Only as a whole name: counters end with it too.
-  const isSecret = name === 'token' || SECRET_SUFFIXES.test(name)
+  const isSecret = name === 'token' || SECRET_FIELD.test(name)
   if (verdicts.size < MOST_VERDICTS && key.length < 64) verdicts.set(key, isSecret)
   return isSecret
 }
