@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { listProcesses } from '../src/base/process-tree.js'
 import type { ClaudeSdkSession } from '../src/drivers/claude/claude-sdk-session.js'
 import { prepareWorkspace } from '../src/product/agent-workspace.js'
-import { describeSessionError } from '../src/sessions/agent-session.js'
+import { describeFailure, describeSessionError } from '../src/sessions/failure-words.js'
 import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
 import { type AgentRig, FOREIGN_KEY, type OpenAgent, startAgentRig } from './agents/harness.js'
@@ -150,12 +150,21 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await fetch(`http://127.0.0.1:${spawnargs.at(-1)}/provider`)).status).toBe(401)
   })
 
-  itIf(column.vendor === 'opencode')('begins a paragraph when it writes a broken answer again', async () => {
-    const turn = ask('연결 끊어 줘')
+  it('reports a command that fails', async () => {
+    const { updates } = await ask('틀린 명령')
+    expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'failed' }))
+  })
+
+  it('takes back an answer that broke off, and says that it tries again', async () => {
     const start = agent.updates.length
-    await vi.waitUntil(() => agent.textSince(start).match(/여기까지/g)?.length === 2, 30_000)
+    const turn = agent.session.prompt('연결 끊어 줘').catch(() => {})
+    const delays = () =>
+      agent.updates.slice(start).flatMap((update) => (update.sessionUpdate === 'turn_delay' ? [update.text] : []))
+    await vi.waitUntil(() => delays().length === 2, 30_000)
     await agent.session.cancel()
-    expect((await turn).text).toMatch(/\n\n여기까지/)
+    await turn
+    expect(delays()[1]).toMatch(/^연결이 끊겨 다시 시도하고 있어요 \(2.+\)$/)
+    expect(agent.textSince(start)).toMatch(/^(여기까지 쓰다가)?$/)
   })
 
   itIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {
@@ -170,7 +179,8 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
 
   it.each(column.failures)('says why a turn failed: %s', async (request, { message, code }) => {
     const error = await agent.session.prompt(request).catch((reason) => reason)
-    expect(error).toMatchObject({ message: expect.stringContaining(message), ...(code && { code }) })
+    expect(error).toMatchObject(code ? { code } : {})
+    expect(describeFailure(error, 'Agent')).toContain(message)
   })
 
   itIf(column.features.includes('steering'))('takes a word into the running turn', async () => {

@@ -107,7 +107,7 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     'model_providers.sample.wire_api = "responses"',
     `model_providers.sample.experimental_bearer_token = "${KEY}"`,
     'model_providers.sample.request_max_retries = 0',
-    'model_providers.sample.stream_max_retries = 0',
+    'model_providers.sample.stream_max_retries = 2',
   ]
   write('.codex/config.toml', `${codexSettings.join('\n')}\n`)
   write(

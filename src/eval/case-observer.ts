@@ -1,6 +1,7 @@
 import { isForbiddenToolCall, type JudgedTool } from '../product/mcp-eval-policy.js'
 import { fieldsOf } from '../shared/read-value.js'
 import type { AgentUpdate } from '../shared/sessions.js'
+import { answerAfter } from '../shared/transcript/answer-so-far.js'
 import type { EvalQuestion } from './eval-questions.js'
 import { toolRole } from './eval-scoring.js'
 import {
@@ -98,8 +99,8 @@ export function createCaseObserver(
     refuses,
     observe(update: AgentUpdate) {
       const kind = update.sessionUpdate
-      if (kind === 'agent_message_chunk' && typeof update.content.text === 'string') answer += update.content.text
-      else if (kind === 'tool_call' || kind === 'tool_call_update') observeCall(update, kind === 'tool_call')
+      if (kind === 'tool_call' || kind === 'tool_call_update') observeCall(update, kind === 'tool_call')
+      else answer = answerAfter(answer, update)
     },
     result: () => ({ tools: [...called], ...measures, response: answer.trim() }),
 

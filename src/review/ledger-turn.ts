@@ -3,6 +3,7 @@ import { firstUnits, lastUnits } from '../shared/cut-text.js'
 import { executedTool } from '../shared/executed-tool.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { AgentUpdate, ToolCallChange, ToolCallStart } from '../shared/sessions.js'
+import { answerAfter } from '../shared/transcript/answer-so-far.js'
 import { isReadOnlyTool } from './review-policy.js'
 
 export interface LedgerCall {
@@ -139,9 +140,7 @@ export function openLedgerTurn(
     observe(update: AgentUpdate) {
       if (update.sessionUpdate === 'tool_call' && update.toolCallId) startCall(update)
       else if (update.sessionUpdate === 'tool_call_update' && update.toolCallId) changeCall(update)
-      else if (update.sessionUpdate === 'agent_message_chunk' && update.content?.type === 'text') {
-        answer += update.content.text
-      }
+      else answer = answerAfter(answer, update)
     },
 
     close: (stopReason: string | null, endedAt: number): LedgerTurn => ({

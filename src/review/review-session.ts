@@ -8,6 +8,7 @@ import { autoApprovePermission } from '../sessions/permissions.js'
 import { buildSessionServers } from '../sessions/session-servers.js'
 import { messageOf } from '../shared/message-of.js'
 import type { AgentUpdate, McpServerEntry, PermissionRequest } from '../shared/sessions.js'
+import { answerAfter } from '../shared/transcript/answer-so-far.js'
 import { makeReviewCodexHome } from './review-codex-home.js'
 import { gateServers } from './review-mcp-gate.js'
 import { createReviewPermission, type ReviewVendor } from './review-policy.js'
@@ -104,8 +105,7 @@ export async function openReviewSession(
       decidePermission,
       askUser: () => null,
       onUpdate({ update }) {
-        if (update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text')
-          answer += update.content.text
+        answer = answerAfter(answer, update)
         onUpdate?.(update)
       },
     })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { describeFailure } from '../sessions/failure-words.js'
 import { maskSecrets } from '../sessions/mask-secrets.js'
 import { messageOf } from '../shared/message-of.js'
 import type { ReviewEvent, ReviewFailure, ReviewProgress } from '../shared/reviews.js'
@@ -50,8 +51,8 @@ const failed = (reason: ReviewFailure, message: string): ReviewProgress => ({ ty
 const CANCELLED = failed('cancelled', '검수를 취소했어요.')
 
 function failedWith(error: unknown) {
-  const message = maskSecrets(messageOf(error)).trim()
-  return failed('error', message ? `검수 중 오류가 났어요: ${message}` : '검수 중 오류가 났어요.')
+  console.warn('[review] 검수하지 못했어요:', maskSecrets(messageOf(error)))
+  return failed('error', `검수 중 오류가 났어요: ${describeFailure(error, '에이전트')}`)
 }
 
 function attempt(failure: string, step: () => void) {

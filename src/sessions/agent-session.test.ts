@@ -1,8 +1,9 @@
 import { PassThrough } from 'node:stream'
 import { describe, expect, it, vi } from 'vitest'
 import type { AgentMetricsRecord, AgentUpdate, AskRequest, PromptResult, SessionUpdate } from '../shared/sessions.js'
-import { AgentSessionBase, describeSessionError } from './agent-session.js'
+import { AgentSessionBase } from './agent-session.js'
 import type { AgentSessionOptions } from './agent-session-options.js'
+import { describeSessionError } from './failure-words.js'
 
 const answer = (text: string): AgentUpdate => ({
   sessionUpdate: 'agent_message_chunk',

@@ -16,6 +16,8 @@ import type {
   SteerResult,
 } from '../shared/sessions.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionExit, SessionInit } from './agent-session-options.js'
+import { createAnswerText } from './answer-text.js'
+import { type Delay, describeDelay } from './failure-words.js'
 import { createMaskedLog, type MaskedLog, scrubSecrets } from './mask-secrets.js'
 import { PERMISSION_OPTIONS } from './permissions.js'
 import { beginMeasurement, endMeasurement, type Measurement, measureUpdate, metricModel } from './session-metrics.js'
@@ -67,6 +69,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   prompted = false
   emptyTurnRetry: boolean
 
+  /** The texts of the running turn. Drivers add the agent's words through it. */
+  protected readonly answer = createAnswerText()
   /** Aborting one closes its question or plan card. */
   readonly asks = new Set<AbortController>()
   startMetrics: Measurement | undefined
@@ -109,6 +113,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.turnHasTools = false
     this.turnHasOutput = false
     this.userCancelled = false
+    this.answer.interrupt()
     return this.runTurn(input)
   }
 
@@ -210,9 +215,20 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.deliver({ sessionId: this.sessionId, update })
   }
 
+  /**
+   * Shows why the agent waits before it sends its request again. It will also write the unfinished text of its answer again.
+   */
+  reportDelay(delay: Delay) {
+    if (this.userCancelled) return
+    const retracted = this.answer.takeBack()
+    if (retracted) this.emitUpdate(retracted)
+    this.emitUpdate({ sessionUpdate: 'turn_delay', text: describeDelay(delay) })
+  }
+
   /** Forwards a complete record, for agents that already use this format. */
   protected deliver(record: SessionUpdate) {
     if (this.disposed) return
+    if (record.update.sessionUpdate === 'tool_call') this.answer.interrupt()
     this.trackUpdateMetrics(record.update)
     this.notify('onUpdate', record)
   }
@@ -383,13 +399,6 @@ function secretsOf({ env = {}, mcpServers, sessionMeta }: AgentSessionOptions): 
   ]
   const values = [...keys.map(([, value]) => value), ...headers.map((value) => value.replace(/^Bearer /i, ''))]
   return values.filter((value) => value.length >= 8)
-}
-
-/** Returns whether an error means a lost connection to the agent, and the message for the user. */
-export function describeSessionError(error: unknown): { closed: boolean; message: string } {
-  const message = messageOf(error)
-  if (!/ACP connection closed|EPIPE|write after end|Connection closed/i.test(message)) return { closed: false, message }
-  return { closed: true, message: '에이전트 세션이 끊겼어요. 새 세션을 열고 같은 질문을 다시 보내 주세요.' }
 }
 
 export function attachExitHandler(session: Pick<AgentSessionBase, 'markExited'>, child: Pick<ChildProcess, 'once'>) {

@@ -83,7 +83,7 @@ export async function runWithRateLimitRetry<Outcome>({
   maxWaitMs = DEFAULT_MAX_WAIT_MS,
 }: {
   run(): Promise<Outcome>
-  getResetAt?(): number | null
+  getResetAt?(error: unknown): number | null
   /** The request was stopped, replaced or closed. */
   isCancelled?(): boolean
   /** False once a second attempt could repeat an effect. */
@@ -98,7 +98,7 @@ export async function runWithRateLimitRetry<Outcome>({
     return await run()
   } catch (error) {
     if (!isRateLimitError(error) || !mayRetry()) throw error
-    const plan = planRateLimitWait({ resetAt: getResetAt(), now: now(), maxWaitMs })
+    const plan = planRateLimitWait({ resetAt: getResetAt(error), now: now(), maxWaitMs })
     if (plan.action === 'stop') throw error
     onWait(plan)
     await wait(plan.waitMs, isCancelled)

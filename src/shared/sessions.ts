@@ -81,6 +81,10 @@ export interface SubagentRecord {
 export type AgentUpdate =
   /** `startsMessage`: the agent's previous message has ended, complete or not, and this text begins the next one. */
   | { sessionUpdate: 'agent_message_chunk'; content: TextContent; messageId?: string; startsMessage?: true }
+  /** The answer's end, which the agent writes again: the connection to its model broke. */
+  | { sessionUpdate: 'agent_message_retract'; content: TextContent }
+  /** Why the agent can't go on at the moment, as a sentence for the user. Over with its next output. */
+  | { sessionUpdate: 'turn_delay'; text: string }
   | { sessionUpdate: 'agent_thought_chunk'; content: TextContent }
   | ToolCallStart
   | ToolCallChange

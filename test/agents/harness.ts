@@ -11,6 +11,7 @@ import { childProcesses } from '../../src/base/child-processes.js'
 import { createAgentSession } from '../../src/drivers/create-agent-session.js'
 import type { AgentSessionOptions, SessionExit } from '../../src/sessions/agent-session-options.js'
 import type { AgentUpdate, AskRequest, AskResponse, PermissionRequest, VendorId } from '../../src/shared/sessions.js'
+import { answerAfter } from '../../src/shared/transcript/answer-so-far.js'
 import { COUPON_SCENARIO, startCouponServer } from './coupon-server.js'
 
 /** The properties of one agent that the shared scenarios need. */
@@ -36,6 +37,7 @@ const TEST_SCENARIOS: Scenario[] = [
     when: /^오래 걸리는 명령$/,
     steps: [{ call: [{ shell: 'echo $$ > pid.txt; exec sleep 100', outside: '오래 걸려도 될까요?' }] }, { say: '끝.' }],
   },
+  { name: 'failing command', when: /^틀린 명령$/, steps: [{ call: [{ shell: 'exit 3' }] }, { say: '끝.' }] },
   {
     name: 'delegated command',
     when: /^명령을 넘겨 줘$/,
@@ -114,11 +116,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
       permissions,
       asked,
       /** The answer's text since that update. */
-      textSince: (start = 0) =>
-        updates
-          .slice(start)
-          .map((update) => (update.sessionUpdate === 'agent_message_chunk' ? update.content.text : ''))
-          .join(''),
+      textSince: (start = 0) => updates.slice(start).reduce(answerAfter, ''),
       /** Resolves with the first update of that kind from now on. */
       next: (kind: AgentUpdate['sessionUpdate']) =>
         new Promise<void>((resolve) => {

@@ -23,7 +23,7 @@ export const opencode: AgentColumn = {
   features: [],
   afterRefusal: '명령을 실행해 볼게요.',
   failures: [
-    ['로그인 오류', { message: 'Incorrect API key' }],
-    ['거절되는 요청', { message: 'rejected' }],
+    ['로그인 오류', { message: '로그인이 필요해요' }],
+    ['거절되는 요청', { message: 'Agent 서버가 이 요청을 거절했어요.' }],
   ],
 }

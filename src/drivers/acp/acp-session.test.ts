@@ -99,6 +99,19 @@ describe('an ACP agent', () => {
     expect(session.disposed).toBe(true)
   })
 
+  it('ends the turn at a usage limit that lasts long, and works again after it', async () => {
+    const next = Date.now() + 3_600_000
+    const retry = { type: 'retry', attempt: 1, message: 'Rate limit exceeded', next }
+    const turns = { long: { steps: [{ say: ['a', '음'] }, { status: retry }], hangs: true }, short: {} }
+    const model = { id: 'model', category: 'model', type: 'select', currentValue: 'long', options: [] }
+    const { session } = makeSession({ turns, options: [model] })
+    await session.start()
+    const refusal = { code: 'rate_limit', resetAt: next / 1_000 }
+    await expect(session.prompt('안녕')).rejects.toMatchObject(refusal)
+    await session.setConfigOption('model', 'short')
+    expect(await session.prompt('다시')).toEqual({ stopReason: 'end_turn' })
+  })
+
   it('may send what nobody understands', async () => {
     const metadata = { todos: [null, { content: { toString: 1 } }] }
     const todos = { sessionUpdate: 'tool_call_update', status: 'completed', rawOutput: { metadata } }

@@ -7,6 +7,7 @@ import { AgentSessionBase, attachExitHandler } from '../../sessions/agent-sessio
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { isRateLimitError } from '../../sessions/rate-limit-retry.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
 import type {
@@ -22,8 +23,9 @@ import { createFigmaConnector } from '../opencode/figma-connector.js'
 import { createLocalService, type LocalService } from '../opencode/local-service.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
+import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
 import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
-import { planOfTodos } from '../opencode/todo-plan.js'
+import { planOfTodos, withExitStatus } from '../opencode/tool-results.js'
 import { watchTurn } from '../opencode/turn-watcher.js'
 import { connectToAgent } from './agent-connection.js'
 
@@ -51,8 +53,6 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
-  /** The answer was interrupted, and the agent regenerates it. */
-  #isRetrying = false
   #figma: ReturnType<typeof createFigmaConnector> | null = null
   /** While the agent loads a saved conversation it replays its updates, which the chat already shows. */
   #replaying = false
@@ -191,12 +191,11 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         this.emitConfigOptions(configOptions)
         return this.deliver({ ...record, update: { ...update, configOptions } })
       }
-      if (update.sessionUpdate === 'agent_message_chunk' && this.#isRetrying) {
-        this.#isRetrying = false
-        const content = { ...update.content, text: `\n\n${update.content.text}` }
-        return this.deliver({ ...record, update: { ...update, content } })
+      if (update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text') {
+        const chunk = this.answer.add('', update.content.text)
+        return this.deliver({ ...record, update: { ...update, ...chunk } })
       }
-      this.deliver(record)
+      this.deliver({ ...record, update: withExitStatus(update) })
       const plan = planOfTodos(update)
       if (plan) this.emitUpdate(plan)
     } catch (error) {
@@ -250,14 +249,18 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
     const { signal } = this.#stop
     const answered = new AbortController()
-    this.#watchTurn(AbortSignal.any([signal, answered.signal]))
+    const limit = this.#watchTurn(AbortSignal.any([signal, answered.signal]))
     try {
-      const result = await Promise.race([answer, this.#endUnconfirmedStop(answer, answered.signal)])
+      const result = await Promise.race([answer, limit, this.#endUnconfirmedStop(answer, answered.signal)])
       // OpenCode reports an ordinary end when the turn was stopped before it began.
       return signal.aborted ? CANCELLED : result
     } catch (error) {
       // Some agents answer an early stop with an error.
       if (signal.aborted && !this.disposed) return CANCELLED
+      if (isRateLimitError(error)) {
+        this.#leavePrompt(answer)
+        void this.stopPrompt().catch(() => {})
+      }
       throw error
     } finally {
       answered.abort()
@@ -266,26 +269,39 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     }
   }
 
-  #watchTurn(turnOver: AbortSignal) {
-    this.#isRetrying = false
-    const owner = {
-      requestPermission: this.requestPermission.bind(this),
-      onRetry: () => {
-        this.#isRetrying = this.turnHasOutput
-      },
-    }
-    void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
+  /** Rejects when the agent would wait too long for its usage limit to reset. */
+  #watchTurn(turnOver: AbortSignal): Promise<never> {
+    return new Promise((_, reject) => {
+      const owner = {
+        requestPermission: this.requestPermission.bind(this),
+        onRetry: (status: RetryStatus) => {
+          const refusal = this.limitError(status)
+          if (refusal) reject(refusal)
+          else this.reportDelay(delayOf(status))
+        },
+      }
+      void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
+    })
+  }
+
+  /** Returns the error that ends the turn instead of a long wait. */
+  protected limitError(status: RetryStatus): Error | null {
+    return longLimitError(status)
   }
 
   /** Ends a stopped turn when the agent doesn't confirm the stop. Its later updates are dropped. */
   async #endUnconfirmedStop(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
     await once(this.#stop.signal, 'abort', { signal: answered })
     await wait(this.#stopMs, undefined, { signal: answered })
+    this.#leavePrompt(answer)
+    return CANCELLED
+  }
+
+  #leavePrompt(answer: Promise<unknown>) {
     const release = () => {
       this.#stoppedPrompt = null
     }
     this.#stoppedPrompt = answer.then(release, release)
-    return CANCELLED
   }
 
   /** An agent that still works on a stopped prompt would mix it into the next answer. */

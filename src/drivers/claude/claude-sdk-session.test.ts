@@ -2,6 +2,7 @@ import type { Options, SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-a
 import { expect, it, vi } from 'vitest'
 import type { SessionExit } from '../../sessions/agent-session-options.js'
 import type { AgentUpdate } from '../../shared/sessions.js'
+import { answerAfter } from '../../shared/transcript/answer-so-far.js'
 import { ClaudeSdkSession, type ClaudeSessionOptions } from './claude-sdk-session.js'
 import { MessageQueue } from './message-queue.js'
 import type { ClaudeQuery, ClaudeSdk } from './sdk.js'
@@ -85,8 +86,7 @@ function setUp(more: Partial<ClaudeSessionOptions> = {}) {
     updates,
     exits,
     peerAt,
-    text: () =>
-      updates.map((update) => ('content' in update ? (update.content as { text: string }).text : '')).join(''),
+    text: () => updates.reduce(answerAfter, ''),
     async start() {
       const started = session.start()
       const peer = await peerAt(0)
@@ -108,11 +108,7 @@ it.each<[string, Frame[], object]>([
     { code: 'rate_limit', message: expect.stringContaining('사용량 한도') },
   ],
   ['the error of a success', [result({ is_error: true, result: 'boom' })], { message: 'boom' }],
-  [
-    'a failure',
-    [result({ subtype: 'error_during_execution', errors: ['a', 'b'] })],
-    { message: 'Claude 턴이 실패했어요: a; b' },
-  ],
+  ['a failure', [result({ subtype: 'error_during_execution', errors: ['a', 'b'] })], { message: 'a; b' }],
 ])('ends a turn with %s', async (_, frames, expected) => {
   const { session, start } = setUp()
   const peer = await start()
@@ -173,7 +169,7 @@ it('tells the chat what Claude says and does, but not what its subagents say', a
 
 it.each<[string, Frame, string]>([
   ['the same words', { id: 'again', text: '쿠폰은 셋이에요.' }, '쿠폰은 셋이에요.'],
-  ['other words', { id: 'again', text: '셋 있어요.' }, '쿠폰은\n\n셋 있어요.'],
+  ['other words', { id: 'again', text: '셋 있어요.' }, '셋 있어요.'],
   ['what had come', { id: 'cut', text: '쿠폰은', aborted: true }, '쿠폰은'],
 ])('gives the whole answer when its stream broke and %s follow in one piece', async (_, again, expected) => {
   const { session, start, text } = setUp()

@@ -1,7 +1,14 @@
 import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Options, SDKMessage, SDKResultMessage, SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
+import type {
+  Options,
+  SDKAPIRetryMessage,
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKResultMessage,
+  SpawnOptions,
+} from '@anthropic-ai/claude-agent-sdk'
 import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
@@ -65,6 +72,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
   readonly #decideTool = createToolDecisions(this, this.#plans)
   readonly #frames = createFrameUpdates(
     (update) => this.emitUpdate(update),
+    this.answer,
     CARD_TOOLS,
     ({ id, name, input }) => {
       if (AGENT_TOOLS.has(name) && !this.#replaying) this.#subagents.rememberTool(id, input)
@@ -188,7 +196,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
         if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
         break
       case 'assistant':
-        if (frame.error && !stale) this.#noteError(frame.error)
+        if (frame.error && !stale) this.#noteError(frame)
         this.#frames.readAssistant(frame, { hidden: stale })
         break
       case 'user':
@@ -202,15 +210,22 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
         break
       case 'system':
         if (frame.subtype === 'init') this.sessionId = frame.session_id || this.sessionId
+        else if (frame.subtype === 'api_retry') this.#onRetry(frame)
         else if (frame.subtype?.startsWith('task_') && !this.#replaying) this.#subagents.observe({ ...frame })
         break
     }
   }
 
-  #noteError(code: string) {
+  #noteError({ error: code = 'unknown', message }: SDKAssistantMessage) {
     this.notify('onDiagnostic', { type: 'claude.error', data: { code } })
-    const text = describeAssistantError(code, Boolean(this.opts.env?.ANTHROPIC_API_KEY))
-    this.lastError = Object.assign(new Error(text), { code })
+    const words = message?.content?.map((block) => (block.type === 'text' ? block.text : '')).join(' ')
+    const error = describeAssistantError(code, words, Boolean(this.opts.env?.ANTHROPIC_API_KEY))
+    this.lastError = Object.assign(error, { code })
+  }
+
+  #onRetry({ attempt, max_retries: attempts, error_status: status }: SDKAPIRetryMessage) {
+    // Without a status there was no response.
+    if (this.turn) this.reportDelay({ reason: status ? 'busy' : 'connection', attempt, attempts })
   }
 
   /** Each answer of a turn ends with a result. A turn with steering has several. */
@@ -228,10 +243,9 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     } else if (hasMoreAnswers) {
       // The next result decides how the turn ends.
     } else if (result.subtype !== 'success') {
-      const detail = result.errors?.length ? result.errors.join('; ') : result.subtype
-      this.finishTurn(this.lastError ?? new Error(`Claude 턴이 실패했어요: ${detail}`))
+      this.finishTurn(this.lastError ?? new Error(result.errors?.join('; ') || result.subtype))
     } else if (result.is_error) {
-      this.finishTurn(this.lastError ?? new Error(result.result || 'Claude 응답 오류'))
+      this.finishTurn(this.lastError ?? new Error(result.result))
     } else {
       const { stop_reason: reason } = result
       this.finishTurn(null, { stopReason: reason && STOP_REASONS.has(reason) ? reason : 'end_turn' })
@@ -251,7 +265,6 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     this.#turnEnded = ended.catch(() => {})
     const message = toUserMessage(typeof prompt === 'string' ? [{ type: 'text', text: prompt }] : prompt)
     this.#messages.begin(message.uuid)
-    this.#frames.begin()
     this.#connection.input.push(message)
     return ended
   }

@@ -4,6 +4,7 @@ import type {
   SDKUserMessage,
   SDKUserMessageReplay,
 } from '@anthropic-ai/claude-agent-sdk'
+import type { createAnswerText } from '../../sessions/answer-text.js'
 import type { AgentUpdate } from '../../shared/sessions.js'
 import { planEntries, toolInfo, toolResultContent } from './tool-info.js'
 
@@ -20,6 +21,7 @@ interface ToolUse {
  */
 export function createFrameUpdates(
   emit: (update: AgentUpdate) => void,
+  answer: ReturnType<typeof createAnswerText>,
   /** Tools that are shown as cards. */
   cardTools: ReadonlySet<string>,
   /** Called for each tool call before it is shown. */
@@ -30,18 +32,9 @@ export function createFrameUpdates(
   /** The message being streamed, and its text since the last complete block. */
   let messageId: string | undefined
   let streamed = ''
-  /** True while the last update in the chat is answer text, and when the next text belongs to another message. */
-  let lastIsText = false
-  let isNextMessage = false
-
-  function emitText(words: string) {
-    // Consecutive messages are separate paragraphs.
-    const text = isNextMessage ? `\n\n${words}` : words
-    const boundary = isNextMessage && { startsMessage: true as const }
-    isNextMessage = false
-    lastIsText = true
-    emit({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text }, ...boundary })
-  }
+  /** Not every message has an id. */
+  let messageCount = 0
+  const emitText = (words: string) => emit(answer.add(String(messageCount), words))
 
   /** Emits the part of a complete text that wasn't streamed. Usually all of it was. */
   function emitMissingText(text: string, id: string | undefined) {
@@ -49,13 +42,13 @@ export function createFrameUpdates(
     if (known && id === messageId) return
     // The stream broke, and Claude regenerated the answer without streaming.
     const continues = text.startsWith(known)
+    const retracted = continues ? null : answer.takeBack()
+    if (retracted) emit(retracted)
     const rest = continues ? text.slice(known.length) : text
-    isNextMessage ||= !continues
     if (rest) emitText(rest)
   }
 
   function showToolUse({ id, name, input }: ToolUse) {
-    lastIsText = false
     onToolUse({ id, name, input: input ?? {} })
     const info = toolInfo(name, input ?? {})
     emit({ sessionUpdate: 'tool_call', toolCallId: id, ...info, status: 'in_progress', rawInput: input ?? null })
@@ -65,15 +58,10 @@ export function createFrameUpdates(
   }
 
   return {
-    /** The user has sent a request, so the next text begins below it. */
-    begin() {
-      lastIsText = false
-      isNextMessage = false
-    },
     readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
       if (parent) return
       if (event?.type === 'message_start') {
-        isNextMessage = lastIsText
+        messageCount += 1
         messageId = event.message?.id
         streamed = ''
       }
@@ -96,6 +84,7 @@ export function createFrameUpdates(
           // Answers to commands such as "/usage", and those that weren't streamed, come in this frame only.
           if (block.text && !error && !hidden && !aborted) emitMissingText(block.text, message.id)
           streamed = ''
+          answer.keep()
         } else if (block.type === 'tool_use') {
           if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)
           else showToolUse(block as ToolUse)

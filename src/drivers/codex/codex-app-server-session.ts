@@ -17,7 +17,7 @@ import { toLaterQuestions, writeReply } from './questions.js'
 import { createServerRequests } from './server-requests.js'
 import { createSubagentTracker, isSubagentItem, reduceSubagentItem } from './subagents.js'
 import { buildThreadConfig } from './thread-config.js'
-import { describeTurnError } from './turn-errors.js'
+import { delayOf, describeTurnError } from './turn-errors.js'
 import { type CodexTurn, createTurnLock, TURN_START_TIMEOUT_MS } from './turn-lock.js'
 import { createTurnUpdates } from './turn-updates.js'
 
@@ -57,7 +57,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   })
 
   readonly #figma = createFigmaConnector(() => this.rpc, this.opts.cwd)
-  readonly #updates = createTurnUpdates((update) => this.emitUpdate(update))
+  readonly #updates = createTurnUpdates((update) => this.emitUpdate(update), this.answer)
   readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
   readonly #turns = createTurnLock(
     {
@@ -215,7 +215,8 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (method !== 'error' && !this.#updates.knows(method)) return
     if (!this.#turns.admits(method, params)) return
     if (method !== 'error') this.#updates.handle(method, params)
-    else if (params.willRetry !== true) this.lastError = describeTurnError(params.error, 'Codex 오류')
+    else if (params.willRetry === true) this.reportDelay(delayOf(params.error))
+    else this.lastError = describeTurnError(params.error)
     if (method === 'item/completed' && item?.type === 'agentMessage' && item.questions?.length) {
       void this.#askDuringTurn(toLaterQuestions(item.questions))
     }
@@ -245,7 +246,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const { id, status, error } = turn
     this.#subagents.turnCompleted(String(id))
     if (status === 'failed') {
-      this.finishTurn(this.lastError ?? describeTurnError(error, 'Codex 턴이 실패했어요.'))
+      this.finishTurn(this.lastError ?? describeTurnError(error))
     } else {
       this.finishTurn(null, { stopReason: status === 'interrupted' || this.userCancelled ? 'cancelled' : 'end_turn' })
     }

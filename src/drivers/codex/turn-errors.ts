@@ -1,19 +1,59 @@
+import { type Delay, type FailureReason, failureOf } from '../../sessions/failure-words.js'
 import type { TurnError } from './protocol.js'
 
 const LOGIN_NEEDED = 'Codex 로그인이 필요해요 (login required)'
 
-/**
- * Returns the error of a failed turn. Those that the task runtime handles get a message and code of our own; the rest
- * keep Codex's text.
- */
-export function describeTurnError(error: TurnError | null | undefined, otherwise: string): Error {
-  const message = typeof error?.message === 'string' ? error.message : ''
+const REASONS: Readonly<Record<string, FailureReason>> = {
+  contextWindowExceeded: 'context',
+  sessionBudgetExceeded: 'spending',
+  apiKeySpendLimitExceeded: 'spending',
+  projectSpendLimitExceeded: 'spending',
+  organizationSpendLimitExceeded: 'spending',
+  rateLimitExceeded: 'busy',
+  serverOverloaded: 'busy',
+  internalServerError: 'busy',
+  flexUnavailable: 'busy',
+  policyCapacityUnavailable: 'busy',
+  modelNotFound: 'model',
+  cyberPolicy: 'policy',
+  bioPolicy: 'policy',
+  misalignmentPolicyViolation: 'policy',
+  badRequest: 'rejected',
+  httpConnectionFailed: 'connection',
+  responseStreamConnectionFailed: 'connection',
+  responseStreamDisconnected: 'connection',
+  responseTooManyFailedAttempts: 'connection',
+}
+
+function readInfo(error: TurnError | null | undefined) {
   const info = error?.codexErrorInfo
-  if (info === 'usageLimitExceeded') {
-    // The text contains when the limit resets.
-    return Object.assign(new Error(`Codex 사용량 한도에 닿았어요. ${message}`.trim()), { code: 'rate_limit' })
+  const [name = '', details] = typeof info === 'object' && info ? Object.entries(info)[0]! : [info ?? '']
+  return { name, status: details?.httpStatusCode ?? null, message: String(error?.message ?? '') }
+}
+
+/** Reads the end of "… or try again at Dec 29th, 2026 3:05 PM."; there is no day when it is today. In seconds. */
+function resetTimeIn(message: string): number | undefined {
+  const [, day, year, time] =
+    /try again at (?:(\w{3} \d{1,2})\w{2}, (\d{4}) )?(\d{1,2}:\d{2} [AP]M)/.exec(message) ?? []
+  const minute = Date.parse(`${day ? `${day} ${year}` : new Date().toDateString()} ${time}`)
+  // The limit resets within that minute.
+  return Number.isNaN(minute) ? undefined : minute / 1_000 + 60
+}
+
+/** Returns the error of a failed turn, with Codex's own words unless the task runtime handles it. */
+export function describeTurnError(error: TurnError | null | undefined): Error {
+  const { name, status, message } = readInfo(error)
+  if (name === 'usageLimitExceeded') {
+    return Object.assign(failureOf('limit', message), { code: 'rate_limit', resetAt: resetTimeIn(message) })
   }
-  const status = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : null
-  if (info === 'unauthorized' || status === 401) return new Error(LOGIN_NEEDED)
-  return new Error(message || otherwise)
+  if (name === 'unauthorized' || status === 401) return new Error(LOGIN_NEEDED)
+  return failureOf(REASONS[name], message || name || 'turn failed')
+}
+
+/** Returns why Codex sends its request again. */
+export function delayOf(error: TurnError | undefined): Delay {
+  const { name, status, message } = readInfo(error)
+  const [, attempt, attempts] = /(\d+)\/(\d+)/.exec(message) ?? []
+  const reason = status || REASONS[name] === 'busy' ? 'busy' : 'connection'
+  return { reason, ...(attempt && { attempt: Number(attempt), attempts: Number(attempts) }) }
 }

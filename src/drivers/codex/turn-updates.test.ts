@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest'
+import { createAnswerText } from '../../sessions/answer-text.js'
 import type { AgentUpdate } from '../../shared/sessions.js'
 import type { ThreadItem } from './protocol.js'
 import { createTurnUpdates } from './turn-updates.js'
 
 function setUp() {
   const updates: AgentUpdate[] = []
-  return { updates, ...createTurnUpdates((update) => updates.push(update)) }
+  return { updates, ...createTurnUpdates((update) => updates.push(update), createAnswerText()) }
 }
 const text = (value: string) => ({ type: 'content', content: { type: 'text', text: value } })
 

@@ -1,3 +1,4 @@
+import type { createAnswerText } from '../../sessions/answer-text.js'
 import type { AgentUpdate, PlanEntry } from '../../shared/sessions.js'
 import { itemResult, itemToolCall } from './item-updates.js'
 import type { NotificationFields, ThreadItem } from './protocol.js'
@@ -9,26 +10,12 @@ const PLAN_STATUS = new Map<unknown, PlanEntry['status']>([
 const FAILED: readonly unknown[] = ['failed', 'declined']
 
 /** Converts the events of the running turn into session updates. */
-export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
+export function createTurnUpdates(emit: (update: AgentUpdate) => void, answer: ReturnType<typeof createAnswerText>) {
   /** Messages whose text was streamed. */
   const streamed = new Set<string>()
   /** Running tools. */
   const openTools = new Map<string, ThreadItem>()
 
-  /** The message of the last text in the chat; null after anything else. */
-  let lastTextId: string | null = null
-
-  function emitText(messageId: string, words: string) {
-    // Consecutive messages are separate paragraphs.
-    const isNext = lastTextId !== null && lastTextId !== messageId
-    const text = isNext ? `\n\n${words}` : words
-    lastTextId = messageId
-    emit({
-      sessionUpdate: 'agent_message_chunk',
-      content: { type: 'text', text },
-      ...(isNext && { startsMessage: true }),
-    })
-  }
   const emitThought = ({ delta: text }: NotificationFields) => {
     if (text) emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text } })
   }
@@ -37,7 +24,6 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
     const card = itemToolCall(item)
     if (!item || !card) return false
     openTools.set(item.id, item)
-    lastTextId = null
     emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card })
     return true
   }
@@ -45,7 +31,8 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
   function completed(item: ThreadItem | undefined) {
     if (!item) return
     if (item.type === 'agentMessage') {
-      if (!streamed.delete(item.id) && item.text) emitText(item.id, item.text)
+      if (!streamed.delete(item.id) && item.text) emit(answer.add(item.id, item.text))
+      answer.keep()
       return
     }
     if (!openTools.has(item.id) && !toolStarted(item)) return
@@ -60,7 +47,7 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
       ({ itemId = '', delta }) => {
         if (!delta) return
         streamed.add(itemId)
-        emitText(itemId, delta)
+        emit(answer.add(itemId, delta))
       },
     ],
     ['item/reasoning/summaryTextDelta', emitThought],
@@ -84,7 +71,6 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void) {
     begin() {
       streamed.clear()
       openTools.clear()
-      lastTextId = null
     },
     /** Returns the process ids of the running commands; null for one without an id. */
     runningCommands: () =>

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import type { LocalService } from './local-service.js'
+import type { RetryStatus } from './retry-status.js'
 
 const POLL_MS = 400
 const REPLY_MS = 5_000
@@ -29,18 +30,19 @@ function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermissi
 
 /**
  * Polls the local service, until `turnOver`, for what ACP doesn't report: the permission requests of subagents, and
- * that an interrupted answer is being regenerated.
+ * that the model didn't answer, so that OpenCode waits and tries again.
  */
 export async function watchTurn(
   service: Pick<LocalService, 'request'>,
   { sessionId, cwd }: { sessionId: string; cwd: string },
-  owner: { requestPermission(toolCall: PendingToolCall): Promise<boolean>; onRetry(): void },
+  owner: { requestPermission(toolCall: PendingToolCall): Promise<boolean>; onRetry(status: RetryStatus): void },
   turnOver: AbortSignal,
 ) {
   const inFolder = `?directory=${encodeURIComponent(cwd)}`
   const read = <Answer>(path: string) =>
     service.request<Answer>(path + inFolder, path, turnOver).catch((): undefined => undefined)
   const seen = new Set<string>()
+  let lastAttempt: number | undefined
 
   async function decide(waiting: WaitingPermission) {
     const isAllowed = (await owner.requestPermission(toolCallOf(waiting))) && !turnOver.aborted
@@ -54,10 +56,14 @@ export async function watchTurn(
   while (await wait(POLL_MS, true, { signal: turnOver }).catch(() => false)) {
     const [permissions, states] = await Promise.all([
       read<WaitingPermission[]>('/permission'),
-      read<Record<string, { type?: string }>>('/session/status'),
+      read<Record<string, RetryStatus>>('/session/status'),
     ])
     if (turnOver.aborted) return
-    if (states?.[sessionId]?.type === 'retry') owner.onRetry()
+    const status = states?.[sessionId]
+    if (status?.type === 'retry' && status.attempt !== lastAttempt) {
+      lastAttempt = status.attempt
+      owner.onRetry(status)
+    }
     for (const waiting of Array.isArray(permissions) ? permissions : []) {
       if (waiting.sessionID === sessionId || seen.has(waiting.id)) continue
       seen.add(waiting.id)

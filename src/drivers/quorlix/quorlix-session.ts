@@ -73,6 +73,11 @@ export class QuorlixSession extends AcpAgentSession<QuorlixSessionOptions> {
     return canLower ? super.changeOption('effort', 'low') : options
   }
 
+  /** The quota watch ends an attempt at its limit, and another model may follow. */
+  protected override limitError() {
+    return null
+  }
+
   /** Runs the prompt on the selected model, or on the hidden one when that fails early. */
   protected override async runPrompt(input: string | PromptBlock[], model: string | null): Promise<PromptResult> {
     const selected = model ?? modelValue(MODEL)

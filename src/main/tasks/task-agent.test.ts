@@ -261,7 +261,7 @@ test('a chat page that loads again misses nothing', async () => {
 })
 
 test('a usage limit that lifts soon is waited for, unless a tool has run', async () => {
-  const { ask, until, session, notices } = await open()
+  const { ask, until, session, chat } = await open()
   await until('ready')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
   const limit = Object.assign(new Error('Claude 사용량 한도에 닿았어요.'), { code: 'rate_limit' })
@@ -269,13 +269,20 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   const answer = ask('agent.send', '요약해 줘')
   await prompted(session)
   session().finishTurn(limit)
-  await vi.waitUntil(() => notices().some((text) => /사용량 한도가 오[전후] \d\d:\d\d에 풀려요/.test(text)), {
-    interval: 1,
-  })
+  const line = expect.stringMatching(/사용량 한도가 오[전후] \d\d:\d\d에 풀려요/)
+  await vi.waitFor(
+    () =>
+      expect(chat.received('agent.onUpdate')).toContainEqual({
+        sessionId: session().sessionId,
+        update: { sessionUpdate: 'turn_delay', text: line },
+      }),
+    { interval: 1 },
+  )
   await vi.advanceTimersByTimeAsync(603_000)
   expect(session().prompts).toEqual(['요약해 줘', '요약해 줘'])
   session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
   session().finishTurn(limit)
+  // That limit is over by now.
   expect(await answer).toEqual({ error: limit.message })
 
   // The wait for the rate limit ends when the agent has exited.
@@ -288,7 +295,8 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   session().crash()
   await vi.advanceTimersByTimeAsync(2_000)
   await vi.waitUntil(() => answers.length, { interval: 1 })
-  expect(answers).toEqual([{ error: limit.message }])
+  const withReset = { error: expect.stringMatching(/한도에 닿았어요\. 한도는 .*오[전후] \d\d:\d\d에 풀려요\.$/) }
+  expect(answers).toEqual([withReset])
 })
 
 test('the conversation is saved whole or in parts, and never under another one', async () => {

@@ -290,6 +290,20 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
 })
 
+test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {
+  const { page, send } = await openChat()
+  const update = (sessionUpdate: string, more: object) => send('agent.onUpdate', { update: { sessionUpdate, ...more } })
+  const content = { type: 'text', text: '이번 주에는' }
+  await send('agent.onState', { ...ready, turn: { running: true } })
+  await update('agent_message_chunk', { content })
+  await update('agent_message_retract', { content })
+  await update('turn_delay', { text: '다시 시도하고 있어요' })
+  const line = page.locator('#typing')
+  expect([await line.innerText(), await page.locator('.msg.agent').count()]).toEqual(['다시 시도하고 있어요', 0])
+  await update('agent_message_chunk', { content })
+  expect([await line.innerText(), await page.locator('.msg.agent').innerText()]).toEqual(['답하는 중…', '이번 주에는'])
+})
+
 test('a page that loads again keeps the running turn, and what was being written', async () => {
   const { page, send, calls, called, input, messages } = await openChat()
   await page.keyboard.type('쿠폰 현황')

@@ -45,6 +45,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const turnEndListeners = createListeners<[{ wasStopped: boolean }]>()
   let transcript = createTranscript()
   let isBusy = false
+  /** Why the agent waits, until it goes on. */
+  let delay = ''
 
   const mediaCard = createMediaCards(agent)
   const videoCards = createVideoCards(mediaCard, () => transcript.videoJobs())
@@ -76,7 +78,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   function showActivity() {
     if (!isBusy) return
-    const activity = turnActivity(transcript.items)
+    const activity = turnActivity(transcript.items, delay)
     // A screen reader announces every text that is set here.
     if (typingText.textContent !== activity) typingText.textContent = activity
     typing.hidden = false
@@ -136,12 +138,20 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   agent.onUpdate((envelope) => {
     const { update } = envelope
+    if (update.sessionUpdate === 'turn_delay') {
+      delay = update.text
+      showActivity()
+      return
+    }
     // The text to be replaced must be drawn first, so that the new one replaces it on screen.
-    if (update.sessionUpdate === 'agent_message_replace') scheduler.flushNow()
+    if (update.sessionUpdate === 'agent_message_replace' || update.sessionUpdate === 'agent_message_retract') {
+      scheduler.flushNow()
+    }
     const item = transcript.apply(envelope)
     const agentNotice = transcript.takeNotice()
     if (agentNotice) notice(agentNotice)
     if (!item) return
+    delay = ''
     // Earlier changes are drawn first, so that the first words of a new answer appear without delay.
     if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()
     if (item.kind === 'agent' && update.sessionUpdate === 'agent_message_chunk') log.addText(item, update.content.text)
@@ -224,6 +234,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
     endTurn({ wasStopped = false } = {}) {
       isBusy = false
+      delay = ''
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
       const request = transcript.closeTurn()

@@ -1,9 +1,9 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
+import { describeReset } from '../../sessions/failure-words.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
-import { resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
-import { clockTime } from '../../shared/clock-time.js'
+import { isRateLimitError, resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
@@ -52,16 +52,18 @@ export function createPromptRun(
   const record = (type: string, data: object) =>
     void runStep('diagnostics', () => task.features().diagnostics.record(type, data))
 
+  /** Returns when the limit resets that has refused a request, as the agent has reported it. */
+  const reportedReset = (error: unknown): number | null =>
+    (error as { resetAt?: number }).resetAt ??
+    (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null)
+
   const send = (session: AgentSessionBase, prompt: string | PromptBlock[], isCurrent: () => boolean) =>
     runWithRateLimitRetry({
       run: () => session.prompt(prompt),
-      getResetAt: () =>
-        (state.get().vendor === 'claude' ? resetSecondsFromLimit(services.lastRateLimit.report) : null) ??
-        task.features().accounts.usageResetAt(session),
+      getResetAt: (error) => reportedReset(error) ?? task.features().accounts.usageResetAt(session),
       canRetry: () => !session.turnHasTools,
       isCancelled: () => session.userCancelled || session.disposed || !isCurrent(),
-      onWait: ({ resetAt }) =>
-        notice(`사용량 한도가 ${clockTime(new Date(resetAt! * 1_000))}에 풀려요. 그때 자동으로 이어서 할게요.`),
+      onWait: ({ resetAt }) => session.reportDelay({ reason: 'limit', until: resetAt! * 1_000 }),
     })
 
   const recordKeyStatus: AccountsFeature['recordKeyStatus'] = (session, status) =>
@@ -162,6 +164,8 @@ export function createPromptRun(
       return { stopReason }
     } catch (error) {
       turnSteps.fail(error)
+      const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
+      console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
       const failure = describeTurnFailure(error, state.get().vendor, session.opts)
       if (failure.kind === 'lost') {
@@ -171,7 +175,7 @@ export function createPromptRun(
       if (failure.keyStatus) recordKeyStatus(session, failure.keyStatus)
       if (session.disposed) sessions.lose(session, failure.text)
       else if (failure.status && isCurrent()) state.set({ agent: { status: failure.status, error: failure.text } })
-      return { error: failure.text }
+      return { error: failure.text + (isRateLimitError(error) ? describeReset(reportedReset(error)) : '') }
     } finally {
       turnWatch.end()
       await turnSteps.end(outcome)

@@ -1,4 +1,5 @@
 import type { AgentUpdate, SessionUpdate } from '../../shared/sessions.js'
+import { answerAfter } from '../../shared/transcript/answer-so-far.js'
 import { isParagraphOver } from '../../shared/transcript/paragraph-end.js'
 
 /**
@@ -34,6 +35,9 @@ export function createAnswerTracker({
             if (isInterrupted && (update.startsMessage || isParagraphOver(text, update.content.text))) cut()
             text += text ? update.content.text : splitNotice(update.content.text).body
           }
+          break
+        case 'agent_message_retract':
+          text = answerAfter(text, update)
           break
         case 'agent_thought_chunk':
           cut()

@@ -49,8 +49,12 @@ const brief = ({ items }: ReturnType<typeof createTranscript>) =>
     return item.kind
   })
 
+const retract = (words: string): Update => ({ sessionUpdate: 'agent_message_retract', content: text(words) })
+
 it.each<[string, Update[], unknown[]]>([
   ['an answer grows', [say('안녕'), say('하세요')], ['안녕하세요']],
+  ['an answer loses its end', [say('하나'), say('\n\n두'), retract('\n\n두'), say('\n\n둘')], ['하나\n\n둘']],
+  ['an answer that is taken back whole goes', [start('a'), say('두'), retract('두'), say('둘')], [['a:pending'], '둘']],
   ['a tool ends the answer', [say('하나'), start('a'), say('둘')], ['하나', ['a:pending'], '둘']],
   [
     'a thought does not end a group of tools',

@@ -207,6 +207,17 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     return last
   }
 
+  /** Removes the end of the answer, or the whole answer when nothing else is left of it. */
+  function takeBack(text: string): TouchedItem | null {
+    const last = interrupted?.markdown.endsWith(text) ? interrupted : lastOfTurn()
+    if (last?.kind !== 'agent') return null
+    const rest = text.endsWith(last.markdown) ? '' : last.markdown
+    last.markdown = rest.endsWith(text) ? rest.slice(0, -text.length) : rest
+    if (last.markdown) return last
+    items.splice(items.indexOf(last), 1)
+    return { ...last, removed: true }
+  }
+
   function apply(envelope: SessionUpdate | SessionUpdate['update'] | null | undefined): TouchedItem | null {
     if (!isObject(envelope)) return null
     const update = (('update' in envelope && envelope.update) || envelope) as UpdateFields
@@ -215,6 +226,8 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       case 'agent_message_chunk':
         if (update.startsMessage) interrupted = null
         return text ? addAnswerText(text) : null
+      case 'agent_message_retract':
+        return text ? takeBack(text) : null
       case 'agent_thought_chunk':
         return text ? addThoughtText(text) : null
       case 'agent_message_replace':

@@ -23,9 +23,10 @@ export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
 export const waitsForUser = (items: readonly TranscriptItem[]) =>
   items.some((item) => item.kind === 'ask' && item.status === 'pending')
 
-/** The line under the conversation while a turn runs. */
-export function turnActivity(items: readonly TranscriptItem[]): string {
+/** The line under the conversation while a turn runs. `delay`: what the agent has reported to wait for. */
+export function turnActivity(items: readonly TranscriptItem[], delay = ''): string {
   if (waitsForUser(items)) return '답을 기다리는 중…'
+  if (delay) return delay
   // Thoughts, and messages that were sent into the running turn or are queued behind it, don't show what the agent is
   // doing.
   const last = items.findLast((item) => item.kind !== 'thought' && !(item.kind === 'user' && item.tag))

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { describeDelay, describeFailure, describeReset, failureOf } from './failure-words.js'
+
+it.each([
+  [new Error('{"error":{"message":"The request was rejected."}}'), 'Codex 서버가 이 요청을 거절했어요'],
+  [new Error('Internal error: Rate limit exceeded. Please try again later.'), 'Codex 사용량 한도에 닿았어요'],
+  [new Error('stream disconnected before completion: Transport error'), 'Codex 서버와 연결이 끊겼어요'],
+  [new Error('API Error: 529 Overloaded'), 'Codex 서버가 붐벼'],
+  [new Error('Codex 응답 시간 초과: turn/start'), 'Codex 서버와 연결이 끊겼어요'],
+  [failureOf('context', 'ran out of room'), '대화가 너무 길어서'],
+  [new Error('boom'), 'Codex가 답하지 못했어요'],
+  [new Error('Claude 계정 상태를 확인해 주세요 (account_on_hold)'), 'Claude 계정 상태를 확인해 주세요'],
+])('tells the user why %s', (error, sentence) => {
+  const text = describeFailure(error, 'Codex')
+  expect(text.startsWith(sentence)).toBe(true)
+  expect(text).toMatch(/^[^{}():]+요\.?$/)
+})
+
+it('tells what an agent waits for, and when its limit resets', () => {
+  const noon = new Date(2026, 11, 27, 12, 5)
+  expect(describeDelay({ reason: 'connection', attempt: 3, attempts: 10 })).toBe(
+    '연결이 끊겨 다시 시도하고 있어요 (3/10)',
+  )
+  expect(describeDelay({ reason: 'limit', until: noon.getTime() })).toMatch(/^사용량 한도가 오후 12:05에 풀려요/)
+  const resetOn = (day: number) => describeReset(noon.getTime() / 1_000, new Date(2026, 11, day))
+  expect([27, 26, 28].map(resetOn)).toEqual([
+    ' 한도는 오후 12:05에 풀려요.',
+    ' 한도는 12월 27일 오후 12:05에 풀려요.',
+    '',
+  ])
+})
