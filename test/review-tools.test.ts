@@ -48,6 +48,10 @@ it('an evaluation goes on where a crash has stopped it', async () => {
   expect(added.map((line) => JSON.parse(line))).toMatchObject([
     { id: 'no-call', vendor: 'claude', label: 'not_done', ok: true, result: { claims: [{ verdict: 'not_done' }] } },
   ])
+  const faulty = join(folder, 'cases.json')
+  writeFileSync(faulty, '[{"id":"a","turns":[]},{"id":"b"}]')
+  const refused = runTool('review-eval', '--dataset', faulty, '--vendor=claude', '--out', join(folder, 'none'))
+  await expect(refused).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('사례 b에 turns가 없어요.') })
   await expect(runTool('review-eval', '--dataset=x', '--vendor', 'quorlix')).rejects.toMatchObject({
     code: 1,
     stderr: expect.stringContaining('지원 업체'),

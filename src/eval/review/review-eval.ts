@@ -50,6 +50,19 @@ function readDoneKeys(results: string) {
   return new Set(results.split('\n').flatMap(keysOf))
 }
 
+/** Throws at the first faulty case: run, it would count as finished, or would be asked again with every run. */
+function readCases(file: string): (ReviewCase | null)[] {
+  const list: unknown = JSON.parse(readFileSync(file, 'utf8'))
+  const cases = Array.isArray(list) ? list : []
+  for (const [index, one] of cases.entries()) {
+    if (one === null) continue
+    const { id, turns } = fieldsOf(one)
+    if (typeof id !== 'string' || !id) throw new Error(`${index + 1}번째 사례에 id가 없어요.`)
+    if (!Array.isArray(turns)) throw new Error(`사례 ${id}에 turns가 없어요.`)
+  }
+  return cases
+}
+
 const pendingCases = (cases: readonly (ReviewCase | null)[], done: Set<string>, vendor: string) =>
   cases.flatMap((one) => (one && !done.has(outKey(one.id, vendor)) ? [one] : []))
 
@@ -77,8 +90,7 @@ async function runCase({ turns }: ReviewCase, vendor: ReviewVendor): Promise<Out
 }
 
 async function run({ dataset, vendor, out, concurrency }: ReturnType<typeof parseArgs>) {
-  const read: unknown = JSON.parse(readFileSync(dataset, 'utf8'))
-  const cases = Array.isArray(read) ? read : []
+  const cases = readCases(dataset)
   const results = existsSync(out) ? readFileSync(out, 'utf8') : ''
   // An unwritable file fails before any paid request. The line break separates the next record from an incomplete line.
   appendFileSync(out, results && !results.endsWith('\n') ? '\n' : '')
