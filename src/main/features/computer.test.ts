@@ -71,7 +71,11 @@ describe.skipIf(process.platform === 'win32')('the computer tools in the app', (
     const { client, call } = await connect(session)
     expect((await client.listTools()).tools).toHaveLength(9)
     expect(await call('screenshot')).toContain('image/png')
-    expect(readdirSync(join(userDataDir, 'task-runtime', state().conversationId)).join()).toMatch(/computer-.*\.png/)
+    await call('screenshot')
+    const pictures = () =>
+      readdirSync(join(userDataDir, 'task-runtime', state().conversationId)).filter((name) => name.endsWith('.png'))
+    expect(pictures()).toHaveLength(2)
+    const [, newest] = pictures().sort()
     await call('focus', { name: 'Finder' })
     expect(chat.received('agent.onNotice')).toContain('에이전트가 Finder 앱을 다루고 있어요. 멈추려면 중지를 누르세요.')
 
@@ -88,6 +92,7 @@ describe.skipIf(process.platform === 'win32')('the computer tools in the app', (
       return pressed
     }
     expect(await interrupt(() => ask(chat, 'agent.cancel'))).toContain('도구 실행이 중단됐어요.')
+    expect(pictures()).toEqual([newest])
     expect(await interrupt(() => turnTo(false))).toMatch(/도구 실행이 중단됐어요|연결 끊김/)
     await expect(call('apps')).rejects.toThrow()
     const last = await untilReady()

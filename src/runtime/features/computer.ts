@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { messageOf } from '../../shared/message-of.js'
 import { supportsComputerUse } from '../../tools/computer/computer-gate.js'
@@ -30,6 +32,7 @@ export function addComputer(
   { platform, isEnabled }: ComputerUse,
   diagnostics: Pick<Diagnostics, 'markPrivateConversation'>,
 ): ComputerFeature {
+  const folder = taskFolder(userDataDir, task.id)
   const supported = supportsComputerUse(platform)
   task.state.set({ computerUse: { supported, enabled: isEnabled() } })
 
@@ -39,7 +42,7 @@ export function addComputer(
       version: shell.app.getVersion(),
       instructions: COMPUTER_MCP_INSTRUCTIONS,
       tools: buildComputerTools({
-        driver: createMacComputerDriver({ shell, workspaceDir: taskFolder(userDataDir, task.id) }),
+        driver: createMacComputerDriver({ shell, workspaceDir: folder }),
         platform,
         isEnabled,
         onFocusChange: ({ name }) => task.notice(`에이전트가 ${name} 앱을 다루고 있어요. 멈추려면 중지를 누르세요.`),
@@ -55,6 +58,12 @@ export function addComputer(
   return {
     rotateSecret,
     cancelPending,
+
+    beginTurn() {
+      const names = existsSync(folder) ? readdirSync(folder).filter((name) => /^computer-.+\.png$/.test(name)) : []
+      // Named by their time. The user may still ask for something with the last one.
+      for (const name of names.sort().slice(0, -1)) rmSync(join(folder, name), { force: true })
+    },
 
     async mcpServerEntry(isCurrent) {
       let failure = START_FAILED

@@ -109,6 +109,8 @@ export interface ComputerFeature {
   /** Null while the tools are off. An entry makes the conversation private. */
   mcpServerEntry(isCurrent: () => boolean): Promise<HttpServerEntry | null>
   cancelPending(): void
+  /** Deletes the pictures that earlier turns have taken of other applications, except the last one. */
+  beginTurn(): void
   /** Switching off ends the session at once; switching on applies to the next one. */
   onComputerUseChanged(enabled: boolean): void
 }

@@ -35,8 +35,9 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     },
 
     begin(turn: { text: string; attachments: unknown }) {
-      const { setup, diagnostics, review } = features()
+      const { setup, computer, diagnostics, review } = features()
       void runStep('setup', () => setup.beginTurn(turn))
+      void runStep('computer', () => computer.beginTurn())
       void runStep('hub', () => features().hub.beginTurn())
       void runStep('diagnostics', () => diagnostics.beginTurn(turn))
       void runStep('review', () => review.beginTurn(turn))
