@@ -19,10 +19,19 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
     return { ...result, ok: result.status === 'succeeded' }
   }
 
-  async function run(tool: string, args: object) {
+  async function run(tool: string, args: object, onTab?: (tabId: string) => void) {
     const isCurrent = tabs.watchScope()
     tabs.markUserChoice()
-    const outcome = await tabs.host.execute(tool, { ...args, commandId: randomUUID() }, { user: true })
+    tabs.setNotice('')
+    const execute = () =>
+      tabs.host.execute(tool, { ...args, commandId: randomUUID() }, { user: true, untilShown: true, onTab })
+    let outcome = await execute()
+    if (outcome.code === 'unsaved_input') {
+      if (!(await tabs.confirmLeaving(outcome.data?.tabId))) return refuse('unsaved_input')
+      outcome = await execute()
+    }
+    // The user has gone elsewhere meanwhile.
+    if (outcome.code === 'execution_canceled') return refuse(outcome.code)
     if (isCurrent()) tabs.setNotice(outcome.message ?? '', outcome.data?.tabId)
     return outcome
   }
@@ -42,14 +51,11 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
       case 'close':
         if (!tabs.isListed(tabId)) return refuse('tab_not_found')
         tabs.markUserChoice()
-        await tabs.closeTab(tabId)
+        await tabs.closeAsked(tabId)
         return { ok: true }
-      case 'open': {
-        const outcome = await run('browser_open', { url })
-        // Also when its page failed to load.
-        if (tabs.isListed(outcome.data?.tabId)) tabs.bringToFront(outcome.data.tabId)
-        return outcome
-      }
+      case 'open':
+        // At once, since the page may take long or fail to load.
+        return run('browser_open', { url }, tabs.bringToFront)
       case 'navigate':
         return run('browser_act', { tabId, action: type, url })
       case 'back':

@@ -5,6 +5,8 @@ import { type BrowserHostOptions, createBrowserHost, type Execute, LOCAL_SCOPE }
 import { partitionOf } from './runtime/tab-registry.js'
 import { BLANK, createTabViews, type TabViewsOptions } from './tab-views.js'
 
+const OPENING = '페이지를 여는 중이에요…'
+
 export interface Toolbar {
   /** Null hides it. */
   place(bounds: Rectangle | null): void
@@ -51,6 +53,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     onChange: changed,
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
+    onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
+    isCommanded: (tab) => host.isCommandedByUser(tab),
+    notice: setNotice,
     onPageClosed: closeDeadTabs,
   })
   const host = createBrowserHost({
@@ -67,12 +72,19 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
 
   const isListed = (id: unknown): id is string => typeof id === 'string' && host.getTab(id) !== null
   const list = (): BrowserTabInfo[] =>
-    host.list().map((tab) => (tab.url && tab.url !== BLANK ? tab : { ...tab, url: BLANK, title: '새 탭' }))
+    host.list().map((tab) => ({
+      ...tab,
+      ...((!tab.url || tab.url === BLANK) && { url: BLANK, title: '새 탭' }),
+      ...(views.isWaiting(host.getTab(tab.tabId)?.driver?.webContents) && { loading: true }),
+    }))
   const activeTab = () => (opened && list().find(({ tabId }) => tabId === activeTabId)) || null
   const activePage = () => (opened && host.getTab(activeTabId)?.driver?.webContents) || null
 
   /** A pop-up without an address is not empty: its opener writes into it, a packing slip for instance. */
-  const showsStartView = () => activeTab()?.url === BLANK && !popups.isPopup(activeTabId)
+  const showsStartView = () => {
+    const tab = activeTab()
+    return tab?.url === BLANK && !tab.loading && !popups.isPopup(activeTabId)
+  }
 
   function place() {
     const tab = activeTab()
@@ -274,9 +286,19 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       opened,
       activeTabId,
       tabs: list(),
-      notice: (notice.tabId ?? activeTabId) === activeTabId ? notice.text : '',
+      notice: ((notice.tabId ?? activeTabId) === activeTabId && notice.text) || (activeTab()?.loading ? OPENING : ''),
     }),
     isListed,
+    /** Asks the person whether to leave a page with unsaved input. */
+    async confirmLeaving(id: unknown) {
+      const page = isListed(id) && host.getTab(id)?.driver?.webContents
+      return Boolean(page && (await views.guardOf(page)?.confirm()))
+    },
+    /** For the person's own click: a page with unsaved input asks her first. */
+    async closeAsked(id: string) {
+      const page = host.getTab(id)?.driver?.webContents
+      if (!page || (await views.guardOf(page)?.mayClose())) await closeTab(id)
+    },
     watchScope,
     setNotice,
     markUserChoice() {

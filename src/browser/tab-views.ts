@@ -2,9 +2,12 @@ import { messageOf } from '../shared/message-of.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Rectangle, Shell, ShellSession, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
 import { type CookieKeeper, keepSessionCookies } from './browser-session-cookies.js'
+import { guardLeaving, type LeavingGuard } from './leaving.js'
 import type { CreateBrowserDriver, TabDriver } from './runtime/tab-driver.js'
 
 export const BLANK = 'about:blank'
+/** Most pages arrive sooner, and need no word about it. */
+const WAIT_MS = 400
 
 const TAB_PREFERENCES = {
   sandbox: true,
@@ -15,8 +18,8 @@ const TAB_PREFERENCES = {
 }
 
 export interface TabViewsOptions {
-  shell: Pick<Shell, 'WebContentsView' | 'safeStorage'>
-  window: Pick<ShellWindow, 'contentView' | 'isDestroyed'>
+  shell: Pick<Shell, 'WebContentsView' | 'safeStorage' | 'dialog'>
+  window: ShellWindow
   createDriver: CreateBrowserDriver
 }
 
@@ -27,11 +30,18 @@ export function createTabViews(
     onChange(): void
     mayOpenPopup(opener: TabDriver): boolean
     onPopup(popup: TabDriver, opener: TabDriver): void
+    /** The page is being replaced, or its next one has arrived. */
+    onNavigation(tab: TabDriver): void
+    /** The toolbar navigates the tab for the user. */
+    isCommanded(tab: TabDriver): boolean
+    notice(text: string): void
     /** A page has closed itself. */
     onPageClosed(): void
   },
 ) {
   const views = new Map<ShellWebContents, ShellView>()
+  const guards = new WeakMap<ShellWebContents, LeavingGuard>()
+  const waiting = new Set<ShellWebContents>()
   const keepers = new Map<ShellSession, CookieKeeper>()
   /** A page needs a size to be read and clicked, also in a task that is not shown. */
   let bounds: Rectangle = { x: 0, y: 0, width: 1024, height: 720 }
@@ -45,6 +55,38 @@ export function createTabViews(
     const keeper = keepSessionCookies(session, shell.safeStorage)
     keepers.set(session, keeper)
     return keeper
+  }
+
+  async function askToLeave() {
+    const { response } = await shell.dialog.showMessageBox(window, {
+      type: 'warning',
+      message: '저장하지 않은 내용이 있어요',
+      detail: '나가면 작성 중인 내용이 사라질 수 있어요.',
+      buttons: ['나가기', '머무르기'],
+      defaultId: 1,
+      cancelId: 1,
+    })
+    return response === 0
+  }
+
+  /** Reports a page that takes long to arrive. */
+  function watchWait(page: ShellWebContents) {
+    let timer: NodeJS.Timeout | undefined
+    function end() {
+      clearTimeout(timer)
+      if (waiting.delete(page)) listeners.onChange()
+    }
+    page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        waiting.add(page)
+        listeners.onChange()
+      }, WAIT_MS).unref()
+    })
+    page.on('did-navigate', end)
+    page.on('did-stop-loading', end)
+    page.on('destroyed', end)
   }
 
   function openPopup(opener: TabDriver, url: string, webContents?: ShellWebContents) {
@@ -66,8 +108,13 @@ export function createTabViews(
     keeperOf(page.session)
     window.contentView.addChildView(view)
 
+    watchWait(page)
     // A pop-up counts as blank until its first page has arrived.
     page.on('did-navigate', listeners.onChange)
+    page.on('did-navigate', () => listeners.onNavigation(tab))
+    page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) listeners.onNavigation(tab)
+    })
     page.on('will-navigate', (details) => isWebAddress(details.url) || details.preventDefault())
     page.setWindowOpenHandler(({ url }) => {
       if ((url !== BLANK && !isWebAddress(url)) || !listeners.mayOpenPopup(tab)) return { action: 'deny' }
@@ -92,6 +139,15 @@ export function createTabViews(
       },
     }
     page.on('destroyed', () => views.has(page) && listeners.onPageClosed())
+    guards.set(
+      page,
+      guardLeaving(page, {
+        ask: askToLeave,
+        isInUse: driver.isInUse,
+        isPersonLeaving: () => tab.hasJustActed() && !listeners.isCommanded(tab),
+        onAllowed: () => listeners.notice('이제 나갈 수 있어요. 한 번 더 눌러 주세요.'),
+      }),
+    )
     return tab
   }
 
@@ -101,6 +157,10 @@ export function createTabViews(
       const driver = add(new shell.WebContentsView({ webPreferences: { ...TAB_PREFERENCES, partition } }))
       return { driver, ready: keeperOf(driver.webContents.session).ready }
     },
+
+    /** The tab has been waiting for its next page for a while. */
+    isWaiting: (page?: ShellWebContents) => page !== undefined && waiting.has(page),
+    guardOf: (page: ShellWebContents) => guards.get(page),
 
     /** Sets the bounds of every view, and shows at most one. */
     place(area: Rectangle | null, shown: ShellWebContents | null) {

@@ -13,6 +13,8 @@ export interface BrowserTabInfo {
   /** An open script dialog, which blocks the page. */
   dialog?: { type: string; message: string; defaultPrompt?: string }
   sleeping?: true
+  /** The user waits for the tab's next page. */
+  loading?: true
   owner: 'agent' | 'user'
   /** Whether the agent opened the tab in the current command generation. */
   owned: boolean

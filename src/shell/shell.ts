@@ -16,6 +16,7 @@ export type AnyListener = (...values: any[]) => void
 
 export interface ShellEvent {
   preventDefault(): void
+  readonly defaultPrevented: boolean
 }
 
 export interface ShellApp {
@@ -210,8 +211,8 @@ export interface ShellWebContents {
   readonly mainFrame: ShellFrame
   readonly debugger: ShellDebugger
   isDestroyed(): boolean
-  /** Does not run the page's `beforeunload` handler. */
-  close(options?: { waitForBeforeUnload: false }): void
+  /** Runs the page's `beforeunload` handler only with `waitForBeforeUnload`. The page may then stay open. */
+  close(options?: { waitForBeforeUnload: boolean }): void
   getURL(): string
   getTitle(): string
   loadURL(url: string): Promise<void>
@@ -237,6 +238,8 @@ export interface ShellWebContents {
     goForward(): void
     getAllEntries(): NavigationEntry[]
     getActiveIndex(): number
+    /** Forgets all entries but the current one. */
+    clear(): void
     /** For a page that has loaded nothing yet. Resolves when the entry at `index`, or the last one, has loaded. */
     restore(options: { entries: NavigationEntry[]; index?: number }): Promise<void>
   }

@@ -26,6 +26,8 @@ export class FakePage extends EventEmitter {
   readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: async () => ({}) })
   destroyed = false
   reloads = 0
+  /** A person has typed or clicked in it. */
+  isInUse = false
   private windowHandler: WindowOpenHandler = () => ({ action: 'deny' })
 
   constructor(readonly partition?: string) {

@@ -18,13 +18,17 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
       await go(saved.entries[saved.index]!.url)
       entries = saved.entries
     },
+    clear() {},
   }
   const driver: TabDriver = {
     webContents: Object.assign(page, { navigationHistory }) as unknown as ShellWebContents,
     info,
+    isInUse: () => page.isInUse,
+    hasJustActed: () => page.isInUse,
     async navigate(url) {
       await go(url)
       entries.push(info())
+      return { hasPage: true }
     },
     snapshot: async () => ({ ...info(), documentGeneration: 1, items: [], text: '', mode: 'full', snapshotId: 's' }),
     async act({ action }, context) {

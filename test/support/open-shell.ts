@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { startBrowser } from '../../src/shell/chromium/browser/browser-process.js'
 import { createChromiumShell } from '../../src/shell/chromium/chromium-shell.js'
-import type { CreateLiveWindow, LiveWindowEvents } from '../../src/shell/chromium/surface.js'
+import type { CreateLiveWindow, DrawnView, LiveWindowEvents } from '../../src/shell/chromium/surface.js'
 
 type OnEnd = (cleanUp: () => void | Promise<void>) => void
 
@@ -25,8 +25,24 @@ export async function openShell(
   let person!: LiveWindowEvents
   const shown: string[] = []
   const logged: string[] = []
+  let views: readonly DrawnView[] = []
+  /** The button that the next message boxes are answered with. */
+  const answer = { response: 0 }
   let chosen = ''
   let asked = (_path: string) => {}
+  /** Sends a click or a key to the visible page, as the live window does for the user. */
+  async function input(...events: Record<string, unknown>[]) {
+    const view = views.findLast(({ visible, isBlank }) => visible && !isBlank)
+    for (const { method, ...event } of events) await view?.call(String(method), event)
+  }
+  const clickAt = (x: number, y: number) =>
+    input(
+      ...['mousePressed', 'mouseReleased'].map((type) => ({
+        method: 'Input.dispatchMouseEvent',
+        ...{ type, x, y, button: 'left', clickCount: 1 },
+      })),
+    )
+  const typeText = (text: string) => input({ method: 'Input.insertText', text })
   /** Answers the next save dialog with this path. Resolves with the proposed path. */
   const saveTo = (path: string) =>
     new Promise<string>((resolve) => {
@@ -37,14 +53,16 @@ export async function openShell(
     person = events
     return {
       url: '',
-      draw() {},
+      draw(windows) {
+        views = windows.flatMap((window) => window.views)
+      },
       cursor: () => ({ x: 0, y: 0 }),
       focusView() {},
       setMenu() {},
       async showMessageBox(_window, { message }) {
         shown.push(message)
         if (!answersDialogs) await new Promise(() => {})
-        return { response: 0 }
+        return { ...answer }
       },
       showOpenDialog: async () => ({ canceled: true, filePaths: [] }),
       async showSaveDialog(_window, { defaultPath = '' }) {
@@ -82,7 +100,7 @@ export async function openShell(
     shell.app.exit()
     return exited.then(() => {})
   })
-  return { shell, person, shown, logged, saveTo, exited, quit, userDataPath }
+  return { shell, person, clickAt, typeText, answer, shown, logged, saveTo, exited, quit, userDataPath }
 }
 
 /** A preload script in a file of its own. */

@@ -7,12 +7,14 @@ import type { Tab } from './tab-registry.js'
 
 const STOPPED = '실행을 중단했어요. 이미 보낸 변경의 결과는 탭에서 확인해 주세요.'
 const TIMED_OUT = '명령 결과를 확인하지 못했어요. 자동 재시도하지 말고 탭 상태를 확인해 주세요.'
+const TIMED_OUT_FOR_USER = '페이지가 응답하지 않아요. 새로고침하거나 주소를 확인해 주세요.'
 
 /** One queued or running command. */
 export interface CommandRun {
   scope: string
   generation: number
   user: boolean
+  untilShown: boolean
   /** Something that may change the page has been sent. */
   started: boolean
   tab: Tab | null
@@ -30,7 +32,10 @@ function outcomeOfError(error: unknown, { started, tab }: CommandRun): BrowserOu
   return failure(code, message, status, recovery ? { ...data, recovery } : data)
 }
 
-/** Runs the commands of a scope one after another, each within a time limit that includes its wait. */
+/**
+ * Runs the agent's commands of a scope one after another, each within a time limit that includes its wait. The user's
+ * commands start at once, and nothing waits for them.
+ */
 export function createCommandQueue({
   timeoutMs,
   now,
@@ -42,9 +47,15 @@ export function createCommandQueue({
 }) {
   const queues = new Map<string, { tail: Promise<void>; blocked: boolean }>()
   const inFlight = new Map<AbortController, CommandRun>()
+  const unsettled = new Set<Promise<void>>()
+
+  /** A command of the user is running on the tab. */
+  const isUsedByUser = (tab?: Tab | null) => [...inFlight.values()].some((run) => run.user && tab && run.tab === tab)
 
   return {
-    /** A command of the scope was answered before it had ended, and may still be changing its page. */
+    isUsedByUser,
+
+    /** A command of the agent was answered before it had ended, and may still be changing its page. */
     isBlocked: (scope: string) => queues.get(scope)?.blocked ?? false,
 
     /** Resolves with the outcome of `work`, which may begin and continue only while `mayRun` returns true. */
@@ -61,6 +72,8 @@ export function createCommandQueue({
       const controller = new AbortController()
       const context: CommandContext = {
         signal: controller.signal,
+        user: run.user,
+        untilShown: run.untilShown,
         check() {
           if (controller.signal.aborted || !mayRun()) throw browserError('execution_canceled', EXECUTION_ENDED)
         },
@@ -82,8 +95,9 @@ export function createCommandQueue({
           if (answered) return
           const { started, tab } = run
           answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
-          // A read that has timed out may be behind a load that never ends.
-          if (started || code === 'command_timeout') tab?.driver?.cancel()
+          if (run.user) return
+          // A read that has timed out may be behind a load that never ends. A load of the user's is left alone.
+          if ((started || code === 'command_timeout') && !isUsedByUser(tab)) tab?.driver?.cancel()
           if (!started) return
           queue.blocked = true
           if (tab) tab.blocked = true
@@ -91,7 +105,7 @@ export function createCommandQueue({
         }
         const abort = () => controller.abort()
         const timer = setTimeout(() => {
-          abandon('command_timeout', TIMED_OUT)
+          abandon('command_timeout', run.user ? TIMED_OUT_FOR_USER : TIMED_OUT)
           abort()
         }, timeoutMs)
         controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))
@@ -99,14 +113,21 @@ export function createCommandQueue({
         if (signal?.aborted) abort()
         signal?.addEventListener('abort', abort)
 
-        queue.tail = queue.tail.then(async () => {
+        const before = run.user ? Promise.resolve() : queue.tail
+        const ended = before.then(async () => {
           answer(await work(context).then(ok, (error) => outcomeOfError(error, run)))
-          if (run.tab) Object.assign(run.tab, { blocked: false, busy: run.tab.busy - 1, usedAt: now() })
-          queue.blocked = false
+          if (run.tab) Object.assign(run.tab, { busy: run.tab.busy - 1, usedAt: now() })
+          if (!run.user) {
+            if (run.tab) run.tab.blocked = false
+            queue.blocked = false
+          }
           inFlight.delete(controller)
           signal?.removeEventListener('abort', abort)
           onChange()
         })
+        if (!run.user) queue.tail = ended
+        unsettled.add(ended)
+        void ended.then(() => unsettled.delete(ended))
       })
     },
 
@@ -115,7 +136,7 @@ export function createCommandQueue({
     },
 
     async drain() {
-      await Promise.all([...queues.values()].map(({ tail }) => tail))
+      await Promise.all(unsettled)
     },
   }
 }

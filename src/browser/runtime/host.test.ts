@@ -195,3 +195,34 @@ test('a wake is shared and brings the history back; after a failed one the tab s
   expect(made.map(({ page }) => page.destroyed)).toEqual([true, true, false])
   expect(made[2]?.webContents.navigationHistory.getAllEntries()).toHaveLength(2)
 })
+
+test('a tab in which a person has typed or clicked stays: it is not put to sleep, closed, or led away by the agent', async () => {
+  const { host, made, world, change, open, ids } = start({ maxAgentTabs: 1 })
+  const tabId = await open()
+  made[0]!.page.isInUse = true
+  const newest = await open()
+  expect(ids()).toEqual([tabId, newest])
+  expect((await change('browser_act', { tabId, action: 'navigate', url: SITE })).code).toBe('tab_in_use')
+  expect((await change('browser_close', { tabId })).data).toMatchObject({ skipped: true, reason: 'in_use' })
+  world.time += IDLE
+  await host.sweep()
+  expect(host.list().map(({ sleeping }) => sleeping ?? false)).toEqual([false, true])
+  expect((await change('browser_act', { tabId, action: 'navigate', url: SITE }, true)).status).toBe('succeeded')
+})
+
+test("the user's address replaces the one that a sleeping tab is waking to", async () => {
+  const { host, world, change, open } = start()
+  const tabId = await open()
+  world.time += IDLE
+  await host.sweep()
+  const gate = createGate()
+  world.load = (url) => url === SITE && gate.opened
+  const waking = host.touch(tabId)
+  const there = await change('browser_act', { tabId, action: 'navigate', url: `${SITE}other` }, true)
+  expect(there).toMatchObject({ status: 'succeeded', data: { url: `${SITE}other` } })
+  world.load = () => Promise.reject(new Error('replaced'))
+  gate.open()
+  await waking
+  expect(host.list()).toMatchObject([{ tabId }])
+  expect(host.list()[0]).not.toHaveProperty('sleeping')
+})

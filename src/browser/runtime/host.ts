@@ -1,5 +1,6 @@
 import type { BrowserOutcome, BrowserTabInfo } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
+import { browserError } from './browser-error.js'
 import { type CommandRun, createCommandQueue } from './command-queue.js'
 import { createLedger, EXECUTION_ENDED, failure, isToolCall, ok, sha256, type ToolCall } from './commands.js'
 import { resolveSearchUrl } from './search-url.js'
@@ -33,9 +34,16 @@ export interface Actor {
   /** The call comes from the user: accepted outside a turn, and never recorded in the ledger. */
   user?: boolean
   signal?: AbortSignal
+  /** A navigation is over as soon as the new page is there, not when all of it has loaded. */
+  untilShown?: boolean
+  /** Called with the new tab of `browser_open`, before its page has arrived. */
+  onTab?(tabId: string): void
 }
 
 export type Execute = (tool: string, args?: unknown, actor?: Actor) => Promise<BrowserOutcome>
+
+/** The actions that replace the tab's page. */
+const LEAVING = ['navigate', 'back', 'forward', 'reload']
 
 type QueuedCall = Exclude<ToolCall, { tool: 'browser_tabs' }>
 
@@ -43,8 +51,9 @@ const fingerprintOf = ({ tool, args }: ToolCall) =>
   sha256(JSON.stringify([tool, Object.entries(args).sort(([one], [other]) => (one < other ? -1 : 1))]))
 
 /**
- * The only entry point for browser commands: validates each, runs the commands of a scope one after another within a
- * time limit, never runs a change of the agent twice, and reports in each outcome whether the page may have changed.
+ * The only entry point for browser commands: validates each, runs the agent's one after another and the user's at once,
+ * each within a time limit, never runs a change of the agent twice, never lets the agent take away a page that a person
+ * uses, and reports in each outcome whether the page may have changed.
  */
 export function createBrowserHost({
   createTab,
@@ -93,7 +102,7 @@ export function createBrowserHost({
         blocked: tab.blocked,
       }))
 
-  async function open(url: string, run: CommandRun, context: CommandContext) {
+  async function open(url: string, run: CommandRun, context: CommandContext, onTab?: Actor['onTab']) {
     const id = newTabId()
     context.willChange()
     const driver = await tabs.createDriver(id, run.scope)
@@ -105,26 +114,36 @@ export function createBrowserHost({
     }
     const owner = run.user ? 'user' : 'agent'
     run.tab = tabs.add({ id, driver, scope: run.scope, generation: run.generation, owner, busy: 1 })
+    onTab?.(id)
     onChange()
     await tabs.evict(run.scope, maxAgentTabs)
     context.willChange()
-    await driver.navigate(url, context)
+    const { hasPage, download } = await driver.navigate(url, context)
     context.check()
-    return { tabId: id, ...driver.info() }
+    if (hasPage) return { tabId: id, ...driver.info() }
+    await tabs.remove(run.tab)
+    return { download }
+  }
+
+  /** Refuses to take away a page that a person uses, or that is on its way to her. */
+  function spareUsedTab(tab: Tab, run: CommandRun) {
+    if (run.user || !(tab.driver?.isInUse() || queue.isUsedByUser(tab))) return
+    throw browserError('tab_in_use', '사용자가 쓰고 있는 탭이에요. 새 탭을 여세요.')
   }
 
   async function close(tab: Tab, run: CommandRun, context: CommandContext) {
     const visible = keepTab(tab.id) && { visible: true }
     // A success, so that the agent continues instead of retrying.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
+    if (!run.user && tab.driver?.isInUse()) return { tabId: tab.id, skipped: true, reason: 'in_use', ...visible }
     context.willChange()
     await tabs.remove(tab)
     return { tabId: tab.id, ...visible }
   }
 
-  async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext) {
+  async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext, { onTab }: Actor) {
     context.check()
-    if (tool === 'browser_open') return open(args.url, run, context)
+    if (tool === 'browser_open') return open(args.url, run, context, onTab)
     const tab = getTab(args.tabId)
     if (!tab) throw tabNotFound()
     run.tab = tab
@@ -132,7 +151,12 @@ export function createBrowserHost({
     tab.usedAt = now()
     if (tool === 'browser_close') return close(tab, run, context)
 
-    await tabs.wake(tab, context)
+    const leaves = tool === 'browser_act' && LEAVING.includes(args.action)
+    if (leaves) spareUsedTab(tab, run)
+    // As in every browser, the user's latest navigation replaces the one before.
+    if (leaves && run.user) queue.abort((other) => other !== run && other.user && other.tab === tab)
+    if (run.user && tool === 'browser_act' && args.action === 'navigate') await tabs.replaceSleeper(tab)
+    else await tabs.wake(tab, context)
     context.check()
     const { driver } = tab
     if (!driver) throw tabNotFound()
@@ -142,18 +166,19 @@ export function createBrowserHost({
     else if (args.action !== 'navigate') data = await driver.act(args, context)
     else {
       context.willChange()
-      await driver.navigate(args.url, context)
-      data = driver.info()
+      const { download } = await driver.navigate(args.url, context)
+      data = { ...driver.info(), ...(download && { download }) }
     }
     context.check()
     return { tabId: tab.id, ...data }
   }
 
-  function enqueue(command: QueuedCall, { user = false, signal }: Actor, passive: boolean) {
-    const run: CommandRun = { scope, generation, user, started: false, tab: null }
+  function enqueue(command: QueuedCall, actor: Actor, passive: boolean) {
+    const { user = false, untilShown = false, signal } = actor
+    const run: CommandRun = { scope, generation, user, untilShown, started: false, tab: null }
     return queue.add(run, {
       mayRun: () => !disposed && scope === run.scope && (passive || (active && generation === run.generation)),
-      work: (context) => carryOut(command, run, context),
+      work: (context) => carryOut(command, run, context, actor),
       signal,
     })
   }
@@ -182,7 +207,7 @@ export function createBrowserHost({
     const entry = passive ? null : { key: `${profileKeyOf(scope)}:${commandId}`, fingerprint: fingerprintOf(call) }
     const known = entry && ledger.lookUp(entry.key, entry.fingerprint)
     if (known) return known
-    if (queue.isBlocked(scope)) {
+    if (!actor.user && queue.isBlocked(scope)) {
       return failure('tab_busy', '앞 명령의 결과를 확인하고 있어요. 탭 상태를 확인해 주세요.')
     }
     const outcome = enqueue(command, actor, passive)
@@ -232,6 +257,7 @@ export function createBrowserHost({
     cancel,
     list,
     getTab,
+    isCommandedByUser: (driver: TabDriver) => queue.isUsedByUser(tabs.all().find((tab) => tab.driver === driver)),
     /** Closes the tab at once, whatever its owner and its running commands. */
     async closeUserTab(id: string) {
       const tab = getTab(id)

@@ -5,6 +5,10 @@ import type { ShellWebContents } from '../../shell/shell.js'
 /** Passed to every driver call of one command. */
 export interface CommandContext {
   signal: AbortSignal
+  /** The command is the user's, not the agent's. */
+  user: boolean
+  /** A navigation is over as soon as the new page is there. */
+  untilShown?: boolean
   /** Throws `execution_canceled` when the command may no longer run. */
   check(): void
   /** Checks, then marks the command as started. Called right before the first step that can change the page. */
@@ -105,11 +109,21 @@ export type ActResult = Partial<TabInfo> & {
   download?: { url: string; suggestedFilename: string }
 }
 
+/** How a navigation ended. An address without a page, such as a download, leaves the tab as it was. */
+export interface Arrival {
+  hasPage: boolean
+  download?: ActResult['download']
+}
+
 /** Failures are thrown: as a `BrowserError`, or without a code when the protocol itself failed. */
 export interface TabDriver {
   readonly webContents: ShellWebContents
   info(): TabInfo
-  navigate(url: string, context: CommandContext): Promise<void>
+  /** A person has typed or clicked in the document since it arrived: it must not be taken away. */
+  isInUse(): boolean
+  /** What the page does now may be the answer to a person's click or key. */
+  hasJustActed(): boolean
+  navigate(url: string, context: CommandContext): Promise<Arrival>
   snapshot(context: CommandContext, options?: SnapshotOptions): Promise<BrowserSnapshot>
   act(args: ActArguments, context: CommandContext): Promise<ActResult>
   /** A PNG in Base64. */

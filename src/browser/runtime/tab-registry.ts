@@ -28,6 +28,8 @@ export interface Tab {
   busy: number
   usedAt: number
   waking: Promise<void> | null
+  /** The new page of a tab that wakes, which may still be loading. */
+  reopened: Promise<TabDriver> | null
 }
 
 export interface TabRegistryOptions {
@@ -46,7 +48,12 @@ export const newTabId = () => `tab_${randomUUID()}`
 export const tabNotFound = () => browserError('tab_not_found', '현재 프로필의 탭이 없어요.')
 
 /** For a wake outside a command. */
-export const idleContext: CommandContext = { signal: new AbortController().signal, check() {}, willChange() {} }
+export const idleContext: CommandContext = {
+  signal: new AbortController().signal,
+  user: true,
+  check() {},
+  willChange() {},
+}
 
 export function infoOf({ driver, sleeper }: Tab): TabInfo & { sleeping?: true } {
   // While it wakes, the new page is still blank.
@@ -76,8 +83,12 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
     await closeDriver(tab.driver)
   }
 
-  async function reopen(tab: Tab, { url, entries, index }: Sleeper, context: CommandContext) {
-    const driver = await createDriver(tab.id, tab.scope)
+  async function reopen(tab: Tab, sleeper: Sleeper, context: CommandContext) {
+    const { url, entries, index } = sleeper
+    /** The user has entered another address meanwhile. */
+    const isReplaced = () => tab.sleeper !== sleeper
+    tab.reopened = createDriver(tab.id, tab.scope)
+    const driver = await tab.reopened
     if (!isRegistered(tab)) {
       await closeDriver(driver)
       throw tabNotFound()
@@ -93,32 +104,46 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
           () => false,
         ))
       // Loading the saved address doesn't count as a change by the command.
-      if (!restored) await driver.navigate(url, { ...context, willChange: context.check })
-      tab.sleeper = null
+      if (!restored && !isReplaced()) await driver.navigate(url, { ...context, willChange: context.check })
+      if (!isReplaced()) tab.sleeper = null
     } catch (error) {
+      if (isReplaced()) return
       tab.driver = null
       await closeDriver(driver)
       throw isRegistered(tab) ? error : tabNotFound()
     }
   }
 
+  /** Concurrent callers share one wake. After a failure the tab is asleep as before. */
+  async function wake(tab: Tab, context = idleContext) {
+    if (tab.sleeper) {
+      tab.waking ??= reopen(tab, tab.sleeper, context).finally(() => {
+        tab.waking = null
+        tab.reopened = null
+        onChange()
+      })
+    }
+    await tab.waking
+  }
+
   return {
     createDriver,
     remove,
+    wake,
     get: (id: string) => tabs.get(id),
     all: () => [...tabs.values()],
 
     add(fields: Pick<Tab, 'id' | 'scope' | 'generation' | 'owner' | 'driver' | 'busy'>): Tab {
-      const tab = { ...fields, sleeper: null, blocked: false, usedAt: now(), waking: null }
+      const tab = { ...fields, sleeper: null, blocked: false, usedAt: now(), waking: null, reopened: null }
       tabs.set(tab.id, tab)
       return tab
     },
 
-    /** Closes the scope's least recently used agent tabs beyond the cap. Tabs in use may exceed the cap. */
+    /** Closes the scope's least recently used agent tabs beyond the cap. Tabs in use, by a person too, may exceed it. */
     async evict(scope: string, cap: number) {
       const own = [...tabs.values()].filter((tab) => tab.scope === scope && tab.owner === 'agent')
       const excess = own
-        .filter((tab) => !tab.blocked && tab.busy === 0 && !keepTab(tab.id))
+        .filter((tab) => !tab.blocked && tab.busy === 0 && !keepTab(tab.id) && !tab.driver?.isInUse())
         .sort((one, other) => one.usedAt - other.usedAt)
         .slice(0, Math.max(0, own.length - cap))
       await Promise.all(excess.map(remove))
@@ -128,6 +153,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
     async sleep(tab: Tab) {
       const { driver } = tab
       if (!driver || !isRegistered(tab) || tab.busy > 0 || tab.blocked || tab.waking || !canSleep(tab.id)) return
+      if (driver.isInUse()) return
       const { url, title } = driver.info()
       if (!/^https?:/i.test(url) || driver.webContents.isDestroyed()) return
       const history = driver.webContents.navigationHistory
@@ -137,15 +163,12 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
       await closeDriver(driver)
     },
 
-    /** Concurrent callers share one wake. After a failure the tab is asleep as before. */
-    async wake(tab: Tab, context = idleContext) {
-      if (tab.sleeper) {
-        tab.waking ??= reopen(tab, tab.sleeper, context).finally(() => {
-          tab.waking = null
-          onChange()
-        })
-      }
-      await tab.waking
+    /** For a navigation by the user: returns as soon as the tab has a page, and gives up the address it slept on. */
+    async replaceSleeper(tab: Tab) {
+      if (!tab.sleeper) return
+      wake(tab).catch(() => {})
+      await tab.reopened
+      tab.sleeper = null
     },
   }
 }

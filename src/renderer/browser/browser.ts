@@ -42,8 +42,8 @@ function render(next: BrowserPanelState | null) {
   state = next
   const tab = activeTab()
   if (!edit || (edit.place !== place() && (edit.sent || !document.hasFocus()))) showAddress()
-  byId('start').hidden = !isBlank()
-  for (const { button } of pageButtons) button.disabled = !tab || tab.blocked
+  byId('start').hidden = !isBlank() || tab?.loading === true
+  for (const { button } of pageButtons) button.disabled = !tab
   cafe24Button.hidden = !state.cafe24
   showNotice(state.notice || defaultNotice())
 }

@@ -1,6 +1,6 @@
 import type { ShellEvent } from '../shell.js'
 
-export type PreventableEvent<Details = object> = ShellEvent & { readonly defaultPrevented: boolean } & Details
+export type PreventableEvent<Details = object> = ShellEvent & Details
 
 /** An event as Electron passes it to listeners, with its details as properties. */
 export function shellEvent<Details extends object = object>(details?: Details): PreventableEvent<Details> {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
-import type { ShellEvent, ShellWebContents } from '../../shell/shell.js'
+import type { ShellWebContents } from '../../shell/shell.js'
 import type { KeyName } from '../keys.js'
+import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
 import { createScreenInputs, type Filled } from './screen-inputs.js'
@@ -9,8 +10,6 @@ import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './s
 const PATH_RE = /^\/(?!\/)[\w/.%?=&+,~:@-]*$/
 const BATCH_TIMEOUT_MS = 30_000
 const LOAD_TIMEOUT_MS = 15_000
-/** The load was replaced by another one, as in a redirect. */
-const ABORTED = -3
 
 /** `text` is the snapshot after the action. */
 export type ScreenActionResult<Done = object> = Stop | (Done & { text: string })
@@ -29,28 +28,14 @@ export interface ScreenBatchResult {
 
 export const isStop = (outcome: object): outcome is Stop => 'refused' in outcome || 'gated' in outcome
 
-function load(view: ShellWebContents, url: string) {
-  return new Promise<void>((resolve, reject) => {
-    function finish(problem?: string) {
-      clearTimeout(timer)
-      view.removeListener('did-finish-load', onLoad)
-      view.removeListener('did-fail-load', onFailure)
-      view.removeListener('will-prevent-unload', onStay)
-      if (problem) reject(new Error(problem))
-      else resolve()
-    }
-    const onLoad = () => finish()
-    const onStay = () => finish('이동 실패: 저장하지 않은 내용이 있어 페이지가 이동을 막았어요.')
-    const onFailure = (_event: ShellEvent, code: number, description: string, _url: string, isMainFrame: boolean) => {
-      if (isMainFrame && code !== ABORTED) finish(`이동 실패: ${description}`)
-    }
-    const timer = setTimeout(finish, LOAD_TIMEOUT_MS, '페이지가 15초 안에 뜨지 않았어요.')
-    view.on('did-finish-load', onLoad)
-    view.on('did-fail-load', onFailure)
-    view.on('will-prevent-unload', onStay)
-    // A redirect rejects this although the page continues to load: only the events are reliable.
-    view.loadURL(url).catch(() => {})
+async function load(view: ShellWebContents, url: string) {
+  const end = await followLoad(view, () => view.loadURL(url), {
+    signal: AbortSignal.timeout(LOAD_TIMEOUT_MS),
   })
+  if (end === 'stayed') throw new Error(KEPT_BY_PAGE)
+  if (end === 'stopped') throw new Error('페이지가 15초 안에 뜨지 않았어요.')
+  if (end === 'no-page') throw new Error('이동 실패: 페이지가 아닌 주소예요.')
+  if (end !== 'arrived') throw new Error(`이동 실패: ${end.failure}`)
 }
 
 /** Operates the web app for the agent. Every input is checked by the guard first, and returns a new snapshot. */

@@ -52,9 +52,9 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     sessionId = MAIN_SESSION,
   ) {
     check()
-    await page.connect()
+    await page.connect(context.signal)
     check()
-    const result = await page.send(method, params, sessionId).catch((error: unknown) => {
+    const result = await page.send(method, params, sessionId, context.signal).catch((error: unknown) => {
       // A command whose document was replaced fails with a protocol message; the check throws the real reason.
       check()
       throw error
@@ -84,6 +84,8 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
   return {
     page,
     signal: context.signal,
+    isUsers: context.user,
+    untilShown: context.untilShown,
     check,
     send,
     callOn,

@@ -30,9 +30,10 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     await page.settled()
     const command = createPageCommand(page, context, { guarded })
     // A page that never responds would block the command, and every one queued behind it, forever.
-    context.signal.addEventListener('abort', page.release)
+    const release = () => page.release(context.signal)
+    context.signal.addEventListener('abort', release)
     return work(command).finally(() => {
-      context.signal.removeEventListener('abort', page.release)
+      context.signal.removeEventListener('abort', release)
       command.dispose()
     })
   }
@@ -45,6 +46,7 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     act: (args, context) =>
       run(context, (command) => act({ command, options, observe }, args), !crossesDocuments(args)),
     screenshot: (context) => run(context, screenshot),
+    ...page.person,
     cancel: page.cancel,
     close() {
       page.cancel()

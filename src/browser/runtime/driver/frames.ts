@@ -19,7 +19,7 @@ export async function frameList(command: PageCommand): Promise<FrameEntry[]> {
   walk(main, MAIN_SESSION)
   for (const [sessionId, ready] of command.page.children) {
     if (found.size >= MAX_FRAMES) break
-    await command.page.interruptible(ready, sessionId)
+    await command.page.interruptible(ready, command.signal, sessionId)
     const child = await command.send('Page.getFrameTree', {}, sessionId).catch(unlessEnded)
     if (child) walk(child.frameTree, sessionId)
   }

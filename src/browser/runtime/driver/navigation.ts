@@ -1,21 +1,58 @@
+import { followLoad, KEPT_BY_PAGE } from '../../../tools/page-load.js'
 import { browserUrl } from '../search-url.js'
+import type { Arrival } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
-import { endsCommand, hasCode, refusal } from './refusals.js'
+import { hasCode, refusal } from './refusals.js'
 
-const ABORTED_LOAD = -3
+const BLANK = 'about:blank'
+/** Less than a command's own limit. A page that is there by then counts as loaded, whatever picture is still missing. */
+const LOAD_MS = 25_000
 
-/** A page that opens a dialog while it loads counts as loaded: it cannot finish until the dialog is answered. */
-async function untilLoaded(command: PageCommand, load: () => Promise<void>) {
-  command.check()
-  await command.page.interruptible(load()).catch((error: unknown) => {
-    command.check()
-    if (!hasCode(error, 'dialog_open')) throw endsCommand(error) ? error : refusal('navigation_failed')
+/** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
+async function attach({ page, isUsers, signal }: PageCommand) {
+  if (isUsers) return
+  const { webContents } = page
+  // A page can't be debugged before it has a document.
+  if (!webContents.getURL()) await webContents.loadURL(BLANK)
+  await page.connect(signal).catch((error: unknown) => {
+    if (!hasCode(error, 'tab_crashed')) throw error
   })
-  command.check()
 }
 
-export const navigate = (command: PageCommand, url: string) =>
-  untilLoaded(command, async () => command.page.webContents.loadURL(browserUrl(url)))
+async function load(command: PageCommand, start: () => Promise<void> | undefined): Promise<Arrival> {
+  const { page, signal, untilShown } = command
+  command.check()
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(LOAD_MS)])
+  const end = await page
+    .interruptible(followLoad(page.webContents, start, { signal: limit, untilShown }), signal)
+    .catch((error: unknown) => {
+      command.check()
+      // The page can't finish loading until its dialog is answered.
+      if (hasCode(error, 'dialog_open')) return 'arrived' as const
+      throw error
+    })
+  command.check()
+  if (end === 'stayed') throw refusal('unsaved_input', KEPT_BY_PAGE)
+  const { download } = page.started()
+  if (end === 'no-page' && (download || command.isUsers)) return { hasPage: false, ...(download && { download }) }
+  if (end === 'stopped') {
+    // The user's own load goes on, as in any browser.
+    if (!command.isUsers) page.webContents.stop()
+    throw refusal('page_silent')
+  }
+  if (end !== 'arrived') throw refusal('navigation_failed')
+  return { hasPage: true }
+}
+
+export async function navigate(command: PageCommand, url: string) {
+  const { page } = command
+  const isFirst = !page.webContents.getURL()
+  await attach(command)
+  page.resetStarted()
+  const arrival = await load(command, () => page.webContents.loadURL(browserUrl(url)))
+  if (isFirst && !command.isUsers) page.webContents.navigationHistory.clear()
+  return arrival
+}
 
 export async function history(command: PageCommand, move: 'back' | 'forward' | 'reload') {
   const { webContents, info } = command.page
@@ -23,29 +60,13 @@ export async function history(command: PageCommand, move: 'back' | 'forward' | '
   if ((move === 'back' && !past.canGoBack()) || (move === 'forward' && !past.canGoForward())) {
     throw refusal('navigation_failed')
   }
+  await attach(command)
   command.willChange()
-  let stopListening = () => {}
-  const load = () =>
-    new Promise<void>((resolve, reject) => {
-      const onLoad = () => resolve()
-      const onInPage = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && resolve()
-      const onFailure = (_: unknown, code: number, description: string, _url: string, isMainFrame: boolean) =>
-        isMainFrame && code !== ABORTED_LOAD && reject(new Error(description))
-      const onAbort = () => reject(refusal('execution_canceled'))
-      webContents.on('did-finish-load', onLoad)
-      webContents.on('did-navigate-in-page', onInPage)
-      webContents.on('did-fail-load', onFailure)
-      command.signal.addEventListener('abort', onAbort)
-      stopListening = () => {
-        webContents.removeListener('did-finish-load', onLoad)
-        webContents.removeListener('did-navigate-in-page', onInPage)
-        webContents.removeListener('did-fail-load', onFailure)
-        command.signal.removeEventListener('abort', onAbort)
-      }
-      if (move === 'back') past.goBack()
-      else if (move === 'forward') past.goForward()
-      else webContents.reload()
-    })
-  await untilLoaded(command, load).finally(() => stopListening())
+  await load(command, () => {
+    if (move === 'back') past.goBack()
+    else if (move === 'forward') past.goForward()
+    else webContents.reload()
+    return undefined
+  })
   return info()
 }

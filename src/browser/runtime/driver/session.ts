@@ -5,6 +5,7 @@ import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellWebContents } from '../../../shell/shell.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
+import { watchPerson } from './person-use.js'
 import { createRefTable } from './refs.js'
 import { refusal } from './refusals.js'
 
@@ -24,10 +25,12 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   const children = new Map<string, Promise<void>>()
   /** Each frame's default script context. */
   const contexts = new Map<string, { contextId: number; sessionId: string }>()
-  const pending = new Set<{ sessionId?: string; reject(error: Error): void }>()
+  const pending = new Set<{ sessionId?: string; signal?: AbortSignal; reject(error: Error): void }>()
   let mainFrameId = ''
   let generation = 0
   let isSetUp = false
+  /** Input of the agent that the page has not acknowledged. */
+  let inputs = 0
   let hasCrashed = false
   let isNavigatingAway = false
   let recovering: Promise<unknown> | undefined
@@ -39,10 +42,10 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     return () => void events.removeListener(name, listener)
   }
 
-  /** Settles as the work does, or at once when the page can no longer finish it. */
-  function interruptible<Result>(work: Promise<Result>, sessionId?: string) {
+  /** Settles as the work does, or at once when the page can no longer finish it. `signal` is that of its command. */
+  function interruptible<Result>(work: Promise<Result>, signal?: AbortSignal, sessionId?: string) {
     return new Promise<Result>((resolve, reject) => {
-      const entry = { sessionId, reject }
+      const entry = { sessionId, signal, reject }
       pending.add(entry)
       work.then(resolve, reject).finally(() => pending.delete(entry))
     })
@@ -84,11 +87,14 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
   }
 
-  /** Rejects all pending work, and returns the sessions that have not responded. */
-  function rejectPending() {
-    const sessions = new Set([...pending].flatMap(({ sessionId }) => sessionId ?? []))
-    interrupt(refusal('execution_canceled'))
-    return [...sessions]
+  /** Rejects the pending work of one command, or all of it, and returns the sessions that have not responded. */
+  function rejectPending(signal?: AbortSignal) {
+    const meant = [...pending].filter((entry) => !signal || entry.signal === signal)
+    for (const entry of meant) {
+      pending.delete(entry)
+      entry.reject(refusal('execution_canceled'))
+    }
+    return [...new Set(meant.flatMap(({ sessionId }) => sessionId ?? []))]
   }
 
   /** Checks for a response first: on a page that is merely waiting, this would terminate the next script instead. */
@@ -151,6 +157,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   on('Page.downloadWillBegin', noteDownload)
   on('Browser.downloadWillBegin', noteDownload)
 
+  const person = watchPerson(webContents, () => inputs > 0)
   const onMessage = (_: unknown, method: string, params: unknown, sessionId?: string) =>
     void events.emit(method, params, sessionId ?? MAIN_SESSION)
   function onDetach() {
@@ -208,9 +215,10 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     isNavigatingAway: () => isNavigatingAway,
 
     settled: () => recovering,
+    person,
 
     /** Attaches at first use, so that a tab which only the user operates has no debugger. */
-    async connect() {
+    async connect(signal?: AbortSignal) {
       if (hasCrashed) throw refusal('tab_crashed')
       if (dialog) throw refusal('dialog_open')
       try {
@@ -220,15 +228,18 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       }
       if (isSetUp) return
       const setUp = Promise.all([post('Page.getFrameTree', {}, MAIN_SESSION), enable(MAIN_SESSION)])
-      const [tree] = await interruptible(setUp, MAIN_SESSION)
+      const [tree] = await interruptible(setUp, signal, MAIN_SESSION)
       mainFrameId = (tree as Protocol.Page.GetFrameTreeResponse).frameTree.frame.id
       isSetUp = true
     },
 
-    send(method: string, params: object, sessionId: string) {
+    send(method: string, params: object, sessionId: string, signal?: AbortSignal) {
       if (dialog) throw refusal('dialog_open')
       if (sessionId && !children.has(sessionId)) throw refusal('stale_ref')
-      return interruptible(post(method, params, sessionId), sessionId)
+      const sent = interruptible(post(method, params, sessionId), signal, sessionId)
+      if (!method.startsWith('Input.')) return sent
+      inputs++
+      return sent.finally(() => inputs--)
     },
 
     /** For clean-up: sends without waiting for a result, and does nothing once the session is detached. */
@@ -248,8 +259,8 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     },
 
     /** For a command that is aborted before it has changed anything. A load continues, and the refs stay valid. */
-    release() {
-      const sessions = rejectPending()
+    release(signal: AbortSignal) {
+      const sessions = rejectPending(signal)
       // While the next document is loading, a healthy page doesn't respond either.
       if (sessions.length === 0 || webContents.isDestroyed() || webContents.isLoadingMainFrame()) return
       recovering = Promise.all(sessions.map(endStuckScript))

@@ -96,7 +96,7 @@ async function openChooser(action: ActionContext, element: PageElement) {
     })
     const late = command.sleep(options.chooserTimeoutMs).then(() => undefined)
     const chooser =
-      (await page.interruptible(Promise.race([opened, late]))) ??
+      (await page.interruptible(Promise.race([opened, late]), command.signal)) ??
       (options.fileChooserFallback ? await findFileInput(command, sessionId) : undefined)
     if (!chooser) throw uncertain('file_chooser_missing')
     return chooser

@@ -126,8 +126,8 @@ export function createNavigation(
         statusCode = -1
         if (pending && pending.loaderId !== loaderId) settle(ABORTED)
       }
-      if (loading.size === 0) events.emit('did-start-loading')
       loading.add(frameId)
+      if (loading.size === 1) events.emit('did-start-loading')
     },
   )
   page.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => stopLoading(frameId))

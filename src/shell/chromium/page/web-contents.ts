@@ -199,6 +199,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
       events.emit('before-input-event', shellEvent(), { type: 'keyDown', key })
+    } else if (method === 'Input.imeSetComposition' || method === 'Input.insertText') {
+      events.emit('before-input-event', shellEvent(), { type: 'keyDown', key: 'Process' })
     }
   }
 
@@ -208,7 +210,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     mainFrame,
     debugger: pageDebugger,
     isDestroyed: () => destroyed,
-    close() {
+    close(options) {
+      if (options?.waitForBeforeUnload) return page.send('Page.close')
       destroy()
       page.close().catch(() => {})
     },
