@@ -55,6 +55,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
 
   // What a session is created from.
   const conversation = createTaskConversation(services.conversations, task, record)
+  cleanUp.push(() => conversation.dispose({ isDeleted: runtime.deleted }))
   const options = createAgentOptions(task, services.onboarding, record)
   // The model picker must also work when no session ever starts.
   options.refreshOptions()

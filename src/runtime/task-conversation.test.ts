@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ConversationRecord } from '../shared/tasks.js'
 import { createTaskConversation } from './task-conversation.js'
 
@@ -17,4 +17,53 @@ test('a conversation stays with the shop of its first request, whatever the web 
   conversation.pinShop(other)
   expect(conversation.pinnedShop()).toEqual(first)
   expect(conversation.record()).toMatchObject({ tenantId: '7', tenantName: '7번몰' })
+})
+
+test('what could not be saved is saved again, at the latest when the task closes', () => {
+  vi.useFakeTimers()
+  const saved: unknown[] = []
+  const notices: string[] = []
+  let isFull = true
+  const store = {
+    save(record: object) {
+      if (isFull) throw new Error('ENOSPC')
+      saved.push((record as ConversationRecord).items.length)
+      return { saved: true as const, record: record as ConversationRecord }
+    },
+  }
+  const conversation = createTaskConversation(store, { id: 'a-1', notice: (text) => notices.push(text) }, null)
+  const say = (count: number) => {
+    const items = Array.from({ length: count }, (_, index) => ({ id: `i${index}`, kind: 'user', text: '쿠폰' }))
+    return conversation.save({ id: 'a-1', items }, {} as never)
+  }
+  expect(say(1)).toEqual({ saved: false })
+  vi.advanceTimersByTime(10_000)
+  isFull = false
+  vi.advanceTimersByTime(10_000)
+  expect([saved, notices.at(-1)]).toEqual([[1], '대화를 저장했어요.'])
+  isFull = true
+  say(2)
+  isFull = false
+  conversation.dispose({ isDeleted: false })
+  vi.useRealTimers()
+  expect(saved).toEqual([1, 2])
+})
+
+test.each([
+  ['create_crm_coupon', '앱이 꺼져서 여기서 끊겼어요. 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'],
+  ['get_sales_report', '앱이 꺼져서 여기서 끊겼어요.'],
+])('a turn that was cut off during %s says so, also to the agent, once', (toolName, text) => {
+  const call = { id: 'c', title: `렌필드 · ${toolName}`, toolName, toolKind: 'other', status: 'in_progress' }
+  const items = [
+    { id: 'i1', kind: 'user', text: '쿠폰 확정', running: true },
+    { id: 'i2', kind: 'tools', calls: [call], startedAt: 1, endedAt: null },
+  ]
+  const store = { save: () => ({ saved: false as const }) }
+  const record = { id: 'a-1', items } as unknown as ConversationRecord
+  const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, record)
+  expect(conversation.record()?.items.slice(-1)).toEqual([{ id: 'i3', kind: 'note', text }])
+  expect([conversation.takeResumeContext(), conversation.takeResumeContext()]).toEqual([
+    expect.stringContaining(text),
+    '',
+  ])
 })

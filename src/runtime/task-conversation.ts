@@ -6,9 +6,11 @@ import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { TaskContext } from './task-context.js'
+import { closeCutOffTurn } from './turn/cut-off-turn.js'
 
 /** A file is written as a whole, so its size is bounded. */
 const MAX_SAVED_ITEMS = 5_000
+const RETRY_MS = 10_000
 
 type Facts = Omit<Parameters<ConversationStore['save']>[0], 'id' | 'items'>
 
@@ -19,10 +21,12 @@ export function createTaskConversation(
   record: ConversationRecord | null,
 ) {
   let stored = record
-  let items: readonly TranscriptItem[] = record?.items ?? []
+  let { items, reminder } = closeCutOffTurn(record?.items ?? [])
   /** Prepended to the next prompt, once. */
   let resumeContext = ''
-  let failed = false
+  /** Set while the last save has failed. It is repeated: the user may have made room on the disk. */
+  let unsaved: Facts | null = null
+  let retryTimer: ReturnType<typeof setTimeout> | null = null
   /** The shop of the first request, until that is stored. */
   let firstShop: NamedShop | null = null
 
@@ -52,6 +56,33 @@ export function createTaskConversation(
   const pinnedShop = (): NamedShop | null =>
     stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : firstShop
 
+  /** Returns false when the conversation isn't stored. */
+  function write(facts: Facts, { isRetry = false } = {}): boolean {
+    try {
+      const pin = stored?.tenantId ? null : firstShop
+      const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
+      const saved = items.slice(-MAX_SAVED_ITEMS)
+      const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
+      const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, items: saved })
+      if (unsaved) notice('대화를 저장했어요.')
+      unsaved = null
+      if (!answer.saved) return false
+      stored = answer.record
+      savedProjectId = facts.projectId ?? null
+      return true
+    } catch (error) {
+      console.warn('[conversations] 저장하지 못했어요:', messageOf(error))
+      // Not for every chunk of an answer.
+      if (!unsaved || isRetry) notice('대화를 저장하지 못했어요. 저장 공간을 확인해 주세요.')
+      unsaved = facts
+      retryTimer ??= setTimeout(() => {
+        retryTimer = null
+        if (unsaved) write(unsaved, { isRetry: true })
+      }, RETRY_MS)
+      return false
+    }
+  }
+
   return {
     /** Incremented when another member takes over: no agent session from before may be continued. */
     get memberChanges() {
@@ -66,7 +97,7 @@ export function createTaskConversation(
       if (isOther) {
         memberChanges += 1
         memberFrom = items.length
-        resumeContext = ''
+        resumeContext = reminder = ''
       }
       memberId = id
       return isOther
@@ -86,24 +117,13 @@ export function createTaskConversation(
       if (target !== id || !Array.isArray(changed)) return { saved: false }
       if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
       items = [...items.slice(0, from as number), ...changed]
-      try {
-        const pin = stored?.tenantId ? null : firstShop
-        const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
-        const saved = items.slice(-MAX_SAVED_ITEMS)
-        const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
-        const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, items: saved })
-        failed = false
-        if (!answer.saved) return { saved: false }
-        stored = answer.record
-        savedProjectId = facts.projectId ?? null
-        return { saved: true, count: items.length, title: stored.title }
-      } catch (error) {
-        console.warn('[conversations] 저장하지 못했어요:', messageOf(error))
-        // Once, not for every chunk of an answer.
-        if (!failed) notice('대화를 저장하지 못했어요. 저장 공간을 확인해 주세요.')
-        failed = true
-        return { saved: false }
-      }
+      return write(facts) ? { saved: true, count: items.length, title: stored?.title } : { saved: false }
+    },
+
+    /** The task closes: the last chance for what could not be saved. */
+    dispose({ isDeleted }: { isDeleted: boolean }) {
+      if (!isDeleted && unsaved) write(unsaved)
+      if (retryTimer) clearTimeout(retryTimer)
     },
 
     /** For another agent, or the same one in another folder: the task's goal and progress. */
@@ -118,8 +138,8 @@ export function createTaskConversation(
 
     hasResumeContext: () => resumeContext !== '',
     takeResumeContext() {
-      const taken = resumeContext
-      resumeContext = ''
+      const taken = [resumeContext, reminder].filter(Boolean).join('\n\n')
+      resumeContext = reminder = ''
       return taken
     },
     /** For a prompt that failed before any output. */

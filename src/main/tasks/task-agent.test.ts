@@ -121,6 +121,32 @@ test.each([
   expect(state().agent).toMatchObject({ status: 'ready', error: null })
 })
 
+test('a request of which nothing is left is refused with the name of the file', async () => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  const gone = { kind: 'path', path: join(root, 'login.pdf'), name: 'login.pdf' }
+  const error = '첨부를 보내지 못했어요: login.pdf. 옮기거나 지운 파일이면 다시 첨부해 주세요.'
+  expect(await ask('agent.send', '', [gone], {})).toEqual({ error })
+  expect(session().prompts).toEqual([])
+})
+
+test('a line about something under way goes when that is over', async () => {
+  const { ask, until, session, chat, notices } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  const change = ask('agent.setModel', 'claude', 'opus')
+  await vi.waitUntil(() => notices().includes('답변이 끝나면 바꿀게요.'))
+  expect(chat.received('agent.onNoticeEnd')).toEqual([])
+  session().say('네.')
+  session().finishTurn()
+  await answer
+  await change
+  await ask('agent.setVendor', 'codex')
+  await vi.waitUntil(() => chat.received('agent.onNoticeEnd').length === 2)
+  expect(chat.received('agent.onNoticeEnd')).toEqual(['답변이 끝나면 바꿀게요.', 'Codex(으)로 전환하는 중…'])
+})
+
 test('an agent that is lost is replaced, and the next prompt tells the new one what was said', async () => {
   const { ask, until, session, agents, state } = await open()
   await until('ready')

@@ -340,7 +340,7 @@ test('tools are shown by their Korean names, and stay open once the reader has o
   const call = (toolCallId: string, more: object) =>
     send('agent.onUpdate', { update: { sessionUpdate: 'tool_call_update', toolCallId, ...more } })
   await call('a', { title: 'mcp__wrenfield__get_cac', status: 'in_progress' })
-  await log.getByLabel('실행한 도구 보기, 작업 중').click()
+  await log.getByText('작업 중…').click()
   await call('a', { status: 'failed' })
   await call('b', { title: 'ls -la\ncat notes', status: 'completed' })
   await log.getByText('ls -la', { exact: true }).waitFor()

@@ -25,14 +25,16 @@ function patchAttributes(old: Element, fresh: Element) {
 
 /** Changes only the end that differs, so that a selection in the rest of the text stays. */
 function patchText(old: CharacterData, fresh: string) {
-  if (old.data === fresh) return
-  if (fresh.startsWith(old.data)) {
-    old.appendData(fresh.slice(old.length))
+  // Each reading of it copies the text.
+  const { data } = old
+  if (data === fresh) return
+  if (fresh.startsWith(data)) {
+    old.appendData(fresh.slice(data.length))
     return
   }
   let same = 0
-  while (same < old.length && old.data[same] === fresh[same]) same += 1
-  old.replaceData(same, old.length - same, fresh.slice(same))
+  while (same < data.length && data[same] === fresh[same]) same += 1
+  old.replaceData(same, data.length - same, fresh.slice(same))
 }
 
 function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {

@@ -34,14 +34,14 @@ test.each<[string, ChatAttachment, boolean, object | null]>([
   ['a pasted page', pasted(Buffer.from('<html>')), true, null],
 ])('%s', async (_name, attachment, supportsImagePrompt, block) => {
   const sent = await buildAttachmentBlocks([attachment], { supportsImagePrompt, folder: kept })
-  expect(sent).toMatchObject(block ? { blocks: [block], dropped: 0 } : { blocks: [], dropped: 1 })
+  expect(sent).toMatchObject(block ? { blocks: [block], dropped: [] } : { blocks: [], dropped: [attachment.name] })
 })
 
 test('a pasted picture that can only be sent as a file is kept under a safe name', async () => {
   rmSync(kept, { recursive: true, force: true })
   const attachments = Array.from({ length: 12 }, () => pasted(png(), '../../봄 배너: 1.png'))
   const { blocks, dropped } = await buildAttachmentBlocks(attachments, { supportsImagePrompt: false, folder: kept })
-  expect([blocks.length, dropped]).toEqual([10, 2])
+  expect([blocks.length, dropped.length]).toEqual([10, 2])
   const names = readdirSync(kept)
   expect(names).toHaveLength(10)
   expect(names[0]).toMatch(/^\d+-[\w-]{36}-봄 배너_ 1\.png$/)

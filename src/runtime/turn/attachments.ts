@@ -32,11 +32,11 @@ async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   return path
 }
 
-/** Converts the user's attachments to prompt blocks. `dropped` counts those that can't be sent. */
+/** Converts the user's attachments to prompt blocks. `dropped` names those that can't be sent. */
 export async function buildAttachmentBlocks(
   attachments: unknown,
   { supportsImagePrompt, folder }: { supportsImagePrompt: boolean; folder: string },
-): Promise<{ blocks: PromptBlock[]; dropped: number }> {
+): Promise<{ blocks: PromptBlock[]; dropped: string[] }> {
   const given = Array.isArray(attachments) ? (attachments as ChatAttachment[]) : []
 
   async function blockOf(attachment: ChatAttachment): Promise<PromptBlock> {
@@ -55,12 +55,14 @@ export async function buildAttachmentBlocks(
   }
 
   const blocks: PromptBlock[] = []
+  const dropped = given.slice(MAX_ATTACHMENTS).map(({ name }) => name)
   for (const attachment of given.slice(0, MAX_ATTACHMENTS)) {
     try {
       blocks.push(await blockOf(attachment))
     } catch (error) {
       console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
+      dropped.push(attachment.name)
     }
   }
-  return { blocks, dropped: given.length - blocks.length }
+  return { blocks, dropped }
 }

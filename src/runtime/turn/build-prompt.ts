@@ -25,6 +25,9 @@ export interface PromptDependencies {
   shop: Pick<TaskShop, 'promptNote'>
 }
 
+/** Nothing is left to send. The message is meant for the user. */
+export class EmptyRequest extends Error {}
+
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { urlLedger, userDataDir }: Pick<Services, 'urlLedger' | 'userDataDir'>,
@@ -52,8 +55,14 @@ export function createPromptBuilder(
     urlLedger.remember(prefix)
 
     const { blocks, dropped } = await buildAttachmentBlocks(request.attachments, { supportsImagePrompt, folder })
-    if (dropped > 0) {
-      notice(`첨부 ${dropped}개는 보내지 못했어요. 한 번에 ${MAX_ATTACHMENTS}개까지, 그림이 아닌 붙여넣기는 뺐어요.`)
+    if (dropped.length > 0) {
+      const names = dropped.join(', ')
+      if (blocks.length === 0 && !request.text && !request.browserContext && !directive) {
+        throw new EmptyRequest(`첨부를 보내지 못했어요: ${names}. 옮기거나 지운 파일이면 다시 첨부해 주세요.`)
+      }
+      notice(
+        `빼고 보낸 첨부가 있어요: ${names}. 옮기거나 지운 파일, 그림이 아닌 붙여넣기, ${MAX_ATTACHMENTS}개를 넘는 첨부는 보낼 수 없어요.`,
+      )
     }
     const withoutText = () => {
       if (blocks.length > 0) return '첨부한 파일을 봐 줘.'

@@ -14,7 +14,7 @@ import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import { createPromptBuilder, type PromptDependencies, type PromptRequest } from './build-prompt.js'
+import { createPromptBuilder, EmptyRequest, type PromptDependencies, type PromptRequest } from './build-prompt.js'
 import { createLoopCorrection } from './loop-correction.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnWatch } from './turn-progress.js'
@@ -167,6 +167,7 @@ export function createPromptRun(
       const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
       console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
+      if (error instanceof EmptyRequest) return { error: error.message }
       const failure = describeTurnFailure(error, state.get().vendor, session.opts)
       if (failure.kind === 'lost') {
         if (isCurrent()) return await replaceLost(failure.text)

@@ -21,7 +21,10 @@ export function createFileList(onSelect: (path: string) => void) {
     button.ariaLabel = button.title = `${STATUS_LABEL[status] ?? status} · ${path}`
     const letter = el('b')
     letter.dataset.badge = status
-    button.append(letter, el('span', null, path))
+    // Of a long path the folder is cut, never the name.
+    const name = path.slice(path.lastIndexOf('/', path.length - 2) + 1)
+    const folder = path.slice(0, path.length - name.length)
+    button.append(letter, el('span', null, name), ...(folder ? [el('small', null, folder)] : []))
     button.addEventListener('click', () => onSelect(path))
     return button
   }

@@ -7,7 +7,7 @@ import { icon } from '../../shared/icons.js'
 import type { Conversation } from '../conversation.js'
 import { createListeners } from '../listeners.js'
 import { createAttachmentChips } from './attachment-chips.js'
-import { type AttachmentState, createAttachments } from './attachments.js'
+import { type AttachmentState, createAttachments, screenReadLabel } from './attachments.js'
 import { composerAction } from './composer-action.js'
 import { createDraft } from './draft.js'
 import { bindFileDrop, pastedFiles } from './file-drop.js'
@@ -67,9 +67,8 @@ export function createComposer(
   function drawAttachments(state: AttachmentState) {
     chips.draw(state)
     lookButton.ariaPressed = String(state.screenRead)
-    const refersToPage = !byId('browserContext').hidden
-    lookButton.ariaLabel = refersToPage ? '페이지 읽기' : '화면 읽기'
-    lookButton.title = refersToPage
+    lookButton.ariaLabel = screenReadLabel(state)
+    lookButton.title = state.browserContext
       ? '연결된 업무 페이지를 읽어요. 보내면 한 번만 적용돼요.'
       : '화면 읽기를 켜고 꺼요. 보내면 한 번만 적용돼요.'
   }

@@ -17,12 +17,13 @@ export function createPageReference(
   function renderBrowserContext(next: BrowserContext | null) {
     context = next
     const reference = browserReference(context)
-    chip.hidden = !reference
+    // An empty tab has nothing to refer to, though the agent may work in it.
+    chip.hidden = !reference?.hostname
     if (reference) {
       const { title, hostname } = reference
       chip.title = `이 페이지 보기: ${title} · ${hostname}`
       const words = el('span', 'reference-words')
-      words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname || '주소 입력 대기'))
+      words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname))
       chip.replaceChildren(icon('eye'), words)
     }
     changed(context)

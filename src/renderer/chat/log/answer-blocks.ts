@@ -29,6 +29,9 @@ export const CARD_TITLES = new Map([
   ['video-card', '영상 카드 데이터'],
 ])
 
+/** Beyond this a card's text is shown as it is, cut: reading it again and again would stop the page. */
+const MAX_CARD_TEXT = 64 * 1024
+
 const countLines = (text: string) => text.split('\n').length - 1
 
 function lastRowOf(token: Token, line: number): AnswerBlock['lastRow'] {
@@ -71,6 +74,9 @@ export function readBlocks(text: string, links: LinkTargets): AnswerBlock[] {
   let line = 0
   let open = 0
   for (const token of lexer.lex(preprocessMarkdown(text))) {
+    if (token.type === 'code' && CARD_TITLES.has(token.lang) && token.text.length > MAX_CARD_TEXT) {
+      token.text = `${token.text.slice(0, MAX_CARD_TEXT)}…`
+    }
     const last = blocks.at(-1)
     // Text between two tags belongs inside their element.
     if (last && (token.type === 'space' || open > 0)) last.tokens.push(token)

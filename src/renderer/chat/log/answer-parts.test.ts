@@ -31,6 +31,7 @@ it.each<[string, string, lengths: (number | [number, number])[]]>([
       [1_990, 2_010],
     ],
   ],
+  ['but not where all its items are written as the first', repeat('1. 하나예요\n', 5_900), [[5_900, 5_910]]],
   [
     'so does a line that never ends',
     repeat('가나다 ', 8_000),

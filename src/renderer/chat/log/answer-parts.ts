@@ -4,7 +4,7 @@ const PART_LENGTH = 2_000
 const LONGEST = 6_000
 const LONGEST_TABLE = 12_000
 
-const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])\s/
+const LIST_ITEM = /^(?:[-*+]|(\d{1,9})[.)])\s/
 const TABLE_RULE = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/
 const BOXES = /<(\/?)(?:details|div|table|section|center|blockquote|ul|ol)\b/gi
 
@@ -30,14 +30,19 @@ export function cutAnswer(text: string, from = 0, before = 0): string[] {
   let tableHead = ''
   let lead = ''
   let previous = ''
+  /** Of the list item before. A list's rest in another part takes its start from the text. */
+  let number = 0
 
   for (let offset = 0, end = 0; offset < text.length; offset = end) {
     end = lineEnd(text, offset)
     const line = text.slice(offset, end)
     const inTable = tableHead !== '' && line.includes('|')
     const length = offset - start + (parts.length === 0 ? before : 0)
-    const isBlock = openBoxes === 0 && !previous.trim() && /^\S/.test(line)
-    const isItem = openBoxes === 0 && length >= 2 * PART_LENGTH && LIST_ITEM.test(line)
+    const item = LIST_ITEM.exec(line)
+    const restarts = Number(item?.[1]) <= number
+    const isBlock = openBoxes === 0 && !restarts && !previous.trim() && /^\S/.test(line)
+    const isItem = openBoxes === 0 && !restarts && length >= 2 * PART_LENGTH && item !== null
+    if (/^\S/.test(line)) number = Number(item?.[1] ?? 0)
     const isLong = length >= (inTable ? LONGEST_TABLE : LONGEST)
     if (!fence && offset >= from && (isLong || (length >= PART_LENGTH && (isBlock || isItem)))) {
       parts.push(lead + text.slice(start, offset))

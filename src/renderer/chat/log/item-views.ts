@@ -64,7 +64,7 @@ export function userView(
       ...(item.text ? [el('div', 'utext', item.text)] : []),
       ...(item.tag ? [el('span', 'tag', item.tag)] : []),
       ...(item.files?.length ? [files] : []),
-      ...(item.browser ? [referenceLine(item.browser, openReference)] : []),
+      ...(item.browser?.hostname ? [referenceLine(item.browser, openReference)] : []),
     )
   }
 }
@@ -97,11 +97,7 @@ export function toolsView(element: HTMLElement, item: ToolsItem): Draw {
       row.append(statusMark(call.status), name)
       return row
     })
-    const block = foldedBlock([icon('chevron-right'), ...(isRunning ? [busy] : [])], rows)
-    const head = block.firstElementChild as HTMLElement
-    head.title = '실행한 도구 보기'
-    head.ariaLabel = isRunning ? '실행한 도구 보기, 작업 중' : '실행한 도구 보기'
-    show(element, block)
+    show(element, foldedBlock([icon('chevron-right'), isRunning ? busy : `도구 ${rows.length}개 사용`], rows))
   }
 }
 
