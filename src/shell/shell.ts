@@ -229,6 +229,8 @@ export interface ShellWebContents {
   /** Of a hidden view the picture may be empty, or the call may fail. */
   capturePage(area?: Rectangle): Promise<ShellImage>
   insertText(text: string): Promise<void>
+  /** While this is set, the page receives the keys of the menu's shortcuts. */
+  setIgnoreMenuShortcuts(ignore: boolean): void
   setZoomLevel(level: number): void
   getZoomLevel(): number
   readonly navigationHistory: {

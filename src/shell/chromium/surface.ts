@@ -22,6 +22,7 @@ export interface DrawnView extends PageConnection {
   readonly isBlank?: boolean
   /** One of the app's tools handles the page's file choosers at the moment, so no dialog opens. */
   readonly toolChoosesFiles?: boolean
+  readonly ignoresMenuShortcuts?: boolean
 }
 
 /** A window of the app. The first one fills the live window page; its children are drawn inside it as sheets. */

@@ -94,6 +94,9 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       get toolChoosesFiles() {
         return page.choosesFiles()
       },
+      get ignoresMenuShortcuts() {
+        return page.ignoresMenuShortcuts()
+      },
       call: page.call,
       on: page.page.on,
     }

@@ -121,7 +121,7 @@ export async function createLiveWindow(
         return controller?.input.wheel(message.x, message.y, message.deltaX, message.deltaY, message.modifiers)
       case 'key':
         clipboard.watch()
-        if (message.input.down && menu.press(message.input)) return
+        if (message.input.down && !layout.focusedView()?.ignoresMenuShortcuts && menu.press(message.input)) return
         return typing.key(message.input)
       case 'compose':
         return typing.compose(message.text)

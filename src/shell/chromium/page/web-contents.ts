@@ -71,6 +71,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   }
   let title = ''
   let destroyed = false
+  let ignoresMenuShortcuts = false
   let askWindow = dependencies.openWindow
 
   /** As in Electron, a message's frame is null once the page has another document. */
@@ -242,6 +243,9 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     async insertText(text) {
       await page.call('Input.insertText', { text })
     },
+    setIgnoreMenuShortcuts(ignore) {
+      ignoresMenuShortcuts = ignore
+    },
     setZoomLevel: (level) => partition.zooms.set(navigation.url, 1.2 ** level),
     getZoomLevel: () => Math.log(page.zoom) / Math.log(1.2),
     navigationHistory: history.navigationHistory,
@@ -275,6 +279,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     beforeDocument,
     setShown: visibility.setShown,
     choosesFiles,
+    ignoresMenuShortcuts: () => ignoresMenuShortcuts,
     partition,
     askWindow: (details: WindowRequest) => askWindow(details),
   }
