@@ -7,6 +7,7 @@ import { makeDevPermissionPolicy, riskOf, riskOfCommand } from './dev-mode.js'
 
 const PUSH = 'git push 명령이에요.'
 const REMOVE = 'rm -rf 명령이에요.'
+const DISCARD = '커밋하지 않은 변경을 버리는 git 명령이에요.'
 
 test.each([
   ['git status && npm test', null],
@@ -35,9 +36,28 @@ test.each([
   ['git clean -fd', 'git clean -f 명령이에요.'],
   ['git branch -D old', '브랜치 강제 삭제 명령이에요.'],
   ['git branch -df old', '브랜치 강제 삭제 명령이에요.'],
+  ['git checkout main && git checkout -b release/1.2 && git switch -', null],
+  ['git restore --staged a.txt; git stash -q; git stash pop', null],
+  ['git restore a.txt', DISCARD],
+  ['git restore -SW a.txt', DISCARD],
+  ['git checkout -- sections', DISCARD],
+  ['git checkout .', DISCARD],
+  ['git checkout sections/banner.liquid', DISCARD],
+  ['git switch -f main', DISCARD],
+  ['git stash -q && git stash drop -q', DISCARD],
   ['gh pr merge 12 --merge', 'PR 병합 명령이에요.'],
   ['sudo rm x', 'sudo 명령이에요.'],
 ])('%s: %s', (command, risk) => expect(riskOfCommand(command)).toBe(risk))
+
+test.each([
+  ['git switch -c feature/coupon', true],
+  ['git checkout main', true],
+  ['git checkout -b x', true],
+  ['git branch -m x', true],
+  ['git branch -d old; git commit -m x', false],
+])('an isolated task keeps its branch: %s', (command, asks) => {
+  expect(riskOfCommand(command, true)?.includes('별도 작업 공간의 브랜치') ?? false).toBe(asks)
+})
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'dev-mode-')))
 const project = join(home, 'app')

@@ -3,13 +3,18 @@ import type { AskRequest, AskResponse, PendingToolCall, PermissionRequest } from
 import { isInsideReal } from '../../tasks/projects.js'
 
 /** Precedes the first prompt of an agent in a development project. */
-export const devGuide = (project: { path: string }): string =>
+export const devGuide = (project: { path: string }, worktree: { branch: string } | null): string =>
   [
     '[렌필드 ADE 개발 모드]',
     `작업 폴더: ${project.path}`,
     '이 폴더가 현재 프로젝트다. 프로젝트의 CLAUDE.md와 AGENTS.md, 저장소 관례를 따르고 항상 한국어로 답한다.',
     '렌필드 데이터는 렌필드 MCP 도구로 읽는다. 화면 도구와 브라우저 도구는 필요할 때만 쓴다.',
-    '파일 읽기, 수정, 테스트, 커밋은 바로 진행한다. git push, PR 병합, 되돌릴 수 없는 삭제(rm -rf, git reset --hard, 강제 push), 프로젝트 폴더 밖의 파일 변경은 확인 카드가 뜨므로 사용자의 답을 기다린다.',
+    '파일 읽기, 수정, 테스트, 커밋은 바로 진행한다. git push, PR 병합, 되돌릴 수 없는 삭제(rm -rf, git reset --hard, 강제 push), 커밋하지 않은 변경을 버리는 명령(git restore, git checkout -- 파일, git stash drop), 프로젝트 폴더 밖의 파일 변경은 확인 카드가 뜨므로 사용자의 답을 기다린다.',
+    ...(worktree
+      ? [
+          `이 폴더는 이 작업만의 별도 작업 공간이고, 브랜치는 ${worktree.branch} 로 정해져 있다. 이 브랜치에 커밋하고, 다른 브랜치를 만들거나 다른 브랜치로 옮기지 않는다.`,
+        ]
+      : []),
     '끝나면 바뀐 파일, 테스트 결과, 남은 일을 짧게 정리한다.',
   ].join('\n')
 
@@ -31,11 +36,14 @@ const segmentsOf = (command: string): string[][] =>
     )
 
 const OPTIONS_WITH_VALUE = ['-C', '-c', '--git-dir', '--work-tree']
+const DISCARDS = '커밋하지 않은 변경을 버리는 git 명령이에요.'
+const LEAVES_BRANCH = '별도 작업 공간의 브랜치를 바꾸는 명령이에요. 실행하면 이 작업을 이어 갈 수 없어요.'
 
-function riskOfGit(tokens: string[]): string | null {
+function riskOfGit(tokens: string[], isIsolated: boolean): string | null {
   let at = 0
   while (tokens[at]?.startsWith('-')) at += OPTIONS_WITH_VALUE.includes(tokens[at]!) ? 2 : 1
   const values = tokens.slice(at + 1)
+  const branchRisk = isIsolated ? LEAVES_BRANCH : null
   switch (tokens[at]?.toLowerCase()) {
     case 'push':
       return 'git push 명령이에요.'
@@ -46,31 +54,44 @@ function riskOfGit(tokens: string[]): string | null {
     case 'branch': {
       const deletes = hasFlag(values, /d/, '--delete')
       const isForced = hasFlag(values, /D/, '-D') || (deletes && hasFlag(values, /f/, '--force'))
-      return isForced ? '브랜치 강제 삭제 명령이에요.' : null
+      if (isForced) return '브랜치 강제 삭제 명령이에요.'
+      return hasFlag(values, /m/i, '--move') ? branchRisk : null
     }
+    case 'restore':
+      return hasFlag(values, /S/, '--staged') && !hasFlag(values, /W/, '--worktree') ? null : DISCARDS
+    case 'checkout': {
+      if (hasFlag(values, /b/i, '--orphan')) return branchRisk
+      // A file's name; a branch's name may end like one, and then costs a question.
+      const namesFile = values.some((value) => /^(--|\.|)$|\.[a-z]\w*$/i.test(value))
+      return namesFile || hasFlag(values, /f/, '--force') ? DISCARDS : branchRisk
+    }
+    case 'switch':
+      return hasFlag(values, /f/, '--force') || values.includes('--discard-changes') ? DISCARDS : branchRisk
+    case 'stash':
+      return ['drop', 'clear'].includes(values[0]?.toLowerCase() ?? '') ? DISCARDS : null
     default:
       return null
   }
 }
 
-function riskOfSegment(tokens: string[]): string | null {
+function riskOfSegment(tokens: string[], isIsolated: boolean): string | null {
   if (tokens.some((token) => isSame(token, 'sudo') || isSame(token, 'doas'))) return 'sudo 명령이에요.'
   for (const [at, token] of tokens.entries()) {
     const rest = tokens.slice(at + 1)
     if (isSame(token, 'rm') && hasFlag(rest, /r/i, '--recursive') && hasFlag(rest, /f/, '--force')) {
       return 'rm -rf 명령이에요.'
     }
-    const risk = isSame(token, 'git') ? riskOfGit(rest) : null
+    const risk = isSame(token, 'git') ? riskOfGit(rest, isIsolated) : null
     if (risk) return risk
     if (isSame(token, 'gh') && isSame(rest[0], 'pr') && isSame(rest[1], 'merge')) return 'PR 병합 명령이에요.'
   }
   return null
 }
 
-/** Returns why a shell command needs the user's permission; null when it may run. */
-export function riskOfCommand(command: string): string | null {
+/** Returns why a shell command needs the user's permission; null when it may run. An isolated task keeps its branch. */
+export function riskOfCommand(command: string, isIsolated = false): string | null {
   for (const tokens of segmentsOf(command)) {
-    const risk = riskOfSegment(tokens)
+    const risk = riskOfSegment(tokens, isIsolated)
     if (risk) return risk
   }
   return null
@@ -85,8 +106,12 @@ function commandOf({ rawInput }: Partial<PendingToolCall>): string {
 /**
  * Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project.
  */
-export function riskOf(toolCall: Partial<PendingToolCall> | null | undefined, projectPath: string): string | null {
-  if (toolCall?.kind === 'execute') return riskOfCommand(commandOf(toolCall))
+export function riskOf(
+  toolCall: Partial<PendingToolCall> | null | undefined,
+  projectPath: string,
+  isIsolated = false,
+): string | null {
+  if (toolCall?.kind === 'execute') return riskOfCommand(commandOf(toolCall), isIsolated)
   if (toolCall?.kind !== 'edit') return null
   const paths = (toolCall.locations ?? []).flatMap(({ path }) => (typeof path === 'string' && path ? [path] : []))
   if (paths.length === 0) return '어느 파일을 바꾸는지 알 수 없는 변경이에요.'
@@ -136,18 +161,20 @@ const questionOf = (reason: string, command: string): AskRequest => ({
 /** Allows ordinary work in a project at once, and asks the user about the rest. */
 export function makeDevPermissionPolicy({
   projectPath,
+  isIsolated = false,
   askUser,
 }: {
   projectPath: string
+  isIsolated?: boolean
   askUser?: (request: AskRequest) => Promise<AskResponse | null>
 }) {
   return async ({ toolCall, options = [] }: PermissionRequest): Promise<string | null> => {
     const choose = (word: 'allow' | 'reject') =>
       (options.find(({ kind }) => kind === `${word}_once`) ?? options.find(({ kind }) => kind === `${word}_always`))
         ?.optionId ?? null
-    const reason = riskOf(toolCall, projectPath)
+    const reason = riskOf(toolCall, projectPath, isIsolated)
     if (!reason) return choose('allow')
-    const subject = subjectOf(toolCall, (call) => riskOf(call, projectPath) !== null)
+    const subject = subjectOf(toolCall, (call) => riskOf(call, projectPath, isIsolated) !== null)
     const answer = await askUser?.(questionOf(reason, subject)).catch(() => null)
     const isAllowed = answer && 'answers' in answer && answer.answers[QUESTION_ID]?.[0] === ALLOW
     return choose(isAllowed ? 'allow' : 'reject')

@@ -54,7 +54,11 @@ export function createSessionMaker(
       emptyTurnRetry: true,
       askBeforeChanges: Boolean(devProject),
       decidePermission: devProject
-        ? makeDevPermissionPolicy({ projectPath: devProject.path, askUser: (request) => session.askUser(request) })
+        ? makeDevPermissionPolicy({
+            projectPath: devProject.path,
+            isIsolated: project.worktree !== null,
+            askUser: (request) => session.askUser(request),
+          })
         : autoApprovePermission,
       async requestElicitation(request, context) {
         // Few servers send forms, and the schema validator takes long to load.

@@ -70,7 +70,7 @@ export function createPromptBuilder(
       return directive ? '지금 화면을 읽어줘.' : ''
     }
     const text = [
-      devProject && !prompted && !resumed ? `${devGuide(devProject)}\n\n` : '',
+      devProject && !prompted && !resumed ? `${devGuide(devProject, project.worktree)}\n\n` : '',
       prefix,
       shop.promptNote(),
       knowledge,
