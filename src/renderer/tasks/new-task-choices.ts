@@ -17,7 +17,7 @@ export interface NewTaskChoice {
 export type NewTaskLine = { heading: string } | NewTaskChoice
 
 const ENVIRONMENT_NOTICE = 'Git에서 무시된 .env와 설치된 의존성은 복사되지 않아요. 필요한 환경을 직접 설정해 주세요.'
-const CHILD_NOTICE = '원격 기본 브랜치에서 시작하며 상위 작업의 미커밋 변경은 포함되지 않아요.'
+const BASE_NOTICE = '원격 기본 브랜치에서 시작해요. 푸시하지 않은 커밋과 변경은 들어가지 않아요.'
 
 /** The lines of the new-task menu: every place, or the ways to start in one. */
 export function newTaskLines(
@@ -62,7 +62,7 @@ export function newTaskLines(
     lines.push({
       name: '별도 작업 공간에서 시작',
       detail: missing ? '프로젝트 폴더를 찾지 못했어요' : '다른 작업과 파일을 분리해요 · Git 저장소 필요',
-      notices: parentId ? [ENVIRONMENT_NOTICE, CHILD_NOTICE] : [ENVIRONMENT_NOTICE],
+      notices: [ENVIRONMENT_NOTICE, BASE_NOTICE],
       disabled,
       projectId: id,
       isolated: true,
