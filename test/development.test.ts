@@ -75,7 +75,7 @@ it.skipIf(process.platform === 'win32')(
     await next.app.exited
     const window = await (await restart()).app.openWindow()
     const explanation = await window.getByText('중단된 작업 공간 준비 기록이 있어요.').innerText()
-    expect(explanation.match(/(?<=워크트리 경로: )[^,]+/g)).toEqual([third])
+    expect(explanation.match(/(?<=작업 공간 경로: )[^,]+/g)).toEqual([third])
     expect(explanation).toContain('.registry-lock')
     expect(readFileSync(join(String(third), 'greeting.txt'), 'utf8')).toBe('처음\n')
   },

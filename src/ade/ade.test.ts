@@ -29,6 +29,11 @@ test.each([
   expect(parseStatus(`${line}\0`)).toEqual({ isRepo: true, branch, upstream, ahead, behind, files: [] })
 })
 
+test('a file that both sides have added, or one has deleted, is a conflict', () => {
+  const { files } = parseStatus('## main\0AA a\0DU b\0UU c\0A  d\0 D e\0')
+  expect(files.map(({ status }) => status).join('')).toBe('UUUAD')
+})
+
 withShell('lists and shows files whatever their names, and nothing outside the project', async () => {
   const folder = temporaryFolder()
   const project = makeProject(join(folder, 'shop'), { '*.txt': 'star\n', 'a.txt': 'one\n', old: 'moved\n' })
@@ -72,21 +77,68 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   const gh = makeGh(folder)
   const ade = open(project, gh)
   await expect(ade.createBranch('-f')).rejects.toThrow('- 로 시작할 수 없어요')
-  await expect(ade.createBranch('bad name')).rejects.toThrow('쓸 수 없는 글자')
+  for (const name of ['bad name', '@{-1}']) await expect(ade.createBranch(name)).rejects.toThrow('쓸 수 없는 글자')
   await expect(ade.commit(' ')).rejects.toThrow('커밋 메시지를 적어')
   await expect(ade.commit('빈 커밋')).rejects.toThrow(/nothing to commit|커밋할 사항 없음/)
   await ade.createBranch(' feature/쿠폰 ')
   writeFiles(project, { 'b.txt': '' })
   const { hash } = await ade.commit('--amend')
-  expect(await ade.createPr({ title: '--web', base: ' main ' })).toMatchObject({
-    url: 'https://git.example.test/pull/7',
-  })
+  expect(await ade.status()).toMatchObject({ upstream: null, ahead: 1 })
+  writeFiles(project, { 'c.txt': '' })
+  const url = 'https://git.example.test/pull/7'
+  expect(await ade.createPr({ title: '--web', base: ' main ' })).toMatchObject({ url, existed: false, uncommitted: 1 })
   expect(readFileSync(`${gh}.args`, 'utf8')).toBe('pr\ncreate\n--title\n--web\n--body\n\n--base\nmain\n')
   expect(git(`${project}.git`, 'log', '--format=%h %s', 'main..feature/쿠폰')).toBe(`${hash} --amend`)
+
+  writeFiles(
+    folder,
+    { gh: `#!/bin/sh\necho 'a pull request for this branch already exists:\n${url}' >&2; exit 1` },
+    0o755,
+  )
+  await ade.commit('고침')
+  expect(await ade.createPr({ title: 'x' })).toMatchObject({ url, existed: true, uncommitted: 0 })
   await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 을(를) 찾지 못했어요.')
   git(project, 'switch', '--detach')
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치 위에서만')
 })
+
+test('the base branch is never pushed', async () => {
+  const project = makeProject(join(temporaryFolder(), 'shop'))
+  const ade = open(project, 'no-gh')
+  const before = git(`${project}.git`, 'rev-parse', 'main')
+  commitFiles(project, { 'a.txt': 'two\n' })
+  for (const base of ['', 'main', 'develop']) {
+    await expect(ade.createPr({ title: 'x', base })).rejects.toThrow('먼저 브랜치를 만들어 주세요.')
+  }
+  expect(git(`${project}.git`, 'rev-parse', 'main')).toBe(before)
+})
+
+withShell(
+  'a commit takes no conflict marker and no secrets, and leaves the staging area alone when it fails',
+  async () => {
+    const project = makeProject(join(temporaryFolder(), 'shop'))
+    const ade = open(project)
+    git(project, 'switch', '-c', 'other')
+    commitFiles(project, { 'a.txt': 'theirs\n', 'new.txt': 'theirs\n' })
+    git(project, 'switch', 'main')
+    commitFiles(project, { 'a.txt': 'ours\n', 'new.txt': 'ours\n' })
+    expect(() => git(project, 'merge', 'other')).toThrow()
+    writeFiles(project, { 'a.txt': 'both\n' })
+    await expect(ade.commit('병합')).rejects.toThrow('new.txt 에 충돌 표시가 남아 있어요.')
+    writeFiles(project, { 'new.txt': 'both\n' })
+    await ade.commit('병합')
+    expect(git(project, 'status', '--porcelain')).toBe('')
+
+    writeFiles(project, { 'a.txt': 'staged\n', 'app/.env': 'KEY=1' })
+    git(project, 'add', 'a.txt')
+    writeFiles(project, { 'a.txt': 'later\n' })
+    await expect(ade.commit('변경')).rejects.toThrow('app/.env 에 비밀 값이')
+    writeFiles(project, { '.gitignore': '.env\n' })
+    writeFiles(project, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint: no" >&2; exit 1' }, 0o755)
+    await expect(ade.commit('변경')).rejects.toThrow('lint: no')
+    expect(git(project, 'status', '--porcelain')).toBe('MM a.txt\n?? .gitignore')
+  },
+)
 
 withShell('streams whole characters, cuts a flood, and stops a command with what it has started', async () => {
   const folder = temporaryFolder()
@@ -97,18 +149,18 @@ withShell('streams whole characters, cuts a flood, and stops a command with what
   }
   const split = run(String.raw`printf '\355\225'; sleep 0.1; printf '\234'; pwd >&2; exit 3`)
   await expect(ade.exec('true')).rejects.toThrow('아직 실행 중')
-  expect(await split.done).toEqual({ code: 3, signal: null, truncated: false })
+  expect(await split.done).toEqual({ code: 3, signal: null, truncated: false, stopped: false })
   expect(split.output).toEqual({ stdout: '한', stderr: `${folder}\n` })
 
   const flood = run('yes')
   expect(await flood.done).toMatchObject({ truncated: true })
   expect(flood.output.stdout.length).toBeLessThanOrEqual(MAX_OUTPUT)
-  expect(flood.output.stderr).toContain('여기서 잘랐어요')
+  expect(flood.output.stderr).toContain('명령을 멈췄어요')
 
   const waiting = run('sleep 600 & echo started; wait')
   await vi.waitUntil(() => waiting.output.stdout, 30_000)
   expect(ade.cancel()).toBe(true)
-  expect(await waiting.done).toMatchObject({ signal: 'SIGTERM' })
+  expect(await waiting.done).toMatchObject({ signal: 'SIGTERM', stopped: true })
   expect(ade.cancel()).toBe(false)
   expect(await ade.exec('x', { shell: { file: 'no-shell', args: [] } })).toMatchObject({
     code: null,

@@ -1,16 +1,19 @@
 import { relative, resolve, sep } from 'node:path'
 import { isInsideReal } from '../base/path-containment.js'
 import { type ProgramResult, runProgram } from '../base/run-program.js'
-import type { AdeDiff, AdeStatus } from '../shared/ade.js'
+import type { AdeDiff, AdeFile, AdePullRequest, AdeStatus } from '../shared/ade.js'
 import { createCommandRunner } from './command-runner.js'
 import { parseStatus } from './git-status.js'
 import { isAbsolutePath } from './real-paths.js'
+import { DEFAULT_BRANCH_RE, isSensitiveEnv } from './worktree-git.js'
 
 export const MAX_DIFF = 200 * 1024
 const MAX_MESSAGE = 4_000
 const MAX_BYTES = 8 * 1024 * 1024
+const ADDRESS_RE = /https?:\/\/\S+/
 const GIT_TIMEOUT = 30_000
-const NETWORK_TIMEOUT = 120_000
+/** For the network, and for hooks that run tests. */
+const LONG_TIMEOUT = 120_000
 const OUTSIDE = '프로젝트 폴더 안의 파일만 볼 수 있어요.'
 
 /**
@@ -52,12 +55,23 @@ export function createAde({
   const run = async (program: string, values: string[], timeoutMs = GIT_TIMEOUT) =>
     outputOf(program, await runProgram(program, values, { ...options, timeoutMs })).trim()
 
+  /** The commits that no remote has; 0 when there is no remote to push to. */
+  async function countUnpushed() {
+    const [remotes, count] = await Promise.all([
+      read('remote'),
+      read('rev-list', '--count', 'HEAD', '--not', '--remotes'),
+    ])
+    return remotes.stdout ? Number(count.stdout) || 0 : 0
+  }
+
   async function status(): Promise<AdeStatus> {
     const result = await read('status', '--porcelain=v1', '-b', '-z', '--untracked-files=all')
     if (result.code !== 0 && /not a git repository/i.test(result.stderr)) {
       return { isRepo: false, branch: null, upstream: null, ahead: 0, behind: 0, files: [] }
     }
-    return parseStatus(outputOf(git, result))
+    const found = parseStatus(outputOf(git, result))
+    const isNewBranch = found.branch !== null && found.branch !== 'HEAD' && !found.upstream
+    return isNewBranch ? { ...found, ahead: await countUnpushed() } : found
   }
 
   function insidePath(file: string) {
@@ -102,6 +116,39 @@ export function createAde({
     return result.code === 1 ? result.stdout : diffText(result)
   }
 
+  /** `git add` marks a conflict as solved, even with its markers still in the file. */
+  async function requireSolved(files: AdeFile[]) {
+    const unmerged = files.filter(({ status }) => status === 'U').map(({ path }) => path)
+    if (unmerged.length === 0) return
+    const { stdout } = await read('diff', '--check')
+    const marked = [...stdout.matchAll(/^(.+):\d+: leftover conflict marker$/gm)].map(([, path]) => path)
+    const open = unmerged.find((path) => marked.includes(path))
+    if (open) throw new Error(`${open} 에 충돌 표시가 남아 있어요. 고친 뒤 커밋해 주세요.`)
+  }
+
+  /** What was staged before is staged again after a failure; the rest of the changes isn't. */
+  async function commitAll(message: string) {
+    // Fails during a conflict, which has no tree yet.
+    const staged = await read('write-tree')
+    try {
+      await run(git, ['add', '-A'])
+      return await run(git, ['commit', '-m', message], LONG_TIMEOUT)
+    } catch (error) {
+      if (staged.code === 0) await read('read-tree', '-m', staged.stdout.trim())
+      throw error
+    }
+  }
+
+  /** A push of the base branch would publish the commits without a review. */
+  async function requireOwnBranch(branch: string, base: string) {
+    const head = await run(git, ['ls-remote', '--symref', 'origin', 'HEAD'], LONG_TIMEOUT)
+    const shared = DEFAULT_BRANCH_RE.exec(head)?.[1]
+    if (!shared && !base) throw new Error('원격 저장소의 기본 브랜치를 찾지 못했어요. 기준 브랜치를 적어 주세요.')
+    if (branch === shared || branch === base) {
+      throw new Error('기준 브랜치에서는 PR 을 만들 수 없어요. 먼저 브랜치를 만들어 주세요.')
+    }
+  }
+
   return {
     projectPath,
     status,
@@ -116,8 +163,13 @@ export function createAde({
       const message = trimmed(text)
       if (!message) throw new Error('커밋 메시지를 적어 주세요.')
       if (message.length > MAX_MESSAGE) throw new Error('커밋 메시지가 너무 길어요.')
-      await run(git, ['add', '-A'])
-      const output = await run(git, ['commit', '-m', message])
+      const { files } = await status()
+      const secret = files.find(({ path, untracked }) => untracked && isSensitiveEnv(path))
+      if (secret) {
+        throw new Error(`${secret.path} 에 비밀 값이 있을 수 있어 커밋하지 않았어요. .gitignore 에 넣어 주세요.`)
+      }
+      await requireSolved(files)
+      const output = await commitAll(message)
       return { hash: await run(git, ['rev-parse', '--short', 'HEAD']), output }
     },
 
@@ -125,23 +177,33 @@ export function createAde({
       const branch = trimmed(name)
       if (!branch) throw new Error('브랜치 이름을 적어 주세요.')
       if (branch.startsWith('-')) throw new Error('브랜치 이름은 - 로 시작할 수 없어요.')
-      if ((await read('check-ref-format', '--branch', branch)).code !== 0) {
+      // Git expands a name such as "@{-1}".
+      if ((await read('check-ref-format', '--branch', branch)).stdout.trim() !== branch) {
         throw new Error('브랜치 이름으로 쓸 수 없는 글자가 있어요.')
       }
       await run(git, ['switch', '-c', branch])
       return { branch }
     },
 
-    async createPr(request: { title?: unknown; body?: unknown; base?: unknown }) {
+    async createPr(request: { title?: unknown; body?: unknown; base?: unknown }): Promise<AdePullRequest> {
       const [title, base] = [trimmed(request.title), trimmed(request.base)]
       const body = typeof request.body === 'string' ? request.body : ''
       if (!title) throw new Error('PR 제목을 적어 주세요.')
-      const { branch } = await status()
+      const { branch, files } = await status()
       if (!branch || branch === 'HEAD') throw new Error('브랜치 위에서만 PR 을 만들 수 있어요.')
-      await run(git, ['push', '-u', 'origin', 'HEAD'], NETWORK_TIMEOUT)
+      await requireOwnBranch(branch, base)
+      await run(git, ['push', '-u', 'origin', 'HEAD'], LONG_TIMEOUT)
       const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
-      const output = await run(gh, values, NETWORK_TIMEOUT)
-      return { url: /https?:\/\/\S+/.exec(output)?.[0] ?? null, output }
+      const result = await runProgram(gh, values, { ...options, timeoutMs: LONG_TIMEOUT })
+      // The push has updated the pull request that the branch already has.
+      const existing = /already exists/i.test(result.stderr) ? ADDRESS_RE.exec(result.stderr)?.[0] : undefined
+      const output = existing ?? outputOf(gh, result).trim()
+      return {
+        url: existing ?? ADDRESS_RE.exec(output)?.[0] ?? null,
+        output,
+        existed: existing !== undefined,
+        uncommitted: files.length,
+      }
     },
 
     ...createCommandRunner(projectPath, env, platform),

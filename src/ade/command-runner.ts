@@ -5,11 +5,12 @@ import { defaultShell, type ShellProgram } from './terminal-session.js'
 
 export const MAX_OUTPUT = 400 * 1024
 const MAX_COMMAND = 2_000
+export const STILL_RUNNING = '앞 명령이 아직 실행 중이에요. 중지하거나 끝나길 기다려 주세요.'
 /** A daemon that the command started may keep its pipes open for ever. */
 const PIPE_WAIT_MS = 1_000
 
 export type AdeExecResult =
-  { code: number | null; signal: string | null; truncated: boolean } | { code: null; error: string }
+  { code: number | null; signal: string | null; truncated: boolean; stopped: boolean } | { code: null; error: string }
 
 interface ExecOptions {
   onOutput?(chunk: Omit<AdeOutput, 'id'>): void
@@ -21,6 +22,7 @@ interface ExecOptions {
 export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platform: string) {
   const isWindows = platform === 'win32'
   let running: ChildProcess | null = null
+  let stopped = false
 
   const loginShell = (command: string): ShellProgram =>
     isWindows
@@ -28,15 +30,17 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
       : { file: defaultShell(env, platform).file, args: ['-lc', command] }
 
   function cancel() {
-    if (running) void childProcesses.end(running)
-    return running !== null
+    if (!running) return false
+    stopped = true
+    void childProcesses.end(running)
+    return true
   }
 
   async function exec(line: unknown, { onOutput, shell }: ExecOptions = {}): Promise<AdeExecResult> {
     const command = typeof line === 'string' ? line.trim() : ''
     if (!command) throw new Error('실행할 명령을 적어 주세요.')
     if (command.length > MAX_COMMAND) throw new Error('명령이 너무 길어요.')
-    if (running) throw new Error('앞 명령이 아직 실행 중이에요. 중지하거나 끝나길 기다려 주세요.')
+    if (running) throw new Error(STILL_RUNNING)
 
     const { file, args } = shell ?? loginShell(command)
     const child = childProcesses.start(file, args, {
@@ -47,13 +51,17 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
       windowsVerbatimArguments: isWindows && !shell,
     })
     running = child
+    stopped = false
     let size = 0
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.setEncoding('utf8').on('data', (text: string) => {
         if (size > MAX_OUTPUT) return
         size += text.length
         if (size <= MAX_OUTPUT) return onOutput?.({ stream, text })
-        onOutput?.({ stream: 'stderr', text: '\n[출력이 너무 길어 여기서 잘랐어요]\n' })
+        onOutput?.({
+          stream: 'stderr',
+          text: '\n[출력이 너무 길어 명령을 멈췄어요. 서버는 터미널에서 실행해 주세요.]\n',
+        })
         void childProcesses.end(child)
       })
     }
@@ -66,7 +74,7 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
     })
     const result = await new Promise<AdeExecResult>((resolve) => {
       child.on('error', ({ message }) => resolve({ code: null, error: message }))
-      child.once('close', (code, signal) => resolve({ code, signal, truncated: size > MAX_OUTPUT }))
+      child.once('close', (code, signal) => resolve({ code, signal, truncated: size > MAX_OUTPUT, stopped }))
     })
     clearTimeout(pipeTimer)
     running = null

@@ -2,6 +2,8 @@ import type { AdeFile, AdeStatus } from '../shared/ade.js'
 import { onDemand } from '../shared/on-demand.js'
 
 const BRANCH_LINE = /^## (?:No commits yet on )?(.+?)(?:\.\.\.(\S+))?(?: \[(.*)\])?$/
+/** Both sides have changed the file, added it, or one of them has deleted it. */
+const UNMERGED_RE = /U|AA|DD/
 const collator = onDemand(() => new Intl.Collator())
 
 function parseBranch(line: string) {
@@ -21,7 +23,8 @@ export function parseStatus(output: string): AdeStatus {
     const columns = piece.slice(0, 2)
     const untracked = columns === '??'
     const staged = !untracked && columns[0] !== ' '
-    files.push({ path: piece.slice(3), status: columns.charAt(staged ? 0 : 1), staged, untracked })
+    const status = UNMERGED_RE.test(columns) ? 'U' : columns.charAt(staged ? 0 : 1)
+    files.push({ path: piece.slice(3), status, staged, untracked })
     // The old path follows a rename or a copy.
     if (/[RC]/.test(columns)) at++
   }

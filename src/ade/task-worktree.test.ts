@@ -47,7 +47,7 @@ test("a worktree starts at the remote's head, without the checkout's own files o
   commitFiles(made.worktreePath, { 'b.txt': '' })
   git(projectPath, 'tag', made.branch)
   expect(await open().resolve(task)).toEqual(made)
-  await expect(manager.create(task)).rejects.toThrow('이미 이 작업의 격리 공간이 있어요.')
+  await expect(manager.create(task)).rejects.toThrow('이미 이 작업의 별도 작업 공간이 있어요.')
   expect(await manager.create({ ...task, taskId: 't2', baseRef: made.baseRef })).toMatchObject({ baseCommit })
 })
 
@@ -71,6 +71,47 @@ test('a refused creation leaves nothing, and can be tried again', async () => {
   expect(await manager.create(task)).toMatchObject({ status: 'ready' })
 })
 
+test('the folder of a task on another branch is verified, for the repair', async () => {
+  const { manager, task } = setUp()
+  const made = await manager.create(task)
+  for (const leave of [['--detach'], ['-c', 'other']]) {
+    git(made.worktreePath, 'switch', ...leave)
+    await expect(manager.resolve(task)).rejects.toThrow('터미널에서 해당 브랜치를 복구해 주세요.')
+    expect(await manager.resolve({ ...task, anyBranch: true })).toEqual(made)
+  }
+  replaceByLink(made.worktreePath)
+  await expect(manager.resolve({ ...task, anyBranch: true })).rejects.toThrow('경로가 변경')
+})
+
+test('a worktree is removed with its task when all its work is on a branch, and frees its project', async () => {
+  const { projectPath, root, manager, task } = setUp()
+  const { worktreePath, branch } = await manager.create(task)
+  const refuses = () => expect(manager.checkRemoval('t1')).rejects.toThrow(worktreePath)
+  writeFiles(worktreePath, { 'new.txt': '' })
+  await refuses()
+  git(worktreePath, 'switch', '--detach')
+  commitFiles(worktreePath, {})
+  await refuses()
+  git(worktreePath, 'switch', '-C', branch)
+  await manager.checkRemoval('t1')
+  await manager.remove('t1')
+  expect([readdirSync(root), git(projectPath, 'worktree', 'list').split('\n').length]).toEqual([[], 1])
+  expect(git(projectPath, 'ls-tree', '--name-only', branch)).toContain('new.txt')
+  expect(await manager.withProjectRemoval(projectPath, () => 'removed')).toBe('removed')
+})
+
+test.each([
+  ['folder', []],
+  ['folder and its project', ['projectPath' as const]],
+])('a worktree is forgotten when the user has deleted its %s', async (_what, more) => {
+  const { root, manager, task } = setUp()
+  const made = await manager.create(task)
+  for (const name of ['worktreePath' as const, ...more]) rmSync(made[name], { recursive: true })
+  await manager.checkRemoval('t1')
+  await manager.remove('t1')
+  expect(readdirSync(root)).toEqual([])
+})
+
 function replaceByLink(path: string) {
   renameSync(path, `${path}-moved`)
   symlinkSync(`${path}-moved`, path, 'junction')
@@ -82,14 +123,14 @@ function editRecord({ worktreePath }: TaskWorktree, change: object) {
 
 test.each<[string, (made: TaskWorktree) => unknown]>([
   ['원본 폴더로 대신 실행하지 않아요', (made) => rmSync(made.worktreePath, { recursive: true })],
-  ['작업 워크트리 경로가 변경', (made) => replaceByLink(made.worktreePath)],
-  ['작업 격리 폴더 경로가 올바르지', (made) => replaceByLink(dirname(made.worktreePath))],
-  ['작업 격리 저장소 경로가 변경', (made) => replaceByLink(dirname(dirname(made.worktreePath)))],
+  ['별도 작업 공간의 경로가 변경', (made) => replaceByLink(made.worktreePath)],
+  ['별도 작업 공간의 폴더 경로가 올바르지', (made) => replaceByLink(dirname(made.worktreePath))],
+  ['별도 작업 공간의 저장소 경로가 변경', (made) => replaceByLink(dirname(dirname(made.worktreePath)))],
   ['작업 브랜치를 확인하지 못했어요. 예상 브랜치', (made) => git(made.worktreePath, 'switch', '--detach')],
-  ['워크트리 또는 브랜치가 바뀌었어요', (made) => git(made.worktreePath, 'switch', '-c', 'other')],
+  ['작업 공간 또는 브랜치가 바뀌었어요', (made) => git(made.worktreePath, 'switch', '-c', 'other')],
   ['등록이 바뀌었어요', (made) => writeFiles(made.projectPath, { '.git/worktrees/worktree/gitdir': '/x/.git' })],
   ['기준 커밋이 작업 이력에서', (made) => git(made.worktreePath, 'commit', '--amend', '-m', 'other')],
-  ['격리 정보가 손상', (made) => editRecord(made, { worktreePath: made.projectPath })],
+  ['공간 정보가 손상', (made) => editRecord(made, { worktreePath: made.projectPath })],
   ['프로젝트가 일치하지', (made) => editRecord(made, { commonDir: made.projectPath })],
   ['프로젝트 폴더를 찾지 못했어요', (made) => renameSync(made.projectPath, `${made.projectPath}-moved`)],
 ])('a damaged worktree is refused with "%s"', async (words, damage) => {
@@ -114,7 +155,7 @@ test('creations and removals exclude each other, and a project with a worktree s
   writeFiles(root, { '.DS_Store': '' })
   const remove = (path: string) => manager.withProjectRemoval(path, () => 'removed')
   expect(await remove(folder)).toBe('removed')
-  await expect(remove(projectPath)).rejects.toThrow('연결된 격리 작업이 있어')
+  await expect(remove(projectPath)).rejects.toThrow('별도 작업 공간이 있어')
   await expect(remove(join(folder, 'gone'))).rejects.toThrow('연결을 확인할 수 없어요')
   const lock = join(root, '.registry-lock')
   mkdirSync(lock)

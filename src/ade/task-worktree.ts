@@ -1,4 +1,5 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
 import { isRecord } from '../shared/read-value.js'
 import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath } from './real-paths.js'
@@ -37,24 +38,31 @@ interface Creation {
   validateProject?(): unknown
 }
 
+interface WorktreeQuery {
+  taskId: string
+  projectPath?: string
+  /** Accepts the verified folder on another branch too, in which the user can repair that. */
+  anyBranch?: boolean
+}
+
 const KEEP_AND_REPAIR = '기존 작업 공간을 보존하고 복구해 주세요.'
-const DAMAGED = `작업 격리 정보가 손상되었어요. ${KEEP_AND_REPAIR}`
+const DAMAGED = `별도 작업 공간 정보가 손상되었어요. ${KEEP_AND_REPAIR}`
 const SYSTEM_FILES = ['.DS_Store', 'Thumbs.db']
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code
 const interruptedMessage = ({ worktreePath, branch }: TaskPaths) =>
-  `중단된 작업 공간 준비 기록이 있어요. 워크트리 경로: ${worktreePath}, 예상 브랜치: ${branch}. 기존 작업을 확인한 뒤 복구해 주세요.`
+  `중단된 작업 공간 준비 기록이 있어요. 작업 공간 경로: ${worktreePath}, 예상 브랜치: ${branch}. 기존 작업을 확인한 뒤 복구해 주세요.`
 
 function makeTaskFolder(folder: string) {
   try {
     mkdirSync(folder, { mode: 0o700 })
   } catch (cause) {
-    const exists = '이미 이 작업의 격리 공간이 있어요. 기존 작업을 확인해 주세요.'
-    throw new Error(codeOf(cause) === 'EEXIST' ? exists : '작업 격리 폴더를 만들지 못했어요.', { cause })
+    const exists = '이미 이 작업의 별도 작업 공간이 있어요. 기존 작업을 확인해 주세요.'
+    throw new Error(codeOf(cause) === 'EEXIST' ? exists : '별도 작업 공간의 폴더를 만들지 못했어요.', { cause })
   }
 }
 
 function locateProject(path: string) {
-  const unknown = '프로젝트 폴더를 확인하지 못해 삭제할 수 없어요.'
+  const unknown = '프로젝트 폴더를 확인하지 못해 목록에서 뺄 수 없어요.'
   if (!isAbsolutePath(path)) throw new Error(unknown)
   try {
     return { path: realPath(path), missing: false }
@@ -66,11 +74,13 @@ function locateProject(path: string) {
 
 /** Throws when a record belongs to the project, or when that can't be ruled out. */
 function requireNoWorktrees(root: string, project: ReturnType<typeof locateProject>) {
-  for (const name of orFail('격리 작업 목록을 확인하지 못해 프로젝트를 삭제할 수 없어요.', () => readdirSync(root))) {
+  for (const name of orFail('별도 작업 공간을 확인하지 못해 프로젝트를 목록에서 뺄 수 없어요.', () =>
+    readdirSync(root),
+  )) {
     if (name === LOCK_NAME || (SYSTEM_FILES.includes(name) && lstatSync(join(root, name)).isFile())) continue
     const paths = taskPaths(root, name)
     const record = orFail(
-      '격리 작업 기록이 손상되었거나 준비 중이어서 프로젝트를 삭제할 수 없어요. 기존 작업을 복구해 주세요.',
+      '별도 작업 공간의 기록이 손상되었거나 준비 중이어서 프로젝트를 목록에서 뺄 수 없어요. 기존 작업을 복구해 주세요.',
       () => {
         const value = isPlainFolder(paths.folder) && readMetadata(paths)
         if (!isReadyRecord(value, paths)) throw new Error('invalid metadata')
@@ -79,18 +89,18 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
     )
     if (project.missing) {
       throw new Error(
-        '프로젝트 폴더를 찾지 못해 격리 작업과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요.',
+        '프로젝트 폴더를 찾지 못해 별도 작업 공간과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요.',
       )
     }
     if (samePath(record.projectPath, project.path)) {
-      throw new Error('이 프로젝트에 연결된 격리 작업이 있어 삭제할 수 없어요. 기존 작업을 보존해 주세요.')
+      throw new Error('이 프로젝트의 별도 작업 공간이 있어 목록에서 뺄 수 없어요. 그 작업을 먼저 지워 주세요.')
     }
   }
 }
 
 /**
- * Creates a git worktree for each isolated task, and verifies it before every use. It never deletes anything, and
- * never returns the project's folder in place of a worktree.
+ * Creates a git worktree for each isolated task, verifies it before every use, and removes it with its task. It never
+ * deletes work that is on no branch, and never returns the project's folder in place of a worktree.
  */
 export function createTaskWorktrees({
   userDataDir,
@@ -107,12 +117,27 @@ export function createTaskWorktrees({
   const storage = createWorktreeStorage(userDataDir)
   const git = createWorktreeGit(gitPath, timeoutMs, env)
 
-  async function verifyReady(project: unknown, record: unknown, paths: TaskPaths): Promise<TaskWorktree> {
+  async function verifyReady(
+    project: unknown,
+    record: unknown,
+    paths: TaskPaths,
+    anyBranch = false,
+  ): Promise<TaskWorktree> {
     if (!isReadyRecord(record, paths)) throw new Error(DAMAGED)
-    const projectPath = await git.verify(project, record, paths)
+    const projectPath = await git.verify(project, record, paths, anyBranch)
     const { taskId, worktreePath, branch } = paths
     const { baseRef, baseCommit } = record
     return { taskId, projectPath, worktreePath, branch, baseRef, baseCommit, status: 'ready' }
+  }
+
+  /** Null when the task has no folder here. */
+  function findPaths(taskId: string): TaskPaths | null {
+    requireTaskId(taskId)
+    const root = storage.findRoot()
+    const paths = root && taskPaths(root, taskId)
+    if (!paths || !pathExists(paths.folder)) return null
+    if (!isPlainFolder(paths.folder)) throw new Error('별도 작업 공간의 폴더 경로가 올바르지 않아요.')
+    return paths
   }
 
   async function createLocked(root: string, { taskId, projectPath, baseRef, validateProject }: Creation) {
@@ -146,17 +171,39 @@ export function createTaskWorktrees({
     create: (creation: Creation) => storage.withLock((root) => createLocked(root, creation)),
 
     /** Null when the task has no worktree folder. Throws when it has one and `projectPath` is missing. */
-    async resolve({ taskId, projectPath }: { taskId: string; projectPath?: string }): Promise<TaskWorktree | null> {
-      requireTaskId(taskId)
-      const root = storage.findRoot()
-      if (!root) return null
-      const paths = taskPaths(root, taskId)
-      if (!pathExists(paths.folder)) return null
-      if (!isPlainFolder(paths.folder)) throw new Error('작업 격리 폴더 경로가 올바르지 않아요.')
-      const record = orFail(`작업 격리 정보가 없거나 손상되었어요. ${KEEP_AND_REPAIR}`, () => readMetadata(paths))
+    async resolve({ taskId, projectPath, anyBranch }: WorktreeQuery): Promise<TaskWorktree | null> {
+      const paths = findPaths(taskId)
+      if (!paths) return null
+      const record = orFail(`별도 작업 공간 정보가 없거나 손상되었어요. ${KEEP_AND_REPAIR}`, () => readMetadata(paths))
       if (!isRecord(record)) throw new Error(DAMAGED)
       if (record.status !== 'ready') throw new Error(interruptedMessage(paths))
-      return verifyReady(projectPath, record, paths)
+      return verifyReady(projectPath, record, paths, anyBranch)
+    },
+
+    /** Throws when something would be lost with the task's worktree. */
+    async checkRemoval(taskId: string) {
+      const paths = findPaths(taskId)
+      if (!paths || !pathExists(paths.worktreePath)) return
+      // Without it git would look at a repository around the folder.
+      const isWorktree = pathExists(join(paths.worktreePath, '.git'))
+      if (isWorktree && (await git.isCommitted(paths).catch(() => false))) return
+      throw new Error(
+        `별도 작업 공간에 커밋하지 않은 변경이 있어 지우지 않았어요. 필요 없으면 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
+      )
+    },
+
+    /** Removes the task's worktree and its record. The branch stays. */
+    async remove(taskId: string) {
+      const paths = findPaths(taskId)
+      if (!paths) return
+      const record = readMetadata(paths)
+      if (isReadyRecord(record, paths)) {
+        await git.removeWorktree(record).catch((error) => {
+          // Git can fail after it has emptied the folder, and where the whole project is gone.
+          if (pathExists(join(paths.worktreePath, '.git'))) throw error
+        })
+      }
+      await rm(paths.folder, { recursive: true, force: true, maxRetries: 5 })
     },
 
     /**

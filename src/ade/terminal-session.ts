@@ -34,7 +34,10 @@ export function defaultShell(env: NodeJS.ProcessEnv = process.env, platform: str
 }
 
 /** Without the variables that would make Node programs in the terminal behave like the app's own. */
-export function terminalEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+export function terminalEnv(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: string = process.platform,
+): Record<string, string> {
   const kept = Object.entries(env).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string' && !/^(ELECTRON_|NODE_OPTIONS$)/.test(entry[0]),
   )
@@ -43,7 +46,8 @@ export function terminalEnv(env: NodeJS.ProcessEnv = process.env): Record<string
     TERM: 'xterm-256color',
     COLORTERM: 'truecolor',
     TERM_PROGRAM: 'Wrenfield',
-    LANG: env.LANG || 'ko_KR.UTF-8',
+    // Few Linux systems have the Korean locale; without its locale a shell drops Korean letters.
+    LANG: env.LANG || (platform === 'linux' ? 'C.UTF-8' : 'ko_KR.UTF-8'),
   }
 }
 

@@ -6,6 +6,8 @@ import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './w
 
 const MAX_BYTES = 16 * 1024 * 1024
 const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
+/** In the output of `git ls-remote --symref origin HEAD`. */
+export const DEFAULT_BRANCH_RE = /^ref: refs\/heads\/(\S+)\s+HEAD$/m
 const BAD_BASE = '기준 브랜치가 올바르지 않아요.'
 /** Arguments that print the top folder and the common git folder, one per line. */
 const READ_FOLDERS_ARGS = ['rev-parse', '--path-format=absolute', '--show-toplevel', '--git-common-dir']
@@ -54,7 +56,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
   async function defaultBranch(project: string) {
     const failure = '원격 기본 브랜치를 확인하지 못했어요.'
     const output = await git(project, ['ls-remote', '--symref', 'origin', 'HEAD'], `${failure} ${CHECK_ACCESS}`)
-    const name = /^ref: refs\/heads\/(\S+)\s+HEAD$/m.exec(output)?.[1]
+    const name = DEFAULT_BRANCH_RE.exec(output)?.[1]
     const commit = /^([0-9a-fA-F]{40,64})\s+HEAD$/m.exec(output)?.[1]
     if (!name || !commit) throw new Error(failure)
     await git(project, ['check-ref-format', `refs/heads/${name}`], BAD_BASE)
@@ -77,7 +79,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   /** Fetches the remote's branch, and verifies that it is the commit which the remote has reported. */
   async function baseCommit(project: string, wanted?: string | null) {
-    await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 격리 작업을 만들 수 없어요.')
+    await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 별도 작업 공간을 만들 수 없어요.')
     const expected = await (wanted ? namedBranch(project, wanted) : defaultBranch(project))
     await git(project, ['fetch', '--prune', 'origin'], `원격 저장소를 갱신하지 못했어요. ${CHECK_ACCESS}`)
     const baseRef = ORIGIN_REFS + expected.name
@@ -103,11 +105,11 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     git(
       projectPath,
       ['worktree', 'add', '-b', branch, '--', worktreePath, baseCommit],
-      '작업 워크트리를 만들지 못했어요. 기존 파일과 브랜치를 보존했어요.',
+      '별도 작업 공간을 만들지 못했어요. 기존 파일과 브랜치를 보존했어요.',
     )
 
   const recovery = ({ branch, worktreePath }: TaskPaths) =>
-    `예상 브랜치: ${branch}, 워크트리 경로: ${worktreePath}. 변경 사항을 확인한 뒤 해당 브랜치를 복구해 주세요.`
+    `예상 브랜치: ${branch}, 작업 공간 경로: ${worktreePath}. 변경 사항을 확인한 뒤 터미널에서 해당 브랜치를 복구해 주세요.`
 
   async function checkProject(path: unknown, record: WorktreeMetadata) {
     const { projectPath, commonDir } = await repository(path)
@@ -117,58 +119,78 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     return projectPath
   }
 
-  async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths) {
+  async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
     const { worktreePath } = paths
-    const unknown = '작업 워크트리를 확인하지 못했어요.'
+    const unknown = '별도 작업 공간을 확인하지 못했어요.'
     const [top, commonDir, head] = await gitLines(
       worktreePath,
       [...READ_FOLDERS_ARGS, '--symbolic-full-name', 'HEAD'],
       unknown,
     )
-    if (!head?.startsWith('refs/')) throw new Error(`작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`)
+    if (!anyBranch && !head?.startsWith('refs/')) throw new Error(`작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`)
     const isSame =
       samePath(directoryRealPath(top, unknown), worktreePath) &&
       samePath(directoryRealPath(commonDir, '작업 저장소를 확인하지 못했어요.'), record.commonDir) &&
-      head === `refs/heads/${record.branch}`
-    if (!isSame) throw new Error(`작업 워크트리 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
+      (anyBranch || head === `refs/heads/${record.branch}`)
+    if (!isSame) throw new Error(`별도 작업 공간 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
   }
 
-  async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths) {
+  async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
     const list = (...more: string[]) =>
-      git(projectPath, ['worktree', 'list', '--porcelain', ...more], '작업 워크트리 등록을 확인하지 못했어요.')
+      git(projectPath, ['worktree', 'list', '--porcelain', ...more], '별도 작업 공간의 등록을 확인하지 못했어요.')
     // Git supports `-z` here since 2.36.
     const output = await list('-z').catch(async () => (await list()).replaceAll('\n', '\0'))
     const isRegistered = output.split('\0\0').some((entry) => {
       const lines = entry.split('\0')
       const path = lines.find((line) => line.startsWith('worktree '))?.slice('worktree '.length)
-      return path && lines.includes(`branch refs/heads/${paths.branch}`) && isPathOf(path, paths.worktreePath)
+      const hasBranch = anyBranch || lines.includes(`branch refs/heads/${paths.branch}`)
+      return path && hasBranch && isPathOf(path, paths.worktreePath)
     })
-    if (!isRegistered) throw new Error(`작업 워크트리 등록이 바뀌었어요. ${recovery(paths)}`)
+    if (!isRegistered) throw new Error(`별도 작업 공간의 등록이 바뀌었어요. ${recovery(paths)}`)
   }
 
-  async function checkWorktree(record: WorktreeMetadata, paths: TaskPaths) {
-    requirePlainFolder(paths.folder, '작업 격리 폴더 경로가 변경되었어요.', '작업 격리 폴더를 찾지 못했어요.')
+  async function checkHistory({ baseCommit }: WorktreeMetadata, { worktreePath }: TaskPaths) {
+    const isBase = ['merge-base', '--is-ancestor', baseCommit, 'HEAD']
+    await git(worktreePath, isBase, '기준 커밋이 작업 이력에서 사라졌어요. 기존 작업을 확인해 주세요.')
+  }
+
+  async function checkWorktree(record: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
+    requirePlainFolder(
+      paths.folder,
+      '별도 작업 공간의 폴더 경로가 변경되었어요.',
+      '별도 작업 공간의 폴더를 찾지 못했어요.',
+    )
     requirePlainFolder(
       paths.worktreePath,
-      '작업 워크트리 경로가 변경되었어요.',
-      '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.',
+      '별도 작업 공간의 경로가 변경되었어요.',
+      '별도 작업 공간을 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.',
     )
     await allInOrder(
-      checkCheckout(record, paths),
-      checkRegistration(record, paths),
-      git(
-        paths.worktreePath,
-        ['merge-base', '--is-ancestor', record.baseCommit, 'HEAD'],
-        '기준 커밋이 작업 이력에서 사라졌어요. 기존 작업을 확인해 주세요.',
-      ),
+      checkCheckout(record, paths, anyBranch),
+      checkRegistration(record, paths, anyBranch),
+      ...(anyBranch ? [] : [checkHistory(record, paths)]),
     )
   }
 
   /** Returns the project's real path. Every prompt waits for this, so its git calls are few and run in parallel. */
-  async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths) {
-    const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths))
+  async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths, anyBranch = false) {
+    const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths, anyBranch))
     return realProject
   }
 
-  return { repository, baseCommit, addWorktree, verify }
+  /** Whether every change in the worktree is on a branch, where it outlives the folder. */
+  async function isCommitted({ worktreePath }: TaskPaths) {
+    const failure = '작업 공간의 변경을 확인하지 못했어요.'
+    const [changes, commits] = await Promise.all([
+      git(worktreePath, ['status', '--porcelain', '--untracked-files=all'], failure),
+      git(worktreePath, ['rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes'], failure),
+    ])
+    return changes === '' && commits === '0'
+  }
+
+  /** Git itself refuses when there are uncommitted changes. Also forgets a worktree whose folder is gone. */
+  const removeWorktree = ({ projectPath, worktreePath }: WorktreeMetadata) =>
+    git(projectPath, ['worktree', 'remove', '--', worktreePath], '별도 작업 공간을 지우지 못했어요.')
+
+  return { repository, baseCommit, addWorktree, verify, isCommitted, removeWorktree }
 }

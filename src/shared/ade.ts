@@ -13,6 +13,7 @@ export interface AdeStatus {
   isRepo: boolean
   branch: string | null
   upstream: string | null
+  /** Commits that wait to be pushed, also on a branch that no remote has yet. */
   ahead: number
   behind: number
   files: AdeFile[]
@@ -24,6 +25,15 @@ export interface AdeDiff {
   truncated: boolean
 }
 
+export interface AdePullRequest {
+  url: string | null
+  output: string
+  /** The branch had one, which the push has updated. */
+  existed: boolean
+  /** Changed files that are not part of it. */
+  uncommitted: number
+}
+
 export type AdeOutput = { id: string; stream: 'stdout' | 'stderr'; text: string }
 
 /** The end of one command; `ok` is only set when it was refused. */
@@ -33,5 +43,7 @@ export interface AdeDone {
   code?: number | null
   signal?: string | null
   truncated?: boolean
+  /** The user has stopped it. */
+  stopped?: boolean
   error?: string
 }

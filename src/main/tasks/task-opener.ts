@@ -51,7 +51,7 @@ export function createTaskOpener(
       projectPath,
       validateProject() {
         if (projects.get(projectId)?.path === projectPath) return
-        throw new Error('프로젝트가 목록에서 삭제되어 작업 공간을 만들 수 없어요.')
+        throw new Error('프로젝트가 목록에서 빠져서 작업 공간을 만들 수 없어요.')
       },
     })
     const saved = conversations.save({
@@ -65,7 +65,7 @@ export function createTaskOpener(
       items: [],
       createOnly: true,
     })
-    if (!saved.saved) throw new Error('격리 작업 정보를 저장하지 못했어요. 작업 공간은 보존했어요.')
+    if (!saved.saved) throw new Error('별도 작업 공간 정보를 저장하지 못했어요. 작업 공간은 보존했어요.')
     return { record: saved.record, worktree }
   }
 
@@ -73,7 +73,11 @@ export function createTaskOpener(
   async function prepare(id: string, request: TaskRequest, project: ProjectView | null): Promise<Prepared> {
     const { record, parentTaskId, projectId = null } = request
     if (request.isolated) return prepareIsolated(id, request, project)
-    if (record) return { record, worktree: await resolveTaskIsolation({ manager: worktrees, id, record, project }) }
+    if (record) {
+      // On another branch the agent refuses to work, but the conversation can be read and its terminal used.
+      const isolation = { manager: worktrees, id, record, project, anyBranch: true }
+      return { record, worktree: await resolveTaskIsolation(isolation) }
+    }
     const projectPath = project?.path ?? null
     const saved = conversations.save({ id, projectId, projectPath, parentTaskId, items: [], createOnly: true })
     if (!saved.saved) throw new Error('하위 작업 정보를 저장하지 못했어요.')

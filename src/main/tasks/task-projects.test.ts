@@ -1,8 +1,8 @@
-import { mkdirSync, renameSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/support/fake-shell.js'
-import { makeProject, temporaryFolder } from '../../../test/support/git-fixture.js'
+import { git, makeProject, temporaryFolder, writeFiles } from '../../../test/support/git-fixture.js'
 import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
 import { childProcesses } from '../../base/child-processes.js'
 import type { AppState } from '../../shared/app-state.js'
@@ -15,6 +15,7 @@ import { startApp } from '../start-app.js'
 vi.setConfig({ testTimeout: 60_000 })
 // Each app adds listeners for unhandled errors.
 process.setMaxListeners(50)
+const onUnix = test.skipIf(process.platform === 'win32')
 const until = <Value>(check: () => Value) => vi.waitUntil(check, 30_000)
 const refused = (words: string) => ({ ok: false, error: expect.stringContaining(words) })
 
@@ -78,34 +79,73 @@ test('an isolated task keeps its worktree, project and record, and stops while t
   expect(session.opts.cwd).toBe(path)
   expect(await ask('adeBranch', 'other')).toEqual(refused('브랜치를 바꿀 수 없어요'))
   expect(await ask('selectProject', null)).toEqual(refused('프로젝트는 바꿀 수 없어요'))
-  expect(await ask('removeProject', project.id)).toEqual(refused('연결된 격리 작업'))
+  expect(await ask('removeProject', project.id)).toEqual(refused('별도 작업 공간이 있어'))
+  writeFiles(path, { 'memo.txt': '' })
   await first.ask('openTask', first.id)
   expect(await first.ask('deleteConversation', id)).toEqual(refused(path))
 
   renameSync(path, `${path}-away`)
-  const error = '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.'
+  const error = '별도 작업 공간을 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.'
   expect(await ask('send', '질문')).toEqual({ error })
   expect(await ask('termOpen', {})).toEqual({ ok: false, error })
   expect([session.prompts, await row()]).toMatchObject([[], { isolated: true, worktreeError: error }])
   renameSync(`${path}-away`, path)
   expect(await ask('adeStatus')).toMatchObject({ branch: `feature/wrenfield-task-${id}` })
   expect(await row()).toMatchObject({ worktreeError: null })
+
+  git(path, 'switch', '-c', 'feature/coupon')
+  expect(await ask('send', '질문')).toMatchObject({ error: expect.stringContaining('브랜치가 바뀌었어요') })
+  expect(await ask('termOpen', {})).toMatchObject({ ok: true, cwd: path })
+
+  rmSync(join(path, 'memo.txt'))
+  expect(await first.ask('deleteConversation', id)).toEqual({ ok: true })
+  expect(existsSync(path)).toBe(false)
+  expect(await first.ask('removeProject', project.id)).toEqual({ ok: true })
 })
 
-test.skipIf(process.platform === 'win32')('turns and changes of the panel never overlap', async () => {
-  const { newTask } = await setUp()
-  const { ask, chat, session } = await newTask({ isolated: true })
-  const sent = ask('send', '질문')
+onUnix('turns and changes of the panel never overlap in one folder', async () => {
+  const { project, newTask } = await setUp()
+  const one = await newTask()
+  const other = await newTask()
+  const apart = await newTask({ isolated: true })
+  // A commit that lasts until the test ends it.
+  const hook = join(project.path!, '.git/hooks/pre-commit')
+  writeFiles(project.path!, { 'a.txt': 'two\n' })
+  writeFiles(
+    dirname(hook),
+    { 'pre-commit': '#!/bin/sh\ntouch "$0.begun"; while [ -e "$0" ]; do sleep 0.05; done' },
+    0o755,
+  )
+  const committed = one.ask('adeCommit', '변경')
+  await until(() => existsSync(`${hook}.begun`))
+  const busy = { error: '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' }
+  expect([await one.ask('send', '질문'), await other.ask('send', '질문')]).toEqual([busy, busy])
+  expect(await other.ask('adeBranch', 'x')).toEqual(refused('같은 폴더에서 다른 작업이'))
+  rmSync(hook)
+  expect(await committed).toMatchObject({ ok: true })
+
+  const answer = one.ask('send', '질문')
+  await until(() => one.session.turn)
+  expect(await one.ask('adeCommit', '변경')).toEqual(refused('진행 중인 에이전트 작업'))
+  expect(await other.ask('adeCommit', '변경')).toEqual(refused('같은 폴더에서 다른 작업이'))
+  expect(await apart.ask('adeRun', 'true')).toMatchObject({ ok: true })
+  expect(await other.ask('adeStatus')).toMatchObject({ ok: true })
+  one.session.say('네.')
+  one.session.finishTurn()
+  await answer
+  expect(await other.ask('adeBranch', 'x')).toMatchObject({ ok: true })
+})
+
+onUnix('a server in the panel keeps neither the agent nor a commit waiting', async () => {
+  const { project, newTask } = await setUp()
+  const { ask, chat, talk } = await newTask()
   expect(await ask('adeRun', 'sleep 600')).toEqual({ ok: true, id: '1' })
-  expect(await sent).toEqual({ error: '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' })
-  expect(await ask('adeCommit', '변경')).toEqual(refused('끝난 뒤 실행해 주세요'))
+  expect(await ask('adeRun', 'ls')).toEqual({ ...refused('아직 실행 중'), runningId: '1' })
+  await talk()
+  writeFiles(project.path!, { 'a.txt': 'two\n' })
+  expect(await ask('adeCommit', '변경')).toMatchObject({ ok: true })
   expect(await ask('adeCancel')).toEqual({ ok: true, cancelled: true })
   await until(() => chat.received('agent.onAdeDone').length)
-
-  void ask('send', '질문')
-  await until(() => session.turn)
-  expect(await ask('adeRun', 'true')).toEqual(refused('끝난 뒤 실행해 주세요'))
-  expect(await ask('adeStatus')).toMatchObject({ ok: true })
 })
 
 test('a stop while the worktree is checked keeps the request from the agent', async () => {

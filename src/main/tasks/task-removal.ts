@@ -14,7 +14,7 @@ import type { TaskRegistry } from './task-registry.js'
 interface TaskRemovalDependencies extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
-  worktrees: Pick<TaskWorktreeManager, 'resolve'>
+  worktrees: Pick<TaskWorktreeManager, 'checkRemoval' | 'remove'>
   turnLedger: Pick<TurnLedger, 'remove'>
 }
 
@@ -22,7 +22,7 @@ const NOT_FOUND = '대화를 찾지 못했어요.'
 const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
 
 /** Why a task can't be deleted now; null when it can. */
-function refusalOf({ tasks, opener, conversations }: TaskRemovalDependencies, id: string): string | null {
+function refusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   if (opener.isOpening(id)) return '작업을 여는 중이에요. 준비가 끝난 뒤 다시 시도해 주세요.'
   if (tasks.hasChildTasks(id)) return HAS_CHILDREN
@@ -30,15 +30,10 @@ function refusalOf({ tasks, opener, conversations }: TaskRemovalDependencies, id
   if (runtime && runtime === tasks.activeRuntime) {
     return '지금 열고 있는 작업은 지울 수 없어요. 다른 작업을 연 뒤 지워 주세요.'
   }
-  // Only this record has the path of its worktree.
-  const stored = conversations.head(id)
-  const live = runtime?.state()
-  if (!stored?.isolated && !live?.isolated) return null
-  const path = stored?.worktreePath ?? live?.worktreePath
-  return `별도 작업 공간을 보존하려고 이 대화는 지울 수 없어요.${path ? ` 작업 공간: ${path}` : ''}`
+  return null
 }
 
-/** Checked again after the wait for the worktree registry: the task may have been opened or got a child. */
+/** Checked again after the wait for the worktree's check: the task may have been opened or got a child. */
 function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   const isInUse = runtime && (runtime === tasks.activeRuntime || (!runtime.closed && runtime.busy()))
@@ -46,12 +41,15 @@ function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): 
   return tasks.hasChildTasks(id) ? HAS_CHILDREN : null
 }
 
-/** Whether a conversation can be deleted now, asked before the user confirms. */
-export function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Result {
+/** Whether a conversation can be deleted now; also asked before the user confirms. */
+export async function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
   if (!isTaskId(id)) return refuse(NOT_FOUND)
   try {
     const refusal = refusalOf(dependencies, id)
-    return refusal ? refuse(refusal) : { ok: true }
+    if (refusal) return refuse(refusal)
+    await dependencies.worktrees.checkRemoval(id)
+    const late = lateRefusalOf(dependencies, id)
+    return late ? refuse(late) : { ok: true }
   } catch (error) {
     return refuse(messageOf(error))
   }
@@ -60,15 +58,8 @@ export function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown)
 /** Deletes a conversation, and closes its task when that is open in the background. */
 export async function removeTask(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
   const { tasks, conversations } = dependencies
-  const allowed = checkRemoval(dependencies, id)
+  const allowed = await checkRemoval(dependencies, id)
   if (!allowed.ok || !isTaskId(id)) return allowed
-  try {
-    const worktree = await dependencies.worktrees.resolve({ taskId: id })
-    const late = worktree ? '별도 작업 공간 기록이 있어 이 대화를 지울 수 없어요.' : lateRefusalOf(dependencies, id)
-    if (late) return refuse(late)
-  } catch (error) {
-    return refuse(messageOf(error))
-  }
   const removed = conversations.remove(id)
   if (!removed.ok) return removed
   const runtime = tasks.runtimeById(id)
@@ -83,5 +74,7 @@ export async function removeTask(dependencies: TaskRemovalDependencies, id: unkn
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )
   tasks.broadcastTaskState()
+  // The agent and the terminal, which ran in it, have been ended.
+  await runStep('worktree', () => dependencies.worktrees.remove(id))
   return removed
 }

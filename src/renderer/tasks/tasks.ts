@@ -52,10 +52,10 @@ const menuActions = {
   toggleBranch: (id: string) => toggle(branchKey(id)),
   addChild: newTask.addChild,
   pin: ({ id, pinned }: TaskItem) => request(agent.pinTask(id, !pinned), '고정하지 못했어요.', readTasks),
-  async remove({ id, title }: TaskItem) {
+  async remove({ id, title, isolated }: TaskItem) {
     const failure = '작업을 지우지 못했어요.'
     if (!(await request(agent.checkDeletion(id), failure))) return
-    if (await confirmDeletion(byId('confirm', HTMLDialogElement), title))
+    if (await confirmDeletion(byId('confirm', HTMLDialogElement), { title, isolated }))
       await request(agent.deleteConversation(id), failure, readTasks)
   },
 }

@@ -1,6 +1,7 @@
 import { resolveTaskIsolation } from '../../ade/task-isolation.js'
 import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import { messageOf } from '../../shared/message-of.js'
+import { createFolderGuard } from '../project/folder-guard.js'
 import { handlePanelRequests } from '../project/panel-requests.js'
 import { handleTerminalRequests } from '../project/terminal-requests.js'
 import type { Services } from '../services.js'
@@ -22,14 +23,18 @@ export function addAde(
     tasks.broadcastTaskState()
   }
 
-  async function checkWorktree() {
+  async function verifyWorktree(anyBranch = false) {
     if (!project.worktree) return
+    const record = services.conversations.head(task.id)
+    if (!(await resolveTaskIsolation({ manager, id: task.id, record, project: project.current(), anyBranch }))) {
+      throw new Error('별도 작업 공간 정보가 없어 작업을 중단했어요.')
+    }
+    if (project.current()?.missing) throw new Error('원본 프로젝트를 찾지 못해 별도 작업 공간을 열 수 없어요.')
+  }
+
+  async function checkWorktree() {
     try {
-      const record = services.conversations.head(task.id)
-      if (!(await resolveTaskIsolation({ manager, id: task.id, record, project: project.current() }))) {
-        throw new Error('격리 작업 정보가 없어 작업을 중단했어요.')
-      }
-      if (project.current()?.missing) throw new Error('원본 프로젝트를 찾지 못해 별도 작업 공간을 열 수 없어요.')
+      await verifyWorktree()
       showError(null)
     } catch (error) {
       showError(messageOf(error))
@@ -37,21 +42,24 @@ export function addAde(
     }
   }
 
-  /** The folder to work in, verified just now; null for the marketing workspace. */
-  async function effectiveProject() {
-    await checkWorktree()
+  /** The folder to work in, once `check` has verified it; null for the marketing workspace. */
+  async function effectiveProject(check: () => Promise<void>) {
+    await check()
     if (task.closed) throw new Error('작업을 닫았어요.')
     return project.folder()
   }
 
-  const panel = handlePanelRequests(parts, effectiveProject)
+  const guard = createFolderGuard(parts)
+  const panel = handlePanelRequests(parts, () => effectiveProject(checkWorktree), guard)
   cleanUp.push(panel.cancel)
-  const terminal = handleTerminalRequests(services, parts, effectiveProject)
+  // The user repairs a changed branch there.
+  const terminal = handleTerminalRequests(services, parts, () => effectiveProject(() => verifyWorktree(true)))
   cleanUp.push(terminal.dispose)
 
   return {
     checkWorktree,
-    turnRefusal: () => (panel.isBusy() ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' : null),
+    folderUse: guard.use,
+    turnRefusal: guard.turnRefusal,
     projectSelected: terminal.closeForFolderChange,
     folderChanged: panel.cancel,
   }

@@ -149,11 +149,21 @@ export interface DiagnosticsFeature {
   endTurn(outcome: TurnOutcome): Promise<void>
 }
 
+/** What a task does to its project's folder. */
+export interface FolderUse {
+  /** Null in the marketing workspace, which no change panel shows. */
+  path: string | null
+  hasTurn: boolean
+  /** The change panel commits, branches or pushes. */
+  isChanging: boolean
+}
+
 /** The task's worktree, change panel and terminal. */
 export interface AdeFeature {
   /** Throws when the task's worktree is missing or no longer its own. */
   checkWorktree(): Promise<void>
-  /** Why no turn may start while the change panel is busy; null when one may. */
+  folderUse(): FolderUse
+  /** Why no turn may start while a change panel changes the folder; null when one may. */
   turnRefusal(): string | null
   /** The user has selected a project: the shell is closed, and the next one starts there. */
   projectSelected(): void

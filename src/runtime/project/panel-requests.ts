@@ -1,30 +1,32 @@
 import { setImmediate } from 'node:timers/promises'
 import { type Ade, createAde } from '../../ade/ade.js'
+import { STILL_RUNNING } from '../../ade/command-runner.js'
 import { buildCliEnv } from '../../sessions/child-environment.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { VendorId } from '../../shared/sessions.js'
 import type { TaskParts } from '../features/task-parts.js'
+import type { FolderGuard } from './folder-guard.js'
 import type { ProjectFolder } from './task-project.js'
 
-/** Handles the change panel's requests. Those that change something never overlap with a turn or with each other. */
+/** Handles the change panel's requests. A command disturbs others only at its start: it may be a server. */
 export function handlePanelRequests(
   { task, project, requests }: Pick<TaskParts, 'task' | 'project' | 'requests'>,
   effectiveProject: () => Promise<ProjectFolder | null>,
+  guard: FolderGuard,
 ) {
   let ade: (Ade & { vendor: VendorId }) | null = null
-  let adeMutationRunning = false
-  let adeCommandRunning = false
+  let runningId: string | null = null
   let runSeq = 0
-  const isBusy = () => adeMutationRunning || adeCommandRunning
   const cancel = () => ade?.cancel() ?? false
 
   async function currentAde() {
     const folder = await effectiveProject()
     if (!folder || folder.missing) return null
     const { vendor } = task.state.get()
-    if (ade?.projectPath !== folder.path || ade.vendor !== vendor) {
+    // A running command goes on when the user chooses another agent.
+    if (ade?.projectPath !== folder.path || (ade.vendor !== vendor && !ade.isRunning())) {
       cancel()
       ade = { ...createAde({ projectPath: folder.path, env: buildCliEnv(vendor) }), vendor }
     }
@@ -42,24 +44,16 @@ export function handlePanelRequests(
     }
   }
 
-  async function mutate<Data extends object>(operation: Operation<Data>): Promise<Result<Data>> {
-    if (task.state.get().turn.running || isBusy()) {
-      return refuse('진행 중인 에이전트 작업이나 명령이 끝난 뒤 실행해 주세요.')
-    }
-    adeMutationRunning = true
-    const answer = await withAde(operation)
-    adeMutationRunning = false
-    return answer
-  }
+  const mutate = <Data extends object>(operation: Operation<Data>) => guard.change(() => withAde(operation))
 
   async function runCommand(current: Ade, id: string, command: unknown) {
-    adeCommandRunning = true
+    runningId = id
     const result = await current
       .exec(command, { onOutput: (chunk) => task.sendToChat('agent.onAdeOutput', { id, ...chunk }) })
       .catch((error) => refuse(messageOf(error)))
     // The page must receive the command's id before its end, also when it is refused at once.
     await setImmediate()
-    adeCommandRunning = false
+    runningId = null
     task.sendToChat('agent.onAdeDone', { id, ...result })
   }
 
@@ -72,15 +66,16 @@ export function handlePanelRequests(
       : mutate((current) => current.createBranch(name)),
   )
   requests.handle('agent.adePr', (_event, request) => mutate((current) => current.createPr(fieldsOf(request))))
-  requests.handle('agent.adeRun', (_event, command) =>
-    mutate((current) => {
+  requests.handle('agent.adeRun', (_event, command) => {
+    if (runningId) return { ...refuse(STILL_RUNNING), runningId }
+    return mutate((current) => {
       const id = String(++runSeq)
       void runCommand(current, id, command)
       return { id }
-    }),
-  )
+    })
+  })
   // Needs no folder: a command that has broken its own worktree must still be stoppable.
   requests.handle('agent.adeCancel', () => ({ ok: true, cancelled: cancel() }))
 
-  return { isBusy, cancel }
+  return { cancel }
 }

@@ -15,6 +15,7 @@ export function handleTerminalRequests(
   services: Pick<Services, 'shell' | 'userDataDir'>,
   { task, requests, chat }: Pick<TaskParts, 'task' | 'requests' | 'chat'>,
   effectiveProject: () => Promise<ProjectFolder | null>,
+  { platform } = process,
 ) {
   const flow = createOutputFlow({
     send: (text) => task.sendToChat('agent.onTermData', text),
@@ -22,7 +23,12 @@ export function handleTerminalRequests(
     resume: (): void => terminal.resume(),
   })
   const terminal = createTerminal({ spawn: spawnPseudoTerminal, onData: flow.push, onExit: reportExit })
-  chat.page.on('did-finish-load', flow.reset)
+  // Elsewhere the shell's own keys, such as Ctrl+W and Ctrl+R, are also those of the menu.
+  const takeShortcuts = (taken: boolean) => platform !== 'darwin' && chat.page.setIgnoreMenuShortcuts(taken)
+  chat.page.on('did-finish-load', () => {
+    flow.reset()
+    takeShortcuts(false)
+  })
 
   function reportExit(reason: number | 'folder-changed' | null) {
     flow.flush()
@@ -44,6 +50,7 @@ export function handleTerminalRequests(
     return terminal.running ? terminal.open({}) : start(fieldsOf(size))
   })
   requests.on('agent.termInput', (_event, data) => void terminal.write(data))
+  requests.on('agent.termFocus', (_event, focused) => void takeShortcuts(focused === true))
   requests.on('agent.termResize', (_event, cols, rows) => void terminal.resize(cols, rows))
   requests.on('agent.termDrawn', (_event, count) => flow.drawn(Number(count) || 0))
   requests.handle('agent.termKill', () => {

@@ -1,4 +1,4 @@
-import type { AdeDiff, AdeDone, AdeOutput, AdeStatus } from '../ade.js'
+import type { AdeDiff, AdeDone, AdeOutput, AdePullRequest, AdeStatus } from '../ade.js'
 import type { AppState } from '../app-state.js'
 import type { Result } from '../result.js'
 import type { ProjectView } from '../tasks.js'
@@ -25,11 +25,9 @@ export const agentProject = {
   adeDiff: fromChat<[file: string], Result<AdeDiff>>(),
   adeCommit: fromChat<[message: string], Result<{ hash: string; output: string }>>(),
   adeBranch: fromChat<[name: string], Result<{ branch: string }>>(),
-  adePr: fromChat<
-    [payload: { title: string; body: string; base?: string }],
-    Result<{ url: string | null; output: string }>
-  >(),
-  adeRun: fromChat<[command: string], Result<{ id: string }>>(),
+  adePr: fromChat<[payload: { title: string; body: string; base?: string }], Result<AdePullRequest>>(),
+  /** Refused with the id of the command that still runs, for a page that was loaded again since its start. */
+  adeRun: fromChat<[command: string], Result<{ id: string }> & { runningId?: string }>(),
   adeCancel: fromChat<[], Result<{ cancelled: boolean }>>(),
   onAdeOutput: event<AdeOutput>(),
   onAdeDone: event<AdeDone>(),
@@ -40,6 +38,8 @@ export const agentProject = {
     refusal: { ok: false },
   }),
   termInput: notice<[data: string]>({ from: chat }),
+  /** The terminal has got or lost the keyboard. */
+  termFocus: notice<[focused: boolean]>({ from: chat }),
   termResize: notice<[cols: number, rows: number]>({ from: chat }),
   /**
    * Reports that the page has drawn this many characters of the output; the shell pauses for a page that is far behind.

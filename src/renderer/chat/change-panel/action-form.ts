@@ -1,7 +1,7 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import type { ChatPage } from '../chat-page.js'
-import { NO_ANSWER } from './panel-words.js'
+import { NO_ANSWER, pullRequestText, submitText } from './panel-words.js'
 
 const FORMS = {
   commit: { action: '커밋…', submit: '커밋', fields: { message: '커밋 메시지 (전체 변경을 담아요)' } },
@@ -13,13 +13,13 @@ const FORMS = {
   },
 }
 type Kind = keyof typeof FORMS
-type Outcome = { ok: true; text: string; url?: string } | { ok: false; error?: string }
+type Outcome = { ok: true; text: string; url?: string | null } | { ok: false; error?: string }
 
 interface ActionFormOptions {
   isIsolated(): boolean
-  showMessage(text: string, warn?: boolean, url?: string): void
-  /** The repository has changed. */
-  onDone(): void
+  showMessage(text: string, warn?: boolean, url?: string | null): void
+  /** The list of files may be out of date. */
+  refresh(): void
 }
 
 function field([name, placeholder]: [string, string]) {
@@ -28,11 +28,12 @@ function field([name, placeholder]: [string, string]) {
 }
 
 /** The buttons for commit, branch and pull request, and the one form that they share. */
-export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMessage, onDone }: ActionFormOptions) {
+export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMessage, refresh }: ActionFormOptions) {
   const row = el('div', 'actions')
   const form = el('form')
   form.hidden = true
   let kind: Kind = 'commit'
+  let fileCount = 0
   const buttons = { commit: action('commit'), branch: action('branch'), pr: action('pr') }
 
   function action(own: Kind) {
@@ -56,7 +57,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
     const fields = Object.entries(FORMS[kind].fields).map(field)
     const cancel = el('button', 'button ghost', '취소')
     cancel.addEventListener('click', close)
-    const submit = el('button', 'button primary', FORMS[kind].submit)
+    const submit = el('button', 'button primary', kind === 'commit' ? submitText(fileCount) : FORMS[kind].submit)
     submit.type = 'submit'
     const end = el('div', 'actions end')
     end.append(cancel, submit)
@@ -64,6 +65,14 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
     form.hidden = false
     fields[0]?.focus()
     form.scrollIntoView({ block: 'nearest' })
+    refresh()
+  }
+
+  /** A commit takes all files, also those that have changed since the form was opened. */
+  function countFiles(count: number) {
+    fileCount = count
+    const submit = form.querySelector('[type=submit]')
+    if (submit && kind === 'commit') submit.textContent = submitText(count)
   }
 
   async function send(value: (name: string) => string): Promise<Outcome> {
@@ -76,10 +85,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
       return answer.ok ? { ok: true, text: `${answer.branch} 브랜치로 옮겼어요.` } : answer
     }
     const answer = await answerOf(agent.adePr({ title: value('title'), body: value('body'), base: value('base') }))
-    if (!answer.ok) return answer
-    return answer.url
-      ? { ok: true, text: 'PR 을 올렸어요:', url: answer.url }
-      : { ok: true, text: answer.output || 'PR 을 올렸어요.' }
+    return answer.ok ? { ok: true, text: pullRequestText(answer), url: answer.url } : answer
   }
 
   function setBusy(isBusy: boolean) {
@@ -96,13 +102,14 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
     if (!outcome.ok) {
       // The submit button lost the focus when it was disabled.
       if (document.activeElement === document.body) form.querySelector('input')?.focus()
-      return showMessage(outcome.error || NO_ANSWER, true)
+      showMessage(outcome.error || NO_ANSWER, true)
+    } else {
+      close()
+      showMessage(outcome.text, false, outcome.url)
     }
-    close()
-    showMessage(outcome.text, false, outcome.url)
-    onDone()
+    refresh()
   }
 
   form.addEventListener('submit', submitAdeForm)
-  return { row, form }
+  return { row, form, countFiles }
 }

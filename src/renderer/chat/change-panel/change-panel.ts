@@ -63,6 +63,11 @@ function createPanel(page: ChatPage) {
   panel.append(row, changes.element, run.element)
   byId('notices').before(panel)
 
+  // The user works on the same files in the terminal and in other programs.
+  window.addEventListener('focus', adeScheduleRefresh)
+  document.addEventListener('visibilitychange', adeScheduleRefresh)
+  byId('terminal').addEventListener('focusout', adeScheduleRefresh)
+
   let projectId = page.getState()?.project.current?.id
   page.conversation.onTurnEnd(adeScheduleRefresh)
   page.onState(({ project }) => {
@@ -86,6 +91,9 @@ export function addChangePanel(page: ChatPage) {
       panel ??= createPanel(page)
       panel.setAdeTab('changes')
       panel.setAdeOpen(true)
-    } else if (state) byId('projectBtn').click()
+    } else if (state) {
+      page.notice('먼저 작업 폴더를 골라 주세요.')
+      byId('projectBtn').click()
+    }
   })
 }

@@ -19,15 +19,17 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
   let adeSelected: string | null = null
   /** Only the answer to the newest request is drawn. */
   let refreshes = 0
+  /** The message says why there is no status. */
+  let hasFailed = false
 
   const files = createFileList(select)
   const actions = createActionForm(agent, {
     isIsolated: () => getState()?.project.isolated === true,
     showMessage: adeSay,
-    onDone: refresh,
+    refresh,
   })
 
-  function adeSay(text: string, warn = false, url?: string) {
+  function adeSay(text: string, warn = false, url?: string | null) {
     message.classList.toggle('warn', warn)
     message.replaceChildren(text)
     if (url) {
@@ -71,6 +73,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
       ? '바뀐 파일이 없어요.'
       : 'git 저장소가 아니에요. 명령 실행 탭에서 git init 을 할 수 있어요.'
     files.show(status.files, whenEmpty)
+    actions.countFiles(status.files.length)
     select(status.files.some(({ path }) => path === adeSelected) ? adeSelected : null)
   }
 
@@ -83,6 +86,8 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
     const own = ++refreshes
     const answer = await answerOf(agent.adeStatus())
     if (own !== refreshes) return
+    if (hasFailed) adeSay('')
+    hasFailed = !answer.ok
     if (answer.ok) return draw(answer)
     clearStatus()
     adeSay(answer.error || NO_ANSWER, true)

@@ -1,6 +1,7 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import type { ChatPage } from '../chat-page.js'
+import { createOutputText } from './output-text.js'
 import { endLine, NO_ANSWER } from './panel-words.js'
 
 const AT_END = 4
@@ -25,6 +26,7 @@ export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
   output.tabIndex = 0
   let adeRunId: string | null = null
   let scrolling = false
+  const writer = createOutputText(output)
 
   /** Measures once a frame: a chatty command emits many chunks in one. */
   function adeAppend(text: string, style?: 'err' | 'sys') {
@@ -36,7 +38,7 @@ export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
         if (wasAtEnd) output.scrollTop = output.scrollHeight
       })
     }
-    output.append(el('span', style, text))
+    writer.write(text, style)
   }
 
   function setRun(id: string | null) {
@@ -52,9 +54,11 @@ export function createRunPane(agent: ChatPage['agent'], onEnd: () => void) {
     if (!command || start.disabled) return
     input.focus()
     start.disabled = true
-    output.replaceChildren(el('span', 'sys', `$ ${command}\n`))
+    writer.clear()
+    adeAppend(`$ ${command}\n`, 'sys')
     const answer = await answerOf(agent.adeRun(command))
-    setRun(answer.ok ? answer.id : null)
+    // A command that was started before the page was loaded again can be stopped here too.
+    setRun(answer.ok ? answer.id : ('runningId' in answer && answer.runningId) || null)
     if (!answer.ok) adeAppend(`${answer.error || NO_ANSWER}\n`, 'err')
   }
 

@@ -53,11 +53,11 @@ export function createHistoryMenu(
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
   }
 
-  async function remove(id: string, title: string) {
+  async function remove({ id, isolated }: ConversationMeta, title: string) {
     let answer = await answerOf(agent.checkDeletion(id))
     if (answer.ok) {
       // A dialog that opened in a closed menu would block the page unseen.
-      if (!menu.matches(':popover-open') || !(await confirmDeletion(question, title))) return
+      if (!menu.matches(':popover-open') || !(await confirmDeletion(question, { title, isolated }))) return
       answer = await answerOf(agent.deleteConversation(id))
     }
     if (!answer.ok) notice(`대화를 지우지 못했어요: ${answer.error || '알 수 없는 이유'}`, true)
@@ -81,7 +81,7 @@ export function createHistoryMenu(
     label(removal, '삭제')
     removal.ariaLabel = `${title} 삭제`
     removal.append(icon('trash'))
-    removal.addEventListener('click', () => remove(id, title))
+    removal.addEventListener('click', () => remove(conversation, title))
     line.append(button, removal)
     return line
   }

@@ -23,7 +23,10 @@ const addToHead = (element: HTMLElement) =>
   })
 
 /** Loads the terminal library and creates a terminal that fills the pane and uses the page's colours. */
-export async function createTerminalWidget(pane: HTMLElement, isMac: boolean) {
+export async function createTerminalWidget(
+  pane: HTMLElement,
+  { isMac, leave, onFocus }: { isMac: boolean; leave(): void; onFocus(focused: boolean): void },
+) {
   await Promise.all([
     addToHead(Object.assign(el('link'), { rel: 'stylesheet', href: 'terminal/xterm.css' })),
     addToHead(Object.assign(el('script'), { src: 'terminal/xterm.js' })),
@@ -45,9 +48,14 @@ export async function createTerminalWidget(pane: HTMLElement, isMac: boolean) {
   pane.replaceChildren(screen)
   terminal.open(screen)
   terminal.textarea?.setAttribute('aria-label', '터미널 입력')
+  for (const type of ['focus', 'blur']) terminal.textarea?.addEventListener(type, () => onFocus(type === 'focus'))
 
   // On platforms where Ctrl copies and pastes, it does so here too; without a selection Ctrl+C still interrupts.
-  terminal.attachCustomKeyEventHandler(({ ctrlKey, altKey, code }) => {
+  terminal.attachCustomKeyEventHandler(({ type, ctrlKey, altKey, shiftKey, code }) => {
+    if (code === 'Escape' && shiftKey) {
+      if (type === 'keydown') leave()
+      return false
+    }
     const isClipboardKey = code === 'KeyV' || (code === 'KeyC' && terminal.hasSelection())
     return isMac || !ctrlKey || altKey || !isClipboardKey
   })

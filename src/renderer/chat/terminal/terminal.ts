@@ -6,7 +6,8 @@ import { icon } from '../../shared/icons.js'
 import type { ChatPage } from '../chat-page.js'
 import { createTerminalWidget, type TerminalWidget } from './terminal-widget.js'
 
-const BACK = '대화로 돌아가기'
+/** All other keys belong to the shell. */
+const BACK = '대화로 돌아가기 (Shift+Esc)'
 
 function exitNote(reason: number | 'folder-changed' | null) {
   if (reason === 'folder-changed') return '작업 폴더가 바뀌어 셸을 닫았어요. 아무 키나 누르면 새 폴더에서 열어요.'
@@ -73,7 +74,11 @@ export function addTerminal({ agent, getState, notice, conversation }: ChatPage)
   }
 
   async function loadXterm() {
-    const made = await createTerminalWidget(pane, getState()?.platform === 'darwin')
+    const made = await createTerminalWidget(pane, {
+      isMac: getState()?.platform === 'darwin',
+      leave: () => setTermMode(false),
+      onFocus: agent.termFocus,
+    })
     made.terminal.onData((data) => {
       if (!shellOpen) void openShell(made)
       else if (!isReplaying) agent.termInput(data)

@@ -1,0 +1,53 @@
+import { type Result, refuse } from '../../shared/result.js'
+import type { FolderUse } from '../features/task-features.js'
+import type { TaskParts } from '../features/task-parts.js'
+
+/**
+ * Keeps turns and the change panel's changes apart in each folder: a commit must not take an agent's half-written file,
+ * nor a branch change move the agent's work. Several tasks may work in one folder.
+ */
+export function createFolderGuard({
+  task,
+  runtime,
+  tasks,
+  project,
+}: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'project'>) {
+  let isChanging = false
+
+  const use = (): FolderUse => ({
+    path: project.folder()?.path ?? null,
+    hasTurn: task.state.get().turn.running,
+    isChanging,
+  })
+
+  function neighbours() {
+    const { path } = use()
+    const others = tasks.present().filter((other) => other !== runtime && !other.closed)
+    return others.flatMap((other) => other.features?.ade.folderUse() ?? []).filter((one) => path && one.path === path)
+  }
+
+  function changeRefusal() {
+    if (isChanging || use().hasTurn) return '진행 중인 에이전트 작업이나 명령이 끝난 뒤 실행해 주세요.'
+    const isTaken = neighbours().some((one) => one.hasTurn || one.isChanging)
+    return isTaken ? '같은 폴더에서 다른 작업이 실행 중이에요. 끝난 뒤 실행해 주세요.' : null
+  }
+
+  return {
+    use,
+    turnRefusal: () =>
+      [use(), ...neighbours()].some((one) => one.isChanging) ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' : null,
+
+    async change<Data extends object>(operation: () => Promise<Result<Data>>): Promise<Result<Data>> {
+      const refusal = changeRefusal()
+      if (refusal) return refuse(refusal)
+      isChanging = true
+      try {
+        return await operation()
+      } finally {
+        isChanging = false
+      }
+    },
+  }
+}
+
+export type FolderGuard = ReturnType<typeof createFolderGuard>
