@@ -44,10 +44,10 @@ it.skipIf(process.platform === 'win32')(
     await press('명령 실행')
     await enter('실행할 명령', 'x'.repeat(2_001))
     await panel.getByText('[실행 실패: 명령이 너무 길어요.]').waitFor()
-    await enter('실행할 명령', 'cat greeting.txt; sleep 600')
+    await enter('실행할 명령', String.raw`printf '10%%\r20%%\r\033[31m'; cat greeting.txt; sleep 600`)
     await panel.getByText('둘째', { exact: true }).last().waitFor()
     await press('중지')
-    await panel.getByText('[종료 코드 신호 SIGTERM]').waitFor()
+    await panel.getByText('[중지했어요]').waitFor()
 
     expect(await chat.evaluate('typeof xterm')).toBe('undefined')
     const terminal = await openTerminal(chat)

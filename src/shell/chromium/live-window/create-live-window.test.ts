@@ -161,6 +161,20 @@ test('composed Korean text arrives once; Enter ends the word first and sends the
   expect(await chat.inputValue('#message')).toBe('')
 })
 
+test("a view can take the keys of the menu's shortcuts", async () => {
+  const click = vi.fn()
+  live.setMenu([{ label: '주소 입력', accelerator: 'CmdOrCtrl+L', click }])
+  await chat.evaluate(`keys = []; addEventListener('keydown', ({ key }) => keys.push(key))`)
+  await window.mouse.click(600, 60)
+  await window.keyboard.press('Control+l')
+  await seen(() => click.mock.calls.length).toBe(1)
+  live.draw([mainWindow([views[0]!, { ...views[1]!, ignoresMenuShortcuts: true }])])
+  await window.keyboard.press('Control+l')
+  await seen(() => chat.evaluate('keys')).toEqual(['Control', 'Control', 'l'])
+  expect(click).toHaveBeenCalledTimes(1)
+  live.draw([mainWindow(views)])
+})
+
 test('text and pictures pass between the clipboards of the desktop and of the views', async () => {
   await window.mouse.click(600, 60)
   await window.keyboard.type('copy me')
