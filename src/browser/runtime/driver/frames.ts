@@ -40,7 +40,7 @@ export async function frameList(command: PageCommand): Promise<FrameEntry[]> {
   })
 }
 
-async function isolatedWorld(command: PageCommand, { frameId, sessionId }: FrameEntry, worldName: string) {
+export async function isolatedWorld(command: PageCommand, { frameId, sessionId }: FrameEntry, worldName: string) {
   const request = { frameId, worldName, grantUniveralAccess: true }
   const { executionContextId } = await command.send('Page.createIsolatedWorld', request, sessionId)
   return { sessionId, contextId: executionContextId, isolated: true } satisfies FrameTarget

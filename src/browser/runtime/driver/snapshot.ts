@@ -4,6 +4,7 @@ import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../t
 import type { PageCommand } from './command.js'
 import type { FrameEntry } from './frame.js'
 import { backendNodeForSelector, frameList } from './frames.js'
+import { isUnread, readWithoutLongTable } from './long-tables.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
@@ -17,14 +18,13 @@ export function roleOf(node: AxNode) {
 }
 
 /** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
-async function readFrame(
-  command: PageCommand,
-  { frameId, sessionId }: FrameEntry,
-  position: number,
-): Promise<AxNode[]> {
-  const read = await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)
+async function readFrame(command: PageCommand, frame: FrameEntry, position: number, isWhole = true): Promise<AxNode[]> {
+  const { frameId, sessionId } = frame
+  const read =
+    (isWhole ? undefined : await readWithoutLongTable(command, frame).catch(unlessEnded)) ??
+    (await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)).nodes
   // Changed in place: a long table has tens of thousands of them.
-  const nodes = inTreeOrder<AxNode>(read.nodes)
+  const nodes = inTreeOrder<AxNode>(read)
   for (const node of nodes) {
     node.frame = String(position)
     if (node.role) node.role.value = roleOf(node)
@@ -36,18 +36,18 @@ async function readFrame(
 }
 
 /** Every frame's nodes follow directly after its iframe element. */
-async function readPage(command: PageCommand, frames: FrameEntry[]) {
-  let nodes = await readFrame(command, frames[0]!, 0)
+async function readPage(command: PageCommand, frames: FrameEntry[], isWhole: boolean) {
+  let nodes = await readFrame(command, frames[0]!, 0, isWhole)
   for (const [position, frame] of frames.entries()) {
     const [owner] = frame.owners
     if (!owner) continue
-    const inner = (await readFrame(command, frame, position).catch(unlessEnded)) ?? []
+    const inner = (await readFrame(command, frame, position, isWhole).catch(unlessEnded)) ?? []
     const ownerFrame = String(frames.findIndex(({ frameId }) => frameId === owner.frameId))
     const slot = nodes.findIndex((node) => node.frame === ownerFrame && node.backendDOMNodeId === owner.backendNodeId)
     const at = slot < 0 ? nodes.length : slot + 1
     nodes = nodes.slice(0, at).concat(inner, nodes.slice(at))
   }
-  return { nodes, rootNodeId: undefined }
+  return nodes
 }
 
 async function findScope(command: PageCommand, frames: FrameEntry[], { ref, selector = '' }: SnapshotOptions) {
@@ -68,6 +68,19 @@ async function readScope(command: PageCommand, frames: FrameEntry[], options: Sn
   return { nodes, rootNodeId: root.nodeId }
 }
 
+async function readCompacted(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions) {
+  const { ref, selector, interactive: interactiveOnly, maxDepth } = options
+  if (ref || selector) {
+    const { nodes, rootNodeId } = await readScope(command, frames, options)
+    return compactAxTree(nodes, { interactiveOnly, maxDepth, rootNodeId })
+  }
+  if (!interactiveOnly && maxDepth === undefined) {
+    const short = compactAxTree(await readPage(command, frames, false))
+    if (!short.items.some(isUnread)) return short
+  }
+  return compactAxTree(await readPage(command, frames, true), { interactiveOnly, maxDepth })
+}
+
 function render(items: BrowserSnapshotItem[]) {
   const lines = items.flatMap(({ ref, role, name, props, frame }, at) => {
     const state = Object.keys(props).length > 0 ? ` ${JSON.stringify(props)}` : ''
@@ -81,15 +94,10 @@ async function readItems(command: PageCommand, options: SnapshotOptions) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
-  const { nodes, rootNodeId } = await (options.ref || options.selector ? readScope : readPage)(command, frames, options)
+  const compacted = await readCompacted(command, frames, options)
   if (page.generation !== generation) throw refusal('stale_ref')
 
   const { issue, issued } = page.refs.begin(generation, page.info().url)
-  const compacted = compactAxTree(nodes, {
-    interactiveOnly: options.interactive,
-    maxDepth: options.maxDepth,
-    rootNodeId,
-  })
   const items = compacted.items.map(({ role, name, props, backendDOMNodeId: backendNodeId, frame: position }) => {
     const frame = frames[Number(position)]!
     return {
