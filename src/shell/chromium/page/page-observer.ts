@@ -19,16 +19,21 @@ export const restoreStateScript = (state: string) => `{
 
 const OBSERVE = `{
   const report = (name, value) => ${BINDING}(JSON.stringify([name, value]))
-  let title
+  // The initial empty document has no title to report.
+  let title = location.href === 'about:blank' ? '' : undefined
   const reportTitle = () => {
     if (document.title !== title) report('title', (title = document.title))
   }
-  if (window === top) document.addEventListener('DOMContentLoaded', () => {
+  const watchTitle = () => {
     reportTitle()
     if (document.head) {
       new MutationObserver(reportTitle).observe(document.head, { childList: true, characterData: true, subtree: true })
     }
-  })
+  }
+  if (window === top) {
+    if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watchTitle, { once: true })
+    else watchTitle()
+  }
   if (window === top && location.protocol !== 'file:') {
     const reportState = () => {
       const fields = ${FIELDS}.map(({ name, value, checked }) => [name, value, checked])
@@ -43,8 +48,13 @@ const OBSERVE = `{
     event.preventDefault()
     report('link', String(link.href))
   }
-  addEventListener('click', reportLink)
-  addEventListener('auxclick', reportLink)
+  // The first document of a new window can share its global object with the initial empty one.
+  const isFirst = !window.isObserved
+  window.isObserved = true
+  if (isFirst) {
+    addEventListener('click', reportLink)
+    addEventListener('auxclick', reportLink)
+  }
   const ignoreDroppedLink = (event) => {
     const [target] = event.composedPath()
     if (event.dataTransfer?.types.includes('text/uri-list') && !target.matches?.(':read-write')) event.preventDefault()
@@ -65,5 +75,9 @@ export function observePage(page: PageTarget, handlers: Record<'title' | 'state'
     handlers[what](value)
   })
   page.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
-  page.send('Page.addScriptToEvaluateOnNewDocument', { source: OBSERVE, worldName: WORLD })
+  page.send('Page.addScriptToEvaluateOnNewDocument', {
+    ...{ source: OBSERVE, worldName: WORLD },
+    // A window that a page has opened may have its first document already.
+    runImmediately: true,
+  })
 }

@@ -147,7 +147,7 @@ test('a window that a page opens is refused before it loads anything, or becomes
   const asked: string[] = []
   const site = await openServer(({ url = '' }, response) => {
     asked.push(url)
-    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title>`)
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><a href="/next">next</a>`)
   })
   const { shell } = await openShell()
   const page = openPage(shell)
@@ -175,6 +175,16 @@ test('a window that a page opens is refused before it loads anything, or becomes
   await page.executeJavaScript('void open("/login")')
   const popup = await adopted
   await hear(popup, 'did-finish-load')
+  await expect.poll(popup.getTitle).toBe('/login')
+  const links: string[] = []
+  popup.setWindowOpenHandler(({ url }) => {
+    links.push(url)
+    return { action: 'deny' }
+  })
+  const ctrlClick = 'new MouseEvent("click", { bubbles: true, cancelable: true, ctrlKey: true })'
+  await popup.executeJavaScript(`document.title = "later"; document.links[0].dispatchEvent(${ctrlClick})`)
+  await expect.poll(popup.getTitle).toBe('later')
+  expect(links).toEqual([`${site}/next`])
   await popup.executeJavaScript('opener.document.title = "signed in"; document.cookie = "login=1"')
   expect(await page.executeJavaScript('document.title + document.cookie')).toBe('signed inlogin=1')
   const closed = hear(popup, 'destroyed')
