@@ -9,6 +9,7 @@ const MARK = `onclick="this.textContent += ' 완료'"`
 const PAGES = {
   '/form': `<form action="/done"><label>제목 <input id="subject" name="q"></label></form>
     <input placeholder="수량" type="number" value="1"><input aria-label="고정" readonly><button disabled>잠김</button>
+    <textarea aria-label="설명"></textarea><input type="email" aria-label="메일">
     <select aria-label="분류" id="kind"><option>없음</select>
     <div role="checkbox" aria-checked="false" id="agree" onclick="this.ariaChecked = true">동의</div>
     <input type="checkbox" aria-label="고장" onclick="return false">
@@ -44,6 +45,9 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await read('subject.replaceWith(subject.cloneNode())')
     expect(await act({ action: 'fill', ref: subject, text: '봄 세일' })).toMatchObject({ value: '봄 세일' })
     await expect(fill('수량', '많이', 'spinbutton')).rejects.toEqual(refused('invalid_value'))
+    expect(await fill('설명', '가\r\n나')).toMatchObject({ value: '가\n나' })
+    expect(await fill('메일', 'a@b.co ')).toMatchObject({ value: 'a@b.co' })
+    await expect(fill('고장', 'true', 'checkbox')).rejects.toEqual(refused('element_unavailable'))
     await expect(fill('고정', 'x')).rejects.toEqual(refused('element_readonly'))
     await expect(click('잠김')).rejects.toEqual(refused('element_disabled'))
     await expect(click('고장')).rejects.toEqual(refused('action_unverified', { status: 'unknown' }))

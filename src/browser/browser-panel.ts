@@ -42,7 +42,7 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
   const agentLogin: Cafe24Login | null =
     login &&
     (async (call) => {
-      const result = await login(call)
+      const result = await login({ ...call, forAgent: true })
       tabs.follow(result.tabId)
       return result
     })

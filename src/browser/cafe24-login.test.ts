@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { BrowserOutcome, BrowserTabInfo } from '../shared/browser.js'
 import { createCafe24Login, readCafe24Credentials } from './cafe24-login.js'
+import type { Tab } from './runtime/tab-registry.js'
 
 const LOGIN = 'https://login.mall.test/Shop/'
 const ACCOUNT = { cafe24Id: 'owner', cafe24Pw: 'made-up-password', mallName: '새봄결' }
@@ -21,6 +22,7 @@ function start(
   const calls: string[] = []
   const left = [...pages]
   const tabs: Pick<BrowserTabInfo, 'tabId' | 'url' | 'dialog'>[] = []
+  const person = { isInTab: false }
   const login = createCafe24Login({
     loginUrl: LOGIN,
     polls: 3,
@@ -28,6 +30,7 @@ function start(
     fetchCredentials: async () => ACCOUNT,
     host: {
       list: () => tabs as BrowserTabInfo[],
+      getTab: () => ({ driver: { isInUse: () => person.isInTab } }) as unknown as Tab,
       async drain() {},
       async execute(tool, args, actor) {
         expect(actor?.user).toBe(true)
@@ -42,7 +45,7 @@ function start(
       },
     },
   })
-  return { login, calls, tabs }
+  return { login, calls, tabs, person }
 }
 
 const TYPED = ['open', 'fill id owner', 'fill password made-up-password', 'press password']
@@ -87,11 +90,13 @@ test.each([
   expect(JSON.stringify(answer)).not.toContain(ACCOUNT.cafe24Pw)
 })
 
-test('one login runs at a time, and the next uses the same tab', async () => {
-  const { login, calls } = start([admin])
+test('one login runs at a time, and the next uses the same tab unless a person works in it', async () => {
+  const { login, calls, person } = start([admin])
   expect((await Promise.all([login(), login()])).map(({ code }) => code)).toEqual([undefined, 'busy'])
   await login()
-  expect(calls).toEqual(['open', 'navigate'])
+  person.isInTab = true
+  await login()
+  expect(calls).toEqual(['open', 'navigate', 'open'])
 })
 
 test("the password is cleared once the page's dialog has been answered", async () => {

@@ -32,8 +32,14 @@ export type Cafe24LoginResult = {
   url?: string
 }
 
-export type FetchCafe24Credentials = (options: { signal?: AbortSignal }) => Promise<Cafe24Credentials>
-export type Cafe24Login = (options?: { signal?: AbortSignal }) => Promise<Cafe24LoginResult>
+interface LoginCall {
+  signal?: AbortSignal
+  /** The agent works for the conversation's shop only. The user may log in to the one on screen. */
+  forAgent?: boolean
+}
+
+export type FetchCafe24Credentials = (call: LoginCall) => Promise<Cafe24Credentials>
+export type Cafe24Login = (call?: LoginCall) => Promise<Cafe24LoginResult>
 
 interface Page {
   url: string
@@ -88,7 +94,7 @@ export function createCafe24Login({
   polls = 12,
   wait = (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
 }: {
-  host: Pick<BrowserHost, 'execute' | 'list' | 'drain'>
+  host: Pick<BrowserHost, 'execute' | 'list' | 'getTab' | 'drain'>
   fetchCredentials: FetchCafe24Credentials
   loginUrl?: string
   polls?: number
@@ -154,7 +160,8 @@ export function createCafe24Login({
       }
     }
 
-    if (loginTab()) await act('navigate', { url: loginUrl })
+    // A person may have gone on working where the last login ended.
+    if (loginTab() && !host.getTab(tabId)?.driver?.isInUse()) await act('navigate', { url: loginUrl })
     else tabId = String((await call('browser_open', { url: loginUrl, commandId: randomUUID() })).tabId)
     let page = await read()
     const mall = String(mallName || '쇼핑몰')
@@ -182,12 +189,12 @@ export function createCafe24Login({
     return { status: 'blocked', message: NEEDS_USER, code: 'needs_user', ...place() } satisfies Cafe24LoginResult
   }
 
-  return async ({ signal } = {}) => {
+  return async ({ signal, forAgent } = {}) => {
     if (running) return { status: 'failed', message: '카페24 로그인을 이미 하고 있어요.', code: 'busy' }
     running = true
     let fallback = { message: '카페24 계정을 불러오지 못했어요.', code: 'credentials_failed' }
     try {
-      const credentials = await fetchCredentials({ signal })
+      const credentials = await fetchCredentials({ signal, forAgent })
       fallback = { message: '카페24 로그인 중 오류가 났어요.', code: 'login_failed' }
       return await logIn(credentials, signal)
     } catch (error) {

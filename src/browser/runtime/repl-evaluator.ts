@@ -20,13 +20,16 @@ function asExpression(source: string) {
   }
 }
 
+/** The name that a cell couldn't declare because an earlier one has. */
+function redeclaredName(error: unknown) {
+  const { name, message } = fieldsOf(error)
+  return name === 'SyntaxError' && /^Identifier '(.+)' has already been declared$/.exec(String(message))?.[1]
+}
+
 /** The engine redeclares a name only with the same kind of declaration. Another kind becomes an assignment. */
-function withoutRedeclaration(source: string, error: unknown) {
-  const { name: kind, message } = fieldsOf(error)
-  const name = /^Identifier '(.+)' has already been declared$/.exec(String(message))?.[1]
-  if (kind !== 'SyntaxError' || !name) return null
+function withoutRedeclaration(source: string, name: string) {
   const literal = name.replaceAll('$', '\\$')
-  const variable = new RegExp(`^([ \\t]*)(?:let|const)\\s+${literal}\\s*=`, 'm')
+  const variable = new RegExp(`^([ \\t]*)(?:let|const|var)\\s+${literal}\\s*=`, 'm')
   if (variable.test(source)) return source.replace(variable, (_, indent) => `${indent}${name} =`)
   const type = new RegExp(`^([ \\t]*)class\\s+${literal}(?![\\p{ID_Continue}$])`, 'mu')
   return type.test(source) ? source.replace(type, (_, indent) => `${indent}${name} = class ${name}`) : null
@@ -101,8 +104,15 @@ export async function createEvaluator(globals: Record<string, unknown>) {
     const value = await liveValue(exceptionDetails?.exception ?? result)
     await post('Runtime.releaseObjectGroup', { objectGroup: CONTEXT_NAME })
     if (!exceptionDetails) return { value }
-    const rewritten = retries > 0 && withoutRedeclaration(source, value)
-    return rewritten ? evaluate(rewritten, retries - 1) : { error: value }
+    const name = redeclaredName(value)
+    if (!name || retries === 0) return { error: value }
+    // Nothing of the cell has run yet. An assignment shows whether the name is a constant.
+    const probe = await post('Runtime.evaluate', { expression: `${name} = ${name}`, contextId, replMode: true })
+    const rewritten = !probe.exceptionDetails && withoutRedeclaration(source, name)
+    if (rewritten) return evaluate(rewritten, retries - 1)
+    return {
+      error: new SyntaxError(`${name}: 앞 셀에서 이미 선언한 이름이에요. 다른 이름을 쓰거나 const로 다시 선언하세요.`),
+    }
   }
 
   // The inspector alone would not keep the context from being collected.

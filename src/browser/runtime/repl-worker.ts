@@ -138,8 +138,15 @@ async function finish(cell: Cell, completion: Completion) {
   for (const timer of cell.timers) clearTimeout(timer)
   await Promise.all(cell.requests)
   current = null
+  let result: FromWorker
   try {
-    send(resultOf(cell, completion))
+    result = resultOf(cell, completion)
+  } catch (error) {
+    // The value has thrown while it was printed.
+    result = resultOf(cell, { error: new Error(String(fieldsOf(error).message ?? '값을 출력하지 못했어요.')) })
+  }
+  try {
+    send(result)
   } catch {
     // The supervisor reports the lost worker.
     process.exit(1)

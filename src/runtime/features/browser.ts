@@ -34,12 +34,26 @@ export function addBrowser(
   /** Member and shop; undefined until the server has responded. */
   let identityKey: string | null | undefined
 
-  const fetchCafe24Credentials: FetchCafe24Credentials = async ({ signal }) => {
+  function refuseOtherShop() {
+    const other = shop.otherShop()
+    if (!other) return
+    throw browserError(
+      'other_shop',
+      `이 대화는 '${other.own}' 일을 하는데 화면에는 '${other.shown}' 쇼핑몰이 열려 있어요. '${other.own}' 쇼핑몰을 연 뒤 다시 시도해 주세요.`,
+    )
+  }
+
+  const fetchCafe24Credentials: FetchCafe24Credentials = async ({ signal, forAgent }) => {
+    if (forAgent) refuseOtherShop()
     const response = await shop.link.request('/api/desktop/cafe24-login', { method: 'POST', signal })
     const credentials = await readCafe24Credentials(response)
     // Right after a switch the profile may still be that of the previous member or shop.
-    if (identityKey === `${credentials.memberId}:${credentials.tenantId}`) return credentials
-    throw browserError('identity_changing', '렌필드 계정·쇼핑몰을 바꾸는 중이에요. 잠시 뒤 다시 시도해 주세요.')
+    if (identityKey !== `${credentials.memberId}:${credentials.tenantId}`) {
+      throw browserError('identity_changing', '렌필드 계정·쇼핑몰을 바꾸는 중이에요. 잠시 뒤 다시 시도해 주세요.')
+    }
+    // The user may have opened another one meanwhile.
+    if (forAgent) refuseOtherShop()
+    return credentials
   }
 
   const toolbar = createToolbarView(services, parts.ownView)

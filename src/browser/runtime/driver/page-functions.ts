@@ -72,8 +72,12 @@ export const ACTION_STATE = `function () {
 export const FILL = `function (text) {
   if (this.readOnly || this.disabled) return { error: 'element_unavailable' }
   const field = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
-  if (!field && !this.isContentEditable) return { error: 'element_unavailable' }
+  const takesNoText = /^(checkbox|radio|button|submit|reset|image|hidden)$/.test(this.type)
+  if (field ? takesNoText : !this.isContentEditable) return { error: 'element_unavailable' }
   this.focus()
+  // As the browser itself does with what is typed.
+  text = text.replace(/\\r\\n?/g, '\\n')
+  if (/^(email|url)$/.test(this.type)) text = text.trim()
   if (field) {
     const { set } = Object.getOwnPropertyDescriptor(field.prototype, 'value')
     const before = this.value
