@@ -83,7 +83,9 @@ test('a page with unsaved input is left and closed only when the person agrees, 
   const refusals = [() => act('navigate', '/next'), () => act('close'), () => clickAt(20, 120)]
   for (const [count, leave] of refusals.entries()) {
     await leave()
-    await expect.poll(() => shown).toEqual(Array(count + 1).fill('저장하지 않은 내용이 있어요'))
+    await expect
+      .poll(() => shown)
+      .toEqual(Array(count + 1).fill(expect.stringContaining('저장하지 않은 내용이 있어요')))
     await expect.poll(page.isLoading).toBe(false)
   }
   expect(path()).toBe('/form')

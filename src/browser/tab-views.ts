@@ -1,3 +1,5 @@
+import { limitDownloads } from '../base/limit-downloads.js'
+import { SAFE_DIALOGS } from '../base/safe-dialogs.js'
 import { messageOf } from '../shared/message-of.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Rectangle, Shell, ShellSession, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
@@ -15,6 +17,7 @@ const TAB_PREFERENCES = {
   nodeIntegration: false,
   // A page that the agent loads must not take the keyboard from the chat.
   focusOnNavigation: false,
+  ...SAFE_DIALOGS,
 }
 
 export interface TabViewsOptions {
@@ -52,6 +55,7 @@ export function createTabViews(
     session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
     session.setPermissionCheckHandler(() => false)
     session.setDevicePermissionHandler(() => false)
+    limitDownloads(session)
     const keeper = keepSessionCookies(session, shell.safeStorage)
     keepers.set(session, keeper)
     return keeper

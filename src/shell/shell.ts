@@ -97,6 +97,12 @@ export interface PermissionCheckDetails {
   mediaType?: 'audio' | 'video' | 'unknown'
 }
 
+export interface ShellDownload {
+  /** Empty until the user has chosen it. */
+  getSavePath(): string
+  once(event: 'done', listener: (event: ShellEvent, state: 'completed' | 'cancelled' | 'interrupted') => void): unknown
+}
+
 export interface ShellSession {
   /** The partition's folder; null for one that lives in memory. */
   readonly storagePath: string | null
@@ -130,6 +136,11 @@ export interface ShellSession {
   setDevicePermissionHandler(
     handler: ((details: { deviceType: 'hid' | 'serial' | 'usb'; origin: string }) => boolean) | null,
   ): void
+  /** A page starts a download. The user is asked where to save it, unless the listener prevents that. */
+  on(
+    event: 'will-download',
+    listener: (event: ShellEvent, item: ShellDownload, webContents: ShellWebContents) => void,
+  ): unknown
   /** Removes the partition's cookies and storage. */
   clearData(): Promise<void>
   /** The system's proxies for an address, such as "PROXY host:8080; DIRECT". */
@@ -295,6 +306,9 @@ export interface WebPreferences {
   nodeIntegration?: boolean
   /** False keeps the page of a hidden view "visible", with its animation frames and timers. */
   backgroundThrottling?: boolean
+  /** From a page's second dialog on, the user can refuse the next ones, with a control named by the message. */
+  safeDialogs?: boolean
+  safeDialogsMessage?: string
   /** Unless this is false, the page takes the keyboard focus whenever it navigates. */
   focusOnNavigation?: boolean
 }

@@ -8,6 +8,7 @@ const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
 const createSession = () => ({
   cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {}, flushStore: async () => {} }),
   storagePath: null,
+  on() {},
   setPermissionRequestHandler() {},
   setPermissionCheckHandler() {},
   setDevicePermissionHandler() {},

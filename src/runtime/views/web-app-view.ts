@@ -1,3 +1,5 @@
+import { limitDownloads } from '../../base/limit-downloads.js'
+import { SAFE_DIALOGS } from '../../base/safe-dialogs.js'
 import { withTimeout } from '../../base/with-timeout.js'
 import { themeColors } from '../../shared/theme.js'
 import {
@@ -36,10 +38,12 @@ export function createWebAppView(
       partition: taskPartition(taskId),
       backgroundThrottling: false,
       focusOnNavigation: false,
+      ...SAFE_DIALOGS,
     },
   })
   const page = view.webContents
   restrictPermissions(page.session)
+  limitDownloads(page.session)
   bridge.registerPage(page, 'webApp')
   view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
   /** The path that the web app has reported; null while there is no valid one. */

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openServer, openShell, temporaryFolder } from '../../../test/support/open-shell.js'
+import { limitDownloads } from '../../base/limit-downloads.js'
 import type { ShellView } from '../shell.js'
 
 test('a debugger works beside the view, reaches frames of other sites and ends at once', async () => {
@@ -94,12 +95,46 @@ test('questions, permissions and downloads of a page end at the app and its user
   expect(await page.executeJavaScript(state('camera'))).toBe('granted')
   expect(await page.executeJavaScript(state('microphone'))).toBe('denied')
   expect(await page.executeJavaScript('confirm("지울까요?")')).toBe(true)
-  expect(shown).toEqual(['지울까요?'])
+  expect(shown).toEqual([`${new URL(site).host}의 메시지\n지울까요?`])
 
   const written = saveTo(saved)
   await page.executeJavaScript('document.links[0].click()')
   expect(await written).toMatch(/매출\.csv$/)
   await expect.poll(() => readFileSync(saved, 'utf8')).toBe('a,b')
+}, 60_000)
+
+test('a page can flood the window neither with messages nor with save dialogs, and is silent while it is hidden', async () => {
+  let downloads = 0
+  const site = await openServer(({ url }, response) => {
+    if (url !== '/file') return void response.writeHead(200, { 'content-type': 'text/html' }).end('<a href="/file">')
+    downloads++
+    response.writeHead(200, { 'content-disposition': 'attachment; filename=a.csv' }).end('a')
+  })
+  const { shell, shown, answer, clickAt } = await openShell()
+  const window = new shell.BaseWindow()
+  const view = new shell.WebContentsView({ webPreferences: { safeDialogs: true, safeDialogsMessage: '그만 보기' } })
+  window.contentView.addChildView(view)
+  view.setBounds({ x: 0, y: 0, width: 400, height: 300 })
+  view.setVisible(false)
+  const page = view.webContents
+  limitDownloads(page.session)
+  await page.loadURL(site)
+
+  // The second button is there from the second message on.
+  answer.response = 1
+  const asked = page.executeJavaScript('for (let count = 0; count < 9; count++) alert(count); true')
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(shown).toEqual([])
+  view.setVisible(true)
+  await asked
+  expect(shown.map((text) => text.split('\n')[1])).toEqual(['0', '1'])
+
+  shown.length = 0
+  await page.executeJavaScript('void setInterval(() => document.links[0].click(), 100)')
+  await expect.poll(() => downloads).toBeGreaterThan(5)
+  expect(shown).toEqual(['저장 a.csv'])
+  await clickAt(200, 200)
+  await expect.poll(() => shown).toEqual(['저장 a.csv', '저장 a.csv'])
 }, 60_000)
 
 test('the page of a hidden view is hidden and throttled unless it opts out, and needs a second try for a picture', async () => {

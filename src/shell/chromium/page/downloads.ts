@@ -1,8 +1,10 @@
+import { EventEmitter } from 'node:events'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { SaveDialogOptions } from '../../shell.js'
+import type { SaveDialogOptions, ShellDownload } from '../../shell.js'
 import type { BrowserTargets } from '../browser/browser-targets.js'
+import { shellEvent } from '../shell-event.js'
 
 interface Begun {
   guid: string
@@ -29,18 +31,34 @@ export function createDownloads(
   { call, on }: BrowserTargets,
   /** Holds unfinished downloads. */
   folder: string,
-  { chooseFile, log }: { chooseFile: ChooseFile; log(text: string): void },
+  {
+    mayDownload,
+    chooseFile,
+    log,
+  }: {
+    /** The app may prevent a download. */
+    mayDownload(frameId: string, item: ShellDownload): boolean
+    chooseFile: ChooseFile
+    log(text: string): void
+  },
 ) {
   const finished = new Map<string, (arrived: boolean) => void>()
 
   async function save({ guid, frameId, suggestedFilename }: Begun) {
+    const events = new EventEmitter()
+    let savePath = ''
+    const cancel = () => call('Browser.cancelDownload', { guid }).catch(() => {})
+    if (!mayDownload(frameId, { getSavePath: () => savePath, once: events.once.bind(events) })) return cancel()
     const arrived = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     const { canceled, filePath } = await chooseFile(frameId, {
       defaultPath: join(homedir(), 'Downloads', suggestedFilename),
     })
-    if (canceled) await call('Browser.cancelDownload', { guid }).catch(() => {})
-    else if (await arrived) await move(join(folder, guid), filePath)
+    savePath = canceled ? '' : filePath
+    if (canceled) await cancel()
+    const hasArrived = !canceled && (await arrived)
+    if (hasArrived) await move(join(folder, guid), filePath)
     finished.delete(guid)
+    events.emit('done', shellEvent(), hasArrived ? 'completed' : 'cancelled')
     await rm(join(folder, guid), { force: true })
   }
   on<Begun>('Browser.downloadWillBegin', (begun) => {

@@ -30,6 +30,8 @@ export function createPageTarget(
   let ended = false
   let observed = true
   const endListeners: (() => void)[] = []
+  /** Embedded frames, of every site. */
+  const frames = new Set<string>()
 
   /** A scaled page takes input positions in device pixels. Callers use CSS pixels, so this converts them. */
   function scaled(method: string, parameters?: object) {
@@ -51,6 +53,10 @@ export function createPageTarget(
   const opened = begun.then(async () => {
     const there = await openTarget()
     session = there.session
+    session.on<{ frameId: string }>('Page.frameAttached', ({ frameId }) => frames.add(frameId))
+    session.on<{ frameId: string; reason: string }>('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason !== 'swap') frames.delete(frameId)
+    })
     mainFrameId = there.targetId
     session.onEnd(() => {
       ended = true
@@ -145,6 +151,7 @@ export function createPageTarget(
     get mainFrameId() {
       return mainFrameId
     },
+    hasFrame: (frameId: string) => frameId === mainFrameId || frames.has(frameId),
     onEnd: (listener: () => void) => void endListeners.push(listener),
     setSize({ width, height }: Pick<Rectangle, 'width' | 'height'>) {
       if (width === size.width && height === size.height) return

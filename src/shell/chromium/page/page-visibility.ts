@@ -7,6 +7,7 @@ import type { PageTarget } from './page-target.js'
  */
 export function createPageVisibility(page: PageTarget, windows: BrowserWindows, backgroundThrottling: boolean) {
   let shown = true
+  let onShown: (() => void)[] = []
   let captures = 0
   /** A capture has been tried since the view was hidden. */
   let painted = false
@@ -47,7 +48,12 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
       shown = next
       painted = false
       void update()
+      if (!shown) return
+      for (const listener of onShown) listener()
+      onShown = []
     },
+    /** Resolves when the user can see the page. */
+    untilShown: () => new Promise<void>((resolve) => (shown ? resolve() : onShown.push(resolve))),
     /**
      * As in Electron, the first capture of a hidden view fails and triggers painting. The page is visible during a
      * capture.

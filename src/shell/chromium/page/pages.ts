@@ -26,8 +26,13 @@ export function createPages(
   const pages = new Map<ShellWebContents, WebContents>()
   const partitions = new Map<string, Partition>()
   const pageAt = (frameId?: string) => [...pages.values()].find(({ page }) => page.mainFrameId === frameId)
+  const pageWithFrame = (frameId: string) => [...pages.values()].find(({ page }) => page.hasFrame(frameId))
   const downloads = createDownloads(targets, downloadsPath, {
-    chooseFile: (frameId, options) => dependencies.showSaveDialog(pageAt(frameId)?.contents.id ?? null, options),
+    mayDownload(frameId, item) {
+      const page = pageWithFrame(frameId)
+      return !page || page.partition.mayDownload(item, page.contents)
+    },
+    chooseFile: (frameId, options) => dependencies.showSaveDialog(pageWithFrame(frameId)?.contents.id ?? null, options),
     log: storage.log,
   })
   let appearance: PageAppearance = { dark: false, reducedMotion: false, scale: 1, zoom: 1 }

@@ -1,7 +1,9 @@
+import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import type { ShellSession } from '../../shell.js'
+import type { ShellDownload, ShellSession, ShellWebContents } from '../../shell.js'
 import type { BrowserTargets } from '../browser/browser-targets.js'
 import { resolveProxy } from '../resolve-proxy.js'
+import { shellEvent } from '../shell-event.js'
 import { type BrowserCookie, createCookies } from './cookies.js'
 import { createHostZooms } from './host-zooms.js'
 import { createKeptRecords, type RecordsCipher } from './kept-records.js'
@@ -41,7 +43,10 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
   const schemes = new Map<string, SchemeHandler>()
   const schemeListeners = new Set<() => void>()
 
+  const events = new EventEmitter()
+
   const session: ShellSession = {
+    on: events.on.bind(events),
     storagePath: isKept ? folder : null,
     cookies,
     protocol: {
@@ -64,6 +69,12 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
 
   return {
     session,
+    /** Returns false when the app prevents the download. */
+    mayDownload(item: ShellDownload, webContents: ShellWebContents) {
+      const event = shellEvent()
+      events.emit('will-download', event, item, webContents)
+      return !event.defaultPrevented
+    },
     contextId,
     zooms: createHostZooms(),
     schemes: schemes as ReadonlyMap<string, SchemeHandler>,

@@ -59,6 +59,7 @@ let lastId = 0
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
   const { preload, backgroundThrottling = true, focusOnNavigation = true } = preferences
+  const { safeDialogs = false, safeDialogsMessage } = preferences
   const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
@@ -104,7 +105,12 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   }
   const requests = createPageRequests(page, partition.schemes, dependencies.privileges, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, {
-    show: (options) => dependencies.showMessageBox(id, options),
+    async show(options) {
+      // The dialog of a page in another task would interrupt the user in this one.
+      await visibility.untilShown()
+      return dependencies.showMessageBox(id, options)
+    },
+    suppression: safeDialogs ? (safeDialogsMessage ?? 'Prevent this app from creating additional dialogs') : null,
     keepPage: navigation.stopNext,
   })
   const health = createPageHealth(events, dialogs)
@@ -275,7 +281,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       return navigation.url || (popup?.firstUrl ?? '')
     },
     /** The preferences that its pop-ups inherit. */
-    inherited: { focusOnNavigation },
+    inherited: { focusOnNavigation, safeDialogs, safeDialogsMessage },
     beforeDocument,
     setShown: visibility.setShown,
     choosesFiles,
