@@ -112,7 +112,8 @@ it.runIf(process.platform === 'linux')('keeps an idle task open', async () => {
   for (let task = 1; task <= TASKS; task++) {
     const known = app.views('chat').length
     const started = performance.now()
-    await (await app.view('tasks')).getByRole('button', { name: '새 작업 시작' }).click()
+    // The button adds no task to an empty one.
+    await (await app.view('tasks')).evaluate('void agent.newTask(null)')
     await vi.waitUntil(() => app.views('chat').length > known, { timeout: 20_000, interval: 10 })
     await untilReady(await app.view('chat'), 'disconnected')
     opening.push(performance.now() - started)
@@ -121,7 +122,7 @@ it.runIf(process.platform === 'linux')('keeps an idle task open', async () => {
   const ours = (used() - before.memory) / TASKS
   const count = (processes() - before.processes) / TASKS
   rows.push(
-    { what: 'a new task: click to a ready agent', ours: median(opening), unit: 'ms' },
+    { what: 'a new task: request to a ready agent', ours: median(opening), unit: 'ms' },
     { what: 'an idle open task', ours: count, unit: 'processes', aim: 'its two pages and its agent', met: count <= 3 },
   )
   await app.quit()

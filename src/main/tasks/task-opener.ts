@@ -44,7 +44,7 @@ export function createTaskOpener(
       throw new Error('개발 프로젝트를 선택한 새 작업에서만 별도 작업 공간을 만들 수 있어요.')
     const { id: projectId, path: projectPath } = project
     if (!projectPath) {
-      throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 경로가 있는 공간 폴더에서 만들어 주세요.')
+      throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 개발 프로젝트에서 만들어 주세요.')
     }
     const worktree = await worktrees.create({
       taskId: id,

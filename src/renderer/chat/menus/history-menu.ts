@@ -21,7 +21,7 @@ function historyMeta(conversation: ConversationMeta, namesShop: boolean): string
     historyWhen(updatedAt),
     namesShop && tenantName,
     vendor && vendorLabel(vendor),
-    shortModelName(modelName || model),
+    model !== 'default' && shortModelName(modelName || model),
   ]
     .filter(Boolean)
     .join(' · ')
