@@ -177,7 +177,12 @@ test('the rail and the panel follow the cursor while their handles are held, and
   await drag(rail, 'agent.resizeTaskRail', 100 + 300)
   await drag(chat, 'agent.resizeDrawer', 100 + 900)
   expect([rail.bounds.width, chat.bounds.width]).toEqual([300, 540])
+  for (const key of ['right', 'right', 'left']) {
+    notify(rail.webContents, 'agent.resizeTaskRail', key)
+    notify(chat.webContents, 'agent.resizeDrawer', key)
+  }
+  expect([rail.bounds.width, chat.bounds.width]).toEqual([324, 516])
   vi.useRealTimers()
   const next = await start()
-  expect([next.rail.bounds.width, next.chat.bounds.width]).toEqual([300, 540])
+  expect([next.rail.bounds.width, next.chat.bounds.width]).toEqual([324, 516])
 })

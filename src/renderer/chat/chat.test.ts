@@ -23,7 +23,7 @@ test('the agent is described in one line', () => {
   ]).toEqual(['Claude 준비됨 · jimin@shop.example', 'Codex 준비됨', 'Quorlix 설정 필요', 'Claude 대기', '설정 진행 중'])
 })
 
-test('the panel is dragged with the main button, until release or lost focus', async () => {
+test('the panel is dragged with the main button, until release or lost focus, and moved by the arrow keys', async () => {
   const { page, calls, called } = await bench.open('chat', { viewport: { width: 400, height: 600 } })
   const drags = () => calls.filter(([name]) => name === 'agent.resizeDrawer').map(([, phase]) => phase)
   await page.mouse.move(2, 300)
@@ -40,7 +40,9 @@ test('the panel is dragged with the main button, until release or lost focus', a
   await page.evaluate(() => window.dispatchEvent(new Event('blur')))
   await called('agent.resizeDrawer')
   await page.mouse.up()
-  expect(drags()).toEqual(['start', 'end', 'start', 'end'])
+  await page.getByRole('separator', { name: '끌어서 패널 폭 조절' }).press('ArrowLeft')
+  await called('agent.resizeDrawer')
+  expect(drags()).toEqual(['start', 'end', 'start', 'end', 'left'])
 })
 
 const choice = (value: string, name: string) => ({ value, name, description: null })
@@ -264,6 +266,17 @@ test('agent, model and settings are chosen by keyboard', async () => {
 
   await press('Enter', 'Shift+Tab', 'ArrowDown', 'Tab', 'ArrowDown', 'Enter')
   expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
+})
+
+test('a new conversation is not added to an empty one', async () => {
+  const { page, calls, input } = await openChat()
+  await page.getByRole('button', { name: '새 대화' }).click()
+  await page.locator('#input:focus').waitFor()
+  await input.fill('쿠폰 현황')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '새 대화' }).click()
+  await vi.waitUntil(() => calls.some(([name]) => name === 'agent.newConversation'))
+  expect(calls.filter(([name]) => name === 'agent.newConversation')).toHaveLength(1)
 })
 
 test('the question before a deletion waits while the user looks elsewhere', async () => {

@@ -7,7 +7,7 @@ import type { ChatPage } from '../chat-page.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
 /** Draws the panel's header, and the shop's connection in the empty conversation. */
-export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
+export function addHeader({ agent, getState, onState, notice, conversation, composer }: ChatPage) {
   const projectButton = byId('projectBtn')
   const toolsButton = byId('toolsBtn')
   const modelButton = byId('modelBtn')
@@ -22,6 +22,8 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
   }
 
   newChatButton.addEventListener('click', async () => {
+    // An empty conversation is as good as a new one, unless it works in files of its own.
+    if (!byId('empty').hidden && !getState()?.project.isolated) return composer.focus()
     newChatButton.disabled = true
     await openNewChat()
     newChatButton.disabled = false
