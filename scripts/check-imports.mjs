@@ -1,7 +1,8 @@
-// Compares the real imports with the import table, and finds import cycles: between files, and between folders.
+// Compares the real imports with the import table, finds import cycles (between files, and between folders), and finds
+// files that take whatever is on screen.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
-import { ELECTRON_IMPORTERS, IMPORT_TABLE } from './import-table.mjs'
+import { ELECTRON_IMPORTERS, IMPORT_TABLE, OWNER_TABLE } from './import-table.mjs'
 
 const IMPORT =
   /^\s*(?:import|export)\s+(type\s)?[^'"=(]*?from\s+['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)|^import\s+['"]([^'"]+)['"]/gm
@@ -39,6 +40,17 @@ function* tableProblems(imports) {
       const to = target && folderOf(target)
       if (!to || to === folder || allowed.includes(to) || (isType && to !== 'main')) continue
       yield `${file}: ${folder} may not import ${to} (${name})`
+    }
+  }
+}
+
+function* ownerProblems(root, imports) {
+  for (const file of imports.keys()) {
+    const path = file.split(sep).join('/')
+    const text = readFileSync(join(root, file), 'utf8')
+    for (const [word, allowed] of Object.entries(OWNER_TABLE)) {
+      if (allowed.some((start) => path.startsWith(start)) || !new RegExp(`\\b${word}\\b`).test(text)) continue
+      yield `${path}: may not use ${word}. To whom does this belong: the app, a member, a shop, a folder or a conversation?`
     }
   }
 }
@@ -91,6 +103,11 @@ function folderCycleProblems(imports) {
 
 export function checkImports(root) {
   const imports = readImports(root)
-  const problems = [...tableProblems(imports), ...cycleProblems(imports), ...folderCycleProblems(imports)]
+  const problems = [
+    ...tableProblems(imports),
+    ...ownerProblems(root, imports),
+    ...cycleProblems(imports),
+    ...folderCycleProblems(imports),
+  ]
   return { name: 'imports', ok: problems.length === 0, output: problems.join('\n') }
 }

@@ -25,3 +25,25 @@ export const IMPORT_TABLE = {
 
 // Electron itself is loaded in two places: where the platform is chosen, and on the page side of the bridge.
 export const ELECTRON_IMPORTERS = ['shell', 'preload']
+
+// Words that mean "whichever task is on screen" or "whichever login there is", and the files and folders that may use
+// them. Everything else belongs to a task, a member, a shop or a folder, and is asked for there.
+const windowParts = ['src/main/tasks/', 'src/main/window/', 'src/main/menu.ts', 'src/main/start-app.ts']
+const settings = ['accounts-tray', 'setup', 'setup-window'].map((name) => `src/main/features/${name}.ts`)
+
+export const OWNER_TABLE = {
+  activeRuntime: [...windowParts, ...settings, 'src/main/shop-cookie.ts'],
+  defaultSession: [
+    'src/shell/',
+    'src/main/main.ts',
+    'src/main/start-app.ts',
+    'src/main/shop-cookie.ts',
+    'src/media/open-media.ts',
+    'src/runtime/shop/shared-login.ts',
+  ],
+  // Diagnostics are the installation's, and any signed-in member may send them.
+  shopCookie: ['src/main/shop-cookie.ts', 'src/main/features/diagnostics.ts'],
+  createTalvern: ['src/hub/', 'src/runtime/shop/member-shops.ts', 'sample/'],
+  createTokenStore: ['src/hub/', 'src/runtime/shop/member-shops.ts'],
+  commonWorkspace: ['src/product/', 'src/runtime/shop/task-shop.ts', 'src/main/features/skills.ts'],
+}

@@ -241,7 +241,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
 
   // Claude Code and OpenCode have no limit there.
   itIf(column.vendor === 'codex')('reads the instructions of its folder to their end', async () => {
-    const cwd = prepareWorkspace(rig.home)
+    const cwd = prepareWorkspace(join(rig.home, 'workspace'))
     const guided = await rig.open({ cwd })
     await guided.session.prompt('안녕')
     guided.session.dispose()

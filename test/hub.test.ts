@@ -6,22 +6,31 @@ import { ask, untilReady } from './support/chat-page.js'
 import { startSampleApp } from './support/sample-app.js'
 import { openShop } from './support/user-steps.js'
 
-const skillsIn = (folder: string) =>
+const skillsIn = (folder: string, shop = 'saebomgyeol') =>
   ['.claude', '.agents'].map((root) => {
-    const path = join(folder, 'agent-workspace', root, 'skills')
+    const path = join(folder, 'shop-workspaces', `shop-${shop}`, root, 'skills')
     return existsSync(path) ? readdirSync(path).filter((name) => !name.startsWith('.')) : []
   })
 const inBoth = (...names: string[]) => [names, names]
 const button = (page: Page, name: string) => page.getByRole('button', { name })
 
 it('cards and skills follow the shop; a card leads to two pictures; a notice opens its page', async () => {
-  const { chat, product, shop, model, folder, restart } = await startSampleApp()
+  const { app, chat, product, shop, model, folder, restart } = await startSampleApp()
+  const window = await app.openWindow()
   const card = (title: string) => chat.getByRole('listitem').filter({ hasText: title }).getByRole('button')
   const input = chat.getByRole('textbox', { name: '메시지' })
   await expect.poll(() => skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
 
   await openShop(product, 'damsol')
-  await expect.poll(() => skillsIn(folder)).toEqual(inBoth('damsol-voice', 'weekly-report'))
+  await expect.poll(() => skillsIn(folder, 'damsol')).toEqual(inBoth('damsol-voice', 'weekly-report'))
+  expect(skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
+  const [signal] = shop.shops.open('m1', 'damsol')!.signals.list()
+  await window.getByText(`담솔리빙 · 챙길 일: ${signal!.title}`).click()
+  await product.waitForURL(`${shop.url}${signal!.linkUrl}`)
+  const noted = JSON.parse(readFileSync(join(folder, 'work-inbox-notify.json'), 'utf8'))
+  expect(noted.shops.damsol.ids).toContain(signal!.id)
+  await window.close()
+
   await card('요즘 매출 흐름').click()
   expect(await input.inputValue()).toMatch(/^담솔.* 최근 7일 매출 어때\?$/)
   expect(model.requests).toEqual([])
@@ -36,7 +45,7 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
     ['crm-2.png', 1080, 1080],
   ])
 
-  const second = await restart()
+  await restart()
   const events = shop.cardEvents.map(
     ({ type, cardId, shop: id }) => `${type} ${cardId}${type === 'shown' ? '' : ` ${id}`}`,
   )
@@ -47,12 +56,6 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
   ])
   expect(events).toContain('shown sales-trend')
   expect(events).toEqual([...new Set(events)])
-
-  const [signal] = shop.shops.open('m1', 'damsol')!.signals.list()
-  const window = await second.app.openWindow()
-  await window.getByText(`챙길 일: ${signal!.title}`).click()
-  await second.product.waitForURL(`${shop.url}${signal!.linkUrl}`)
-  expect(JSON.parse(readFileSync(join(folder, 'work-inbox-notify.json'), 'utf8')).ids).toContain(signal!.id)
 })
 
 it('after the password login a conversation goes to the companion and comes back', async () => {

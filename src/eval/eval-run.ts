@@ -40,7 +40,7 @@ export interface EvalRunConfig extends Partial<CaseContext> {
 /** In an empty folder agents would search local files first. */
 function makeTemporaryWorkspace() {
   const cleanupDir = mkdtempSync(join(tmpdir(), 'wfd-eval-'))
-  return { cwd: prepareWorkspace(cleanupDir), cleanupDir }
+  return { cwd: prepareWorkspace(join(cleanupDir, 'workspace')), cleanupDir }
 }
 
 const DEFAULTS: Omit<CaseContext, 'vendor'> = {

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, normalize } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { renameFile } from '../base/rename-file.js'
@@ -22,6 +22,7 @@ function readManifest(root: string): Set<string> {
 }
 
 export const appSkillNames = (workspace: string) => readManifest(join(workspace, ROOTS[0]))
+export const hasSkills = (workspace: string) => existsSync(join(workspace, ROOTS[0], MANIFEST))
 
 /** Returns a file's path within its skill's folder; null when it would be outside. */
 function pathInSkill(path: string): string | null {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -24,7 +24,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 /** One task's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
 function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = null) {
-  const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage)
+  const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage, 'm1')
   if (login) tokenStore.write(login)
   const asked: string[] = []
   const pushed: HubStatus[] = []
@@ -131,7 +131,7 @@ test("the sample's agent server knows a shop by its web login", async () => {
   const shop = await startSampleShop()
   const client = createTalvern({
     baseUrl: shop.url,
-    tokenStore: createTokenStore(join(folder, 'real.bin'), secretStorage),
+    tokenStore: createTokenStore(join(folder, 'real.bin'), secretStorage, 'm1'),
     getCookie: async () => shop.cookieFor('m1', 'saebomgyeol'),
     getTenantId: () => 'saebomgyeol',
   })
@@ -147,6 +147,17 @@ test('a login that is answered after the sign-out is not kept', async () => {
   const connecting = client.connect()
   await client.forgetIdentity()
   expect([(await connecting).state, tokenStore.read()]).toEqual(['off', null])
+})
+
+test('each member has a login of her own; one from an earlier version goes to the member that it names', () => {
+  const file = join(folder, 'talvern-token.bin')
+  const storeOf = (memberId: string) => createTokenStore(file, secretStorage, memberId)
+  const old = { token: 'old', member: { ...customer, id: 'm2' } }
+  writeFileSync(file, secretStorage.encryptString(JSON.stringify(old)))
+  expect([storeOf('m1').read(), storeOf('m2').read()]).toEqual([null, old])
+  storeOf('m1').write({ token: 'new', member: null })
+  storeOf('m2').clear()
+  expect([storeOf('m1').read()?.token, storeOf('m2').read()]).toEqual(['new', null])
 })
 
 test("late refusals for a member who has left neither end the next one's login nor use it", async () => {

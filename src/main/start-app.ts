@@ -19,6 +19,7 @@ import type { AddFeatures } from '../runtime/features/task-parts.js'
 import { addUpdates } from '../runtime/features/updates.js'
 import { addVideo } from '../runtime/features/video.js'
 import type { Services } from '../runtime/services.js'
+import { createMemberShops } from '../runtime/shop/member-shops.js'
 import type { TaskWindow } from '../runtime/task-interfaces.js'
 import { createTaskRuntime } from '../runtime/task-runtime.js'
 import { makeUiState } from '../runtime/ui-state.js'
@@ -40,10 +41,10 @@ import { openReviews } from './features/review.js'
 import { connectSettings } from './features/settings.js'
 import { createSetup, openManagedExecutables } from './features/setup.js'
 import { openSkills } from './features/skills.js'
-import { scheduleSupportRestore } from './features/support-restore.js'
+import { createSupportRestore } from './features/support-restore.js'
 import { openUpdates } from './features/updates.js'
 import { connectVoice } from './features/voice.js'
-import { startWorkInboxNotices } from './features/work-inbox-notices.js'
+import { createWorkInboxNotices } from './features/work-inbox-notices.js'
 import { explainWorktreeLeftovers } from './features/worktree-leftovers.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
@@ -85,6 +86,11 @@ export async function startApp(
   const projects = makeProjectRegistry(userDataDir)
   const tasks = createTaskRegistry({ bridge, conversations, projects, uiState }, frame)
   const diagnostics = openDiagnostics({ shell, config, userDataDir, conversations }, tasks)
+  const memberShops = createMemberShops({ shell, config, userDataDir }, (shop) => [
+    skills.begin(shop),
+    notices.begin(shop),
+    restore.begin(shop),
+  ])
   const services: Services = {
     shell,
     window: frame.window,
@@ -99,6 +105,7 @@ export async function startApp(
     projects,
     onboarding: makeOnboardingState(userDataDir),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
+    memberShops,
     createSession,
     lastRateLimit: { report: null },
     urlLedger,
@@ -124,7 +131,9 @@ export async function startApp(
   const computerUse = { platform: computerPlatform, ...makeComputerUseState(userDataDir) }
   const video = openVideo(userDataDir)
 
-  const skills = openSkills(services, tasks, diagnostics)
+  const skills = openSkills(services, diagnostics)
+  const notices = createWorkInboxNotices(services)
+  const restore = createSupportRestore(services, tasks.scheduleTaskState)
   const reviews = openReviews(services, tasks, diagnostics)
 
   const addFeatures: AddFeatures = (parts) => ({
@@ -154,7 +163,6 @@ export async function startApp(
   connectUsageCard(services, frame, panels)
   connectWindow(frame, panels, tasks)
   connectQuit(shell, { frame, tasks, panels }, childProcesses)
-  scheduleSupportRestore(services, tasks)
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame })))
 
   panels.layout()
@@ -168,8 +176,7 @@ export async function startApp(
   )
   await opened
   void listOlderConversations(services, tasks)
-  startWorkInboxNotices(services, tasks)
-  if (!tasks.closing) skills.start()
+  if (!tasks.closing) skills.reviews.start()
   removeDeletedPartitions(userDataDir).catch((error) =>
     console.warn('[tasks] 지운 작업의 폴더를 정리하지 못했어요:', error.message),
   )

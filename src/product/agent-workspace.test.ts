@@ -5,23 +5,22 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { chartFromJson } from '../renderer/chat/log/chart-card.js'
 import { prepareWorkspace } from './agent-workspace.js'
 
-let userData: string
+let folder: string
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'agent-workspace-'))
+  folder = mkdtempSync(join(tmpdir(), 'agent-workspace-'))
 })
-afterEach(() => rmSync(userData, { recursive: true }))
+afterEach(() => rmSync(folder, { recursive: true }))
 
 const instructions = (options?: Parameters<typeof prepareWorkspace>[1]) =>
-  readFileSync(join(prepareWorkspace(userData, options), 'AGENTS.md'), 'utf8')
+  readFileSync(join(prepareWorkspace(folder, options), 'AGENTS.md'), 'utf8')
 
 it('replaces its own files and leaves everything else', () => {
-  const folder = join(userData, 'agent-workspace')
   mkdirSync(join(folder, '.claude', 'skills'), { recursive: true })
   writeFileSync(join(folder, '.claude', 'settings.json'), '{"permissions":{"deny":["Bash"]}}')
   writeFileSync(join(folder, 'CLAUDE.md'), '# 손으로 고친 글')
   writeFileSync(join(folder, '메모.md'), '사용자의 메모')
 
-  expect(prepareWorkspace(userData)).toBe(folder)
+  expect(prepareWorkspace(folder)).toBe(folder)
   const read = (name: string) => readFileSync(join(folder, name), 'utf8')
   expect(readdirSync(folder).sort()).toEqual(['.claude', 'AGENTS.md', 'CLAUDE.md', '메모.md'])
   expect(readdirSync(join(folder, '.claude')).sort()).toEqual(['settings.json', 'skills'])

@@ -3,17 +3,26 @@ import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { buildInstructions, type InstructionOptions } from './instructions/instruction-text.js'
 
-export const workspaceFolder = (userDataDir: string) => join(userDataDir, 'agent-workspace')
+/** Where agents worked for all shops in earlier versions. Conversations from then go on there. */
+export const commonWorkspace = (userDataDir: string) => join(userDataDir, 'agent-workspace')
+
+/** Holds a folder for each shop, so that skills, drafts and customers' files of two shops never mix. */
+export const shopWorkspaces = (userDataDir: string) => join(userDataDir, 'shop-workspaces')
+const SHOP = 'shop-'
+/** Without a shop: the folder of a conversation that begins before anybody has signed in. */
+export const shopWorkspace = (userDataDir: string, tenantId: string | null) =>
+  join(shopWorkspaces(userDataDir), tenantId ? SHOP + encodeURIComponent(tenantId) : 'no-shop')
+export const tenantOfWorkspace = (name: string) =>
+  name.startsWith(SHOP) ? decodeURIComponent(name.slice(SHOP.length)) : null
 
 /**
- * Writes the instructions into the folder where agents work when their task has no project, and returns that folder.
+ * Writes the instructions into a folder where agents work when their task has no project, and returns that folder.
  * Claude Code reads CLAUDE.md and the settings, the other agents read AGENTS.md. All other files there are the user's.
  */
 export function prepareWorkspace(
-  userDataDir: string,
+  folder: string,
   { creativeCommand = [], davev = 'absent' }: Partial<InstructionOptions> = {},
 ): string {
-  const folder = workspaceFolder(userDataDir)
   // Agents also keep drafts and customers' data here.
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const text = buildInstructions({ creativeCommand, davev })

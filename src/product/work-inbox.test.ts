@@ -54,8 +54,8 @@ test('after three failures only every sixth tick asks, until one succeeds', asyn
 })
 
 test('long texts are cut between whole characters', () => {
-  expect(noticeOf({ id: 1, title: '😀'.repeat(100), summary: '😀'.repeat(130) }, 2)).toEqual({
-    title: `챙길 일: ${'😀'.repeat(80)}`,
+  expect(noticeOf({ id: 1, title: '😀'.repeat(100), summary: '😀'.repeat(130) }, 2, '담솔리빙')).toEqual({
+    title: `담솔리빙 · 챙길 일: ${'😀'.repeat(80)}`,
     body: `${'😀'.repeat(115)} 외 2건`,
   })
 })

@@ -54,7 +54,7 @@ export function createWorkInboxNotifier({
       if (seen.has(item.id) || checked.has(item.id)) continue
       checked.add(item.id)
       const isRecent = Date.parse(String(item.createdAt)) >= now() - DAY_MS
-      // A new installation doesn't announce old signals.
+      // The first look at a shop doesn't announce old signals.
       if (initialized !== true && !isRecent) seen.add(item.id)
       else if (typeof item.priority === 'number' && item.priority >= minPriority) candidates.push(item)
     }
@@ -99,10 +99,11 @@ export function createWorkInboxNotifier({
 
 const cut = (text: string, length: number) => [...text].slice(0, length).join('')
 
-export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number) {
+/** With two shops only the shop's name tells whose customer it is about. */
+export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number, shopName: string | null) {
   const suffix = extraCount > 0 ? ` 외 ${extraCount}건` : ''
   return {
-    title: `챙길 일: ${cut(textOr(title, '').trim() || '새 업무', LONGEST_TITLE)}`,
+    title: `${shopName ? `${shopName} · ` : ''}챙길 일: ${cut(textOr(title, '').trim() || '새 업무', LONGEST_TITLE)}`,
     body: cut(textOr(summary, ''), LONGEST_BODY - suffix.length) + suffix,
   }
 }

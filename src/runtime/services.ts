@@ -10,6 +10,7 @@ import type { PageBridge } from '../shell/page-bridge.js'
 import type { Shell, ShellWindow } from '../shell/shell.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { ProjectRegistry } from '../tasks/projects.js'
+import type { MemberShops } from './shop/member-shops.js'
 import type { UiState } from './ui-state.js'
 
 /** The app-wide objects that every task needs. None of them depends on tasks, and features add nothing here. */
@@ -30,6 +31,8 @@ export interface Services {
   /** The agents' settings that the user has chosen. */
   readonly onboarding: OnboardingState
   readonly productLogin: ProductLogin
+  /** The members and shops that the open tasks show. */
+  readonly memberShops: MemberShops
   readonly createSession: (options: AgentSessionOptions) => AgentSessionBase
   /** Claude's last rate-limit event, from any task. */
   readonly lastRateLimit: { report: unknown }

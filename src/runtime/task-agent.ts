@@ -63,6 +63,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     webApp,
     conversation,
     onIdentityChange: () => restartScheduler.request(),
+    isOnScreen: () => tasks.isActive(runtime),
+    openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),
   })
   cleanUp.push(shop.dispose)
   const sessions = createTaskSessions(services, task, {

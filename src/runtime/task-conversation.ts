@@ -56,14 +56,18 @@ export function createTaskConversation(
   const pinnedShop = (): NamedShop | null =>
     stored?.tenantId ? { tenantId: stored.tenantId, name: stored.tenantName ?? null } : firstShop
 
+  /** It has worked in the folder that all shops shared in earlier versions: its files are there. */
+  const isInCommonWorkspace = Boolean(record?.sessionId && !record.shopWorkspace)
+
   /** Returns false when the conversation isn't stored. */
   function write(facts: Facts, { isRetry = false } = {}): boolean {
     try {
       const pin = stored?.tenantId ? null : firstShop
       const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
+      const place = isInCommonWorkspace ? {} : { shopWorkspace: true }
       const saved = items.slice(-MAX_SAVED_ITEMS)
       const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
-      const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, items: saved })
+      const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, ...place, items: saved })
       if (unsaved) notice('대화를 저장했어요.')
       unsaved = null
       if (!answer.saved) return false
@@ -84,6 +88,8 @@ export function createTaskConversation(
   }
 
   return {
+    isInCommonWorkspace,
+
     /** Incremented when another member takes over: no agent session from before may be continued. */
     get memberChanges() {
       return memberChanges

@@ -214,7 +214,6 @@ export function createTaskRuntime(
       taskWindow.sendPanelState()
       login?.keep()
       agent?.features.browser.activate()
-      agent?.features.hub.activate()
       runtime.seen()
     },
     hide() {

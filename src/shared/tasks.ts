@@ -23,6 +23,8 @@ export interface ConversationRecord {
   tenantId?: string
   tenantName?: string | null
   pinnedAt?: number
+  /** Its agent works in the folder of its shop; without this, in the old one for all shops. */
+  shopWorkspace?: true
   /** The member whose agent may read it, from this item on: earlier ones were another member's. */
   memberId?: string
   memberFrom?: number

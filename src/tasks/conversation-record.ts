@@ -31,6 +31,7 @@ export interface ConversationChange {
   pinned?: boolean
   tenantId?: string
   tenantName?: string | null
+  shopWorkspace?: boolean
   memberId?: string
   memberFrom?: number
   /** Defaults to now. */
@@ -138,6 +139,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     ...(relationshipRoot && { relationshipRoot: true }),
     pinned: typeof change.pinned === 'boolean' ? change.pinned : stored?.pinned === true,
     ...pinnedShop(stored, change, now),
+    ...((change.shopWorkspace ?? stored?.shopWorkspace) && { shopWorkspace: true as const }),
     ...memberOf(change.memberId ? change : stored),
     ...(stored?.status && { status: stored.status, unseen: stored.unseen === true }),
     createdAt: stored?.createdAt ?? now,

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { restoreConversations } from './conversation-restore.js'
 import { type ConversationStore, makeConversationStore } from './conversation-store.js'
 
@@ -13,14 +13,8 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-const restore = (fetch: typeof globalThis.fetch, cookie = 'session=1') =>
-  restoreConversations({
-    wrenfieldUrl: 'https://shop.test',
-    getCookie: async () => cookie,
-    store,
-    markerFile: join(folder, 'conversation-restore.json'),
-    fetch,
-  })
+const restore = (request: () => Promise<Response | null>) =>
+  restoreConversations({ memberId: 'm1', request, store, markerFile: join(folder, 'conversation-restore.json') })
 const offer = (...conversations: unknown[]) => restore(async () => Response.json({ conversations }))
 const conversation = (id: string, text = '지난주 쿠폰 결과를 알려줘') => ({ id, items: [{ kind: 'user', text }] })
 
@@ -49,12 +43,9 @@ it('takes in each conversation once, never over one that is here', async () => {
 })
 
 it('asks for another attempt only while there is no answer', async () => {
-  const noRequest = vi.fn()
-  expect(await restore(noRequest, '')).toEqual({ imported: 0, retry: true })
-  expect(noRequest).not.toHaveBeenCalled()
-
   const broken = new ReadableStream({ start: (body) => body.error(new Error('connection lost')) })
-  const answers: [() => Response, boolean][] = [
+  const answers: [() => Response | null, boolean][] = [
+    [() => null, true],
     [() => Response.error(), true],
     [() => new Response('', { status: 401 }), true],
     [() => Response.redirect('https://shop.test/login', 303), true],

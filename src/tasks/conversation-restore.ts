@@ -4,8 +4,6 @@ import { fieldsOf, listOf, parseJson } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { ConversationStore } from './conversation-store.js'
 
-const REQUEST_MS = 30_000
-
 /** `retry`: there was no response, and a later attempt may get one. */
 export interface Restored {
   imported: number
@@ -13,25 +11,22 @@ export interface Restored {
 }
 
 interface RestoreOptions {
-  wrenfieldUrl: string
-  /** The `cookie` header of the web app's login; empty while no member is signed in. */
-  getCookie: () => Promise<string>
+  memberId: string
+  /** Asks the shop's server as this member; null while that isn't possible. */
+  request(path: string): Promise<Response | null>
   store: Pick<ConversationStore, 'importRecord'>
   /** Stores the ids of imported conversations, so that one which the user deletes isn't imported again. */
   markerFile: string
-  fetch?: typeof fetch
 }
 
-/** Imports the conversations that the support team has recovered for this user, each of them once. */
+/** Imports the conversations that the support team has recovered for this member, each of them once. */
 export async function restoreConversations({
-  wrenfieldUrl,
-  getCookie,
+  memberId,
+  request,
   store,
   markerFile,
-  fetch: send = fetch,
 }: RestoreOptions): Promise<Restored> {
-  const cookie = await getCookie()
-  const body = cookie && (await request(new URL('/api/desktop/conversation-restore', wrenfieldUrl), cookie, send))
+  const body = await bodyOf(request('/api/desktop/conversation-restore'))
   if (!body) return { imported: 0, retry: true }
   const recovered = conversationsIn(body)
   if (recovered.length === 0) return { imported: 0, retry: false }
@@ -43,7 +38,7 @@ export async function restoreConversations({
     const id = String(record?.id ?? '')
     if (!id || handled.has(id)) continue
     try {
-      const result = store.importRecord(record as ConversationRecord)
+      const result = store.importRecord({ ...(record as ConversationRecord), memberId })
       if (result.saved) imported++
       // An invalid record isn't marked as handled: the server may send it again, corrected.
       if (result.saved || result.exists) handled.add(id)
@@ -60,15 +55,10 @@ export async function restoreConversations({
 }
 
 /** Returns the response's text; null when the server can't be reached or rejects this login. */
-async function request(url: URL, cookie: string, send: typeof fetch): Promise<string | null> {
+async function bodyOf(answer: Promise<Response | null>): Promise<string | null> {
   try {
-    const response = await send(url, {
-      headers: { 'x-wrenfield-desktop': '1', cookie },
-      // A redirect goes to the sign-in page, which is no response.
-      redirect: 'manual',
-      signal: AbortSignal.timeout(REQUEST_MS),
-    })
-    return response.ok ? await response.text() : null
+    const response = await answer
+    return response?.ok ? await response.text() : null
   } catch {
     return null
   }

@@ -1,37 +1,62 @@
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { createSkillSync } from '../../hub/skill-sync.js'
-import { workspaceFolder } from '../../product/agent-workspace.js'
+import { createReviewSweep } from '../../hub/review-sweep.js'
+import { createShopSkills } from '../../hub/shop-skills.js'
+import { appSkillNames } from '../../hub/skill-files.js'
+import { commonWorkspace, shopWorkspace, shopWorkspaces, tenantOfWorkspace } from '../../product/agent-workspace.js'
 import type { Services } from '../../runtime/services.js'
+import type { MemberShop, ShopWork } from '../../runtime/shop/member-shops.js'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
-import type { TaskRegistry } from '../tasks/task-registry.js'
 
-/** Creates the app's one skill sync, since tasks share its files. It uses the active task's hub client. */
+const SYNC_MS = 60 * 60_000
+
+/** Keeps the skills of all shops, and sends each idle conversation to the hub as the member who has held it. */
 export function openSkills(
-  { shell, userDataDir, conversations }: Pick<Services, 'shell' | 'userDataDir' | 'conversations'>,
-  tasks: Pick<TaskRegistry, 'activeRuntime' | 'runtimes'>,
+  {
+    shell,
+    userDataDir,
+    conversations,
+    memberShops,
+  }: Pick<Services, 'shell' | 'userDataDir' | 'conversations' | 'memberShops'>,
   diagnostics: Pick<Diagnostics, 'isPrivateConversation' | 'record'>,
 ) {
-  const hubs = () =>
-    [tasks.activeRuntime, ...tasks.runtimes].flatMap((task) =>
-      task?.features && !task.closed ? task.features.hub : [],
-    )
-  function server() {
-    const [hub] = hubs()
-    if (!hub) throw Object.assign(new Error('열린 작업이 없어요'), { code: 'offline' })
-    return hub.server
-  }
-  const skills = createSkillSync({
-    hub: { listSkills: (id) => server().listSkills(id), reviewSkills: (body) => server().reviewSkills(body) },
+  const folderOf = (tenantId: string) => shopWorkspace(userDataDir, tenantId)
+  const skills = createShopSkills({ folderOf, common: commonWorkspace(userDataDir), log: diagnostics.record })
+  const reviews = createReviewSweep({
+    serverFor({ memberId, tenantId }) {
+      if (memberId) return memberShops.member(memberId)?.hub ?? null
+      return (tenantId && memberShops.find(tenantId)?.member.hub) || null
+    },
+    skillsOf: (tenantId) => appSkillNames(tenantId ? folderOf(tenantId) : commonWorkspace(userDataDir)),
     conversations,
-    workspace: workspaceFolder(userDataDir),
     stateFile: join(userDataDir, 'skill-review-state.json'),
-    getTenantId: () =>
-      hubs()
-        .map((hub) => hub.shownTenant())
-        .find(Boolean) ?? '',
     isPrivate: diagnostics.isPrivateConversation,
     log: diagnostics.record,
   })
-  shell.app.on('before-quit', skills.stop)
-  return skills
+  shell.app.on('before-quit', reviews.stop)
+
+  /** Also removes those of shops that the member had open earlier. */
+  function clearUnopened() {
+    const folder = shopWorkspaces(userDataDir)
+    for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+      const tenantId = tenantOfWorkspace(name)
+      if (tenantId && !memberShops.find(tenantId)) skills.clear(tenantId)
+    }
+  }
+
+  return {
+    skills,
+    reviews,
+    begin({ member, tenantId }: MemberShop): ShopWork {
+      const sync = () => void skills.sync(member.hub, tenantId)
+      const timer = setInterval(sync, SYNC_MS).unref()
+      return {
+        hubReady: sync,
+        end(signedOut) {
+          clearInterval(timer)
+          if (signedOut) clearUnopened()
+        },
+      }
+    },
+  }
 }

@@ -10,8 +10,8 @@ import type { TaskParts } from './task-parts.js'
 
 /** Gives a task its change panel and its terminal, and checks its worktree before every use. */
 export function addAde(
-  services: Pick<Services, 'shell' | 'userDataDir' | 'conversations'>,
-  parts: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'project' | 'requests' | 'cleanUp' | 'chat'>,
+  services: Pick<Services, 'shell' | 'conversations'>,
+  parts: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'project' | 'requests' | 'cleanUp' | 'chat' | 'shop'>,
   manager: TaskWorktreeManager,
 ): AdeFeature {
   const { task, runtime, tasks, project, cleanUp } = parts

@@ -1,84 +1,59 @@
 import { withTimeout } from '../../base/with-timeout.js'
-import type { SkillSync } from '../../hub/skill-sync.js'
+import type { ReviewSweep } from '../../hub/review-sweep.js'
+import type { ShopSkills } from '../../hub/shop-skills.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import { handleVexlyRequests } from '../requests/vexly-requests.js'
 import type { Services } from '../services.js'
-import { type IdentityStep, memberOf } from '../shop/identity-watch.js'
+import { HUB_OFF } from '../shop/member-shops.js'
 import type { HubFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** A session for another shop waits no longer than this for that shop's skills. */
+/** A session waits no longer than this for the first skills of its folder. */
 const SKILLS_MS = 1_500
 
-/** Keeps a task's hub connection and skills in step with the member and the shop of its web app. */
+/** Connects a task's chat page with the hub, and gives its agent the skills of the conversation's shop. */
 export function addHub(
   services: Pick<Services, 'conversations'>,
-  parts: Pick<TaskParts, 'task' | 'runtime' | 'tasks' | 'requests' | 'conversation' | 'project' | 'shop'>,
-  skills: SkillSync,
+  parts: Pick<TaskParts, 'task' | 'tasks' | 'requests' | 'cleanUp' | 'conversation' | 'project' | 'shop'>,
+  { skills, reviews }: { skills: ShopSkills; reviews: Pick<ReviewSweep, 'noteProjectTurn' | 'noteTenant'> },
 ): HubFeature {
-  const { task, runtime, tasks, requests, project, shop } = parts
-  const { hub } = shop
-  const shownTenant = () => shop.shown()?.tenantId ?? ''
-  let changing: Promise<unknown> = Promise.resolve()
-  const warn = (error: unknown) => console.warn('[hub] 신원 따라가기 실패:', messageOf(error))
-
-  async function connect() {
-    await hub.connect()
-    await skills.identityChanged(false)
-  }
-
-  /** All tasks share one workspace: it holds the skills of the active task's shop. */
-  async function showSkills() {
-    if (tasks.isActive(runtime) && shownTenant()) await skills.tenantChanged(shownTenant())
-  }
-
-  async function syncHubIdentity({ previous, key }: IdentityStep) {
-    if (key !== null && previous === undefined) return connect()
-    if (key !== null && memberOf(previous) === memberOf(key)) {
-      if (hub.status().state === 'unreachable') return connect()
-      if (hub.status().state !== 'password_needed') await hub.syncShop().catch(warn)
-      return showSkills()
-    }
-    void skills.identityChanged(true)
-    await hub.forgetIdentity()
-    if (key !== null) await connect()
-  }
+  const { task, requests, cleanUp, conversation, project, shop } = parts
+  cleanUp.push(() => skills.leaveCommon(task.id))
 
   requests.handle('hub.status', () => {
+    const member = shop.member()
+    const { state } = member?.hubStatus() ?? HUB_OFF
     // Nothing else retries once the server is back.
-    if (hub.status().state === 'unreachable') connect().catch(warn)
-    return hub.status()
+    if (state === 'off' || state === 'unreachable') void member?.connectHub()
+    return member?.hubStatus() ?? HUB_OFF
   })
   requests.handle('hub.login', async (_event, email, password) => {
+    const member = shop.member()
+    if (!member) return refuse('렌필드에 먼저 로그인해 주세요.')
     try {
-      await hub.login(String(email ?? ''), String(password ?? ''))
+      await member.hub.login(String(email ?? ''), String(password ?? ''))
+      return { ok: true }
     } catch (error) {
       return refuse(messageOf(error))
     }
-    void skills.sync()
-    for (const other of tasks.present()) other.features?.hub.loggedIn()
-    return { ok: true }
   })
   handleVexlyRequests(services, parts)
 
   return {
-    server: hub,
-    shownTenant,
-    follow(step) {
-      if (step.previous === step.key) return
-      const followed = syncHubIdentity(step).catch(warn)
-      // At the task's start the skills of the last run are still there, and the user waits for the agent.
-      if (step.previous !== undefined) changing = withTimeout(followed, SKILLS_MS, 'late').catch(() => {})
-    },
-    skillsSettled: () => changing,
-    activate: () => void showSkills(),
-    loggedIn() {
-      if (hub.status().state === 'password_needed') hub.connect().catch(warn)
+    async skillsSettled() {
+      const tenantId = shop.current()?.tenantId
+      const server = shop.member()?.hub
+      if (project.folder() || !tenantId || !server) return
+      if (conversation.isInCommonWorkspace) skills.enterCommon(task.id, tenantId)
+      // The skills of the last run are there already, and the user waits for the agent.
+      const isFirst = conversation.isInCommonWorkspace || !skills.has(tenantId)
+      const synced = skills.isCurrent(tenantId) ? null : skills.sync(server, tenantId)
+      if (isFirst && synced) await withTimeout(synced, SKILLS_MS, 'late').catch(() => {})
     },
     beginTurn() {
-      if (project.folder()) skills.noteProjectTurn(task.id)
-      else skills.noteTenant(task.id, shop.current()?.tenantId ?? '')
+      if (project.folder()) reviews.noteProjectTurn(task.id)
+      else reviews.noteTenant(task.id, shop.current()?.tenantId ?? '')
     },
   }
 }

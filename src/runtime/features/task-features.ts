@@ -1,6 +1,5 @@
 import type { AccountTask } from '../../accounts/accounts.js'
 import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
-import type { SkillServer } from '../../hub/skill-sync.js'
 import type { ReviewSession, ReviewStart } from '../../review/turn-review.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, SessionInit } from '../../sessions/agent-session-options.js'
@@ -14,7 +13,6 @@ import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 import type { ThemeState } from '../../shared/theme.js'
 import type { Rectangle } from '../../shell/shell.js'
-import type { IdentityStep } from '../shop/identity-watch.js'
 
 /**
  * The features of one task, as a session start, a turn and the app use them. Who calls what, and in which order, is
@@ -206,17 +204,8 @@ export interface TaskCardsFeature {
 
 /** The hub: the shop's skills, and the Vexly chat. */
 export interface HubFeature {
-  server: SkillServer
-  /** The shop that the web app shows; empty while that isn't known. */
-  shownTenant(): string
-  /** The web app's member or shop may have changed. */
-  follow(step: IdentityStep): void
-  /** Resolves when the skills match the current member and shop, or after a time-out. */
+  /** Resolves when the agent's folder has the skills of the conversation's shop, or after a time-out. */
   skillsSettled(): Promise<unknown>
-  /** This task has become the active one. */
-  activate(): void
-  /** The user has logged in to the hub, in any task. */
-  loggedIn(): void
   beginTurn(): void
 }
 

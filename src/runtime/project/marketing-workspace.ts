@@ -3,12 +3,12 @@ import { davevStatus } from '../../sessions/davev-mcp.js'
 import type { Services } from '../services.js'
 
 /**
- * Writes the agents' instructions for the tools that the next session gets, and returns the folder in which agents work
- * when their task has no project.
+ * Writes the agents' instructions for the tools that the next session gets into a folder in which agents work when
+ * their task has no project, and returns that folder.
  */
-export function prepareMarketingWorkspace({ shell: { app }, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>) {
+export function prepareMarketingWorkspace({ shell: { app } }: Pick<Services, 'shell'>, folder: string) {
   const program = app.isPackaged ? [process.execPath] : [process.execPath, app.getAppPath()]
-  return prepareWorkspace(userDataDir, {
+  return prepareWorkspace(folder, {
     creativeCommand: [...program, '--crm-creative'],
     davev: davevStatus(),
   })

@@ -12,8 +12,8 @@ import type { ProjectFolder } from './task-project.js'
 
 /** Connects the chat page's terminal with the task's one shell. */
 export function handleTerminalRequests(
-  services: Pick<Services, 'shell' | 'userDataDir'>,
-  { task, requests, chat }: Pick<TaskParts, 'task' | 'requests' | 'chat'>,
+  services: Pick<Services, 'shell'>,
+  { task, requests, chat, shop }: Pick<TaskParts, 'task' | 'requests' | 'chat' | 'shop'>,
   effectiveProject: () => Promise<ProjectFolder | null>,
   { platform } = process,
 ) {
@@ -38,7 +38,7 @@ export function handleTerminalRequests(
   const start = singleFlight(async ({ cols, rows }: Record<string, unknown>) => {
     try {
       const folder = await effectiveProject()
-      return terminal.open({ cwd: folder?.path ?? prepareMarketingWorkspace(services), cols, rows })
+      return terminal.open({ cwd: folder?.path ?? prepareMarketingWorkspace(services, shop.workspace()), cols, rows })
     } catch (error) {
       return refuse(messageOf(error))
     }

@@ -28,8 +28,12 @@ export function handleVexlyRequests(
     shop,
   }: Pick<TaskParts, 'task' | 'tasks' | 'requests' | 'conversation' | 'shop'>,
 ) {
-  const { hub } = shop
-  const isCustomer = () => hub.status().role === 'customer'
+  const isCustomer = () => shop.member()?.hubStatus().role === 'customer'
+  function hub() {
+    const member = shop.member()
+    if (!member) throw Object.assign(new Error('signed out'), { code: 'offline' })
+    return member.hub
+  }
   /** Without a shop the hub would use the device's, which another task may have changed. */
   const needsShop = (tenantId: string) => !tenantId && isCustomer()
   const vexlyTenant = () => shop.current()?.tenantId ?? ''
@@ -42,14 +46,14 @@ export function handleVexlyRequests(
     if (needsShop(tenantId)) return NO_SHOP
     // The rail renames the stored conversation.
     const { customTitle, title } = conversations.head(task.id) ?? record ?? {}
-    const { id } = await hub.sendToVexly({ title: withoutVexlyLabel(customTitle || title || ''), messages, tenantId })
+    const { id } = await hub().sendToVexly({ title: withoutVexlyLabel(customTitle || title || ''), messages, tenantId })
     return id ? { ok: true as const, id } : refuse('지금은 벡슬리로 넘기지 못했어요.')
   }
 
   async function vexlyList() {
     const tenantId = vexlyTenant()
     if (needsShop(tenantId)) return NO_SHOP
-    const listed = (await hub.vexlyConversations(tenantId))
+    const listed = (await hub().vexlyConversations(tenantId))
       .slice(0, LISTED)
       .map(({ id, title, updatedAt }) => ({ id, title: title || '제목 없는 대화', updatedAt: updatedAt || '' }))
     return { ok: true as const, tenantId, shopName: shop.current()?.name ?? null, conversations: listed }
@@ -59,7 +63,7 @@ export function handleVexlyRequests(
   async function fromVexly(id: unknown, title: string, tenantId: string) {
     if (typeof id !== 'string' || !VEXLY_ID.test(id)) return refuse('알 수 없는 벡슬리 대화예요.')
     if (needsShop(tenantId)) return NO_SHOP
-    const messages = await hub.vexlyMessages(id, tenantId)
+    const messages = await hub().vexlyMessages(id, tenantId)
     const record = fromVexlyRecord({ id: conversations.newId(), title, messages, vendor: task.state.get().vendor })
     if (!record) return refuse('가져올 대화가 없어요.')
     const { shop: ownShop, shopName } = shop.cardShop()

@@ -19,7 +19,7 @@ import type { TaskContext } from '../task-context.js'
 export function createSessionSteps(
   services: Pick<Services, 'shell' | 'userDataDir' | 'onboarding'>,
   task: TaskContext,
-  { project, shop }: { project: TaskProject; shop: Pick<TaskShop, 'link' | 'identity'> },
+  { project, shop }: { project: TaskProject; shop: Pick<TaskShop, 'link' | 'identity' | 'workspace'> },
 ) {
   const { state, notice, features } = task
 
@@ -88,7 +88,7 @@ export function createSessionSteps(
       const { mcpServers, sessionMeta } = buildSessionServers({ vendor, wrenfieldServers: servers, screenEntry })
 
       leaveMissingFolder()
-      const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services))
+      const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services, shop.workspace()))
       const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
       review.sessionPrepared({ servers, screenEntry, cwd, vendor, isPrivate })
       return { shopServers, values: { ...account, cwd, mcpServers, sessionMeta, privateDiagnostics: isPrivate } }

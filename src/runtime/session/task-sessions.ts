@@ -23,7 +23,7 @@ const EXITED = '에이전트 프로세스가 종료됐어요.'
 type Resume = { sessionId: string } | null
 
 interface TaskSessionsOptions extends SessionParts {
-  shop: Pick<TaskShop, 'link' | 'identity'>
+  shop: Pick<TaskShop, 'link' | 'identity' | 'workspace'>
   conversation: Pick<TaskConversation, 'memberChanges'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */

@@ -8,16 +8,16 @@ import {
 } from '../../hub/knowledge-context.js'
 import { runStep } from '../run-step.js'
 import type { TaskContext } from '../task-context.js'
-import type { HubClient } from './hub-client.js'
+import type { Member } from './member-shops.js'
 
 /** Adds what the hub knows about the task's shop to its prompts. */
 export function createShopKnowledge(
   { features }: Pick<TaskContext, 'features'>,
-  hub: Pick<HubClient, 'knowledgeContext'>,
+  getMember: () => Member | null,
   getTenantId: () => string | null,
 ) {
   const context = createKnowledgeContext({
-    hub,
+    hub: { knowledgeContext: async (request) => getMember()?.hub.knowledgeContext(request) },
     hookInstalled: () => knowledgeHookInstalled(join(homedir(), '.claude', 'settings.json')),
     log: (type, data) => void runStep('diagnostics', () => features().diagnostics.record(type, data)),
   })

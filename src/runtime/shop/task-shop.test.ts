@@ -11,6 +11,7 @@ import { createProductLogin, TOKEN_FILE } from '../../product/login/product-logi
 import { readShopPin, shopPinFile } from '../../product/shop-pin.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import { createTaskConversation } from '../task-conversation.js'
+import { createMemberShops } from './member-shops.js'
 import { createTaskShop } from './task-shop.js'
 
 const PROXY_ENTRY: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:9/mcp', headers: [] }
@@ -36,7 +37,6 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     state: { set() {} },
     sendToChat() {},
     features: () => ({
-      hub: { follow() {} },
       taskCards: { followShop() {} },
       screen: { clearData() {} },
       setup: { signedIn() {} },
@@ -45,10 +45,15 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     notice: (text: string) => void notices.push(text),
   }
   const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)
+  const config = loadConfig('/', {
+    WRENFIELD_URL: url,
+    TALVERN_URL: 'http://127.0.0.1:9',
+    WRENFIELD_MCP_TOKEN: mcpToken,
+  })
   const services = {
-    shell,
     userDataDir,
-    config: loadConfig('/', { WRENFIELD_URL: url, TALVERN_URL: 'http://127.0.0.1:9', WRENFIELD_MCP_TOKEN: mcpToken }),
+    config,
+    memberShops: createMemberShops({ shell, config, userDataDir }, () => []),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
   const onIdentityChange = vi.fn()
@@ -56,7 +61,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const shop = createTaskShop(
     services,
     task as never,
-    { webApp: { page } as never, conversation, onIdentityChange },
+    { webApp: { page } as never, conversation, onIdentityChange, isOnScreen: () => true, openPage() {} },
     { proxy },
   )
   onTestFinished(() => {

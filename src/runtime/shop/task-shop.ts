@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { withTimeout } from '../../base/with-timeout.js'
+import { commonWorkspace, shopWorkspace } from '../../product/agent-workspace.js'
 import { buildCookieHeader } from '../../product/login/desktop-token.js'
 import { type IdentityAnswer, tenantLabel } from '../../product/login/member-identity.js'
 import { createProductLink, type ProductLinkOptions } from '../../product/product-link.js'
@@ -11,7 +12,6 @@ import type { TaskConversation } from '../task-conversation.js'
 import { taskFolder } from '../task-folder.js'
 import type { WebAppView } from '../views/web-app-view.js'
 import { createConversationShop } from './conversation-shop.js'
-import { createHubClient } from './hub-client.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
@@ -27,17 +27,22 @@ function shopOf(answer: IdentityAnswer | null): NamedShop | null {
 
 /** Connects a task with the shop in its web app: its tools, the signed-in member, and the hub. */
 export function createTaskShop(
-  services: Pick<Services, 'shell' | 'config' | 'productLogin' | 'userDataDir'>,
+  services: Pick<Services, 'config' | 'productLogin' | 'userDataDir' | 'memberShops'>,
   { id, state, notice, features, sendToChat }: TaskContext,
   {
     webApp,
     conversation,
     onIdentityChange,
+    isOnScreen,
+    openPage,
   }: {
     webApp: WebAppView
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
     onIdentityChange(): void
+    isOnScreen(): boolean
+    /** Brings the task to the screen with this page of the web app. */
+    openPage(url: string): void
   },
   { proxy }: Pick<ProductLinkOptions, 'proxy'> = {},
 ) {
@@ -61,12 +66,16 @@ export function createTaskShop(
     },
   })
   const getTenantId = () => conversationShop.current()?.tenantId ?? null
-  const hubClient = createHubClient(services, {
-    sendToChat,
-    getCookie: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
-    getTenantId,
+  const entry = services.memberShops.enter({
+    cookieHeader: async () => buildCookieHeader(await cookies.get({ url: config.wrenfieldUrl })),
+    request: link.request,
+    isOutdated: () => identity.isOutdated(),
+    settled: () => identity.settled(),
+    isOnScreen,
+    open: openPage,
+    hubChanged: (status) => sendToChat('hub.onStatus', status),
   })
-  const knowledge = createShopKnowledge({ features }, hubClient, getTenantId)
+  const knowledge = createShopKnowledge({ features }, entry.member, getTenantId)
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
     cookies,
@@ -77,6 +86,7 @@ export function createTaskShop(
       const isTakenOver = member !== undefined && conversation.enterMember(member)
       // A later answer reports its change itself.
       if (isTakenOver && step.previous === undefined) onIdentityChange()
+      entry.show(member === undefined ? null : { memberId: member, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       // Also during a turn: no tool may run any longer for a member who has signed out.
       if (step.previous && memberOf(step.previous) !== member) link.dropWebToken()
@@ -86,8 +96,7 @@ export function createTaskShop(
   })
 
   function notifyFeatures({ previous, key }: IdentityStep) {
-    const { hub, taskCards, browser, screen, setup } = features()
-    void runStep('hub', () => hub.follow({ previous, key }))
+    const { taskCards, browser, screen, setup } = features()
     void runStep('task-cards', () => taskCards.followShop())
     void runStep('browser', () => browser.setIdentity(key))
     if (previous && previous !== key) void runStep('screen', () => screen.clearData())
@@ -116,8 +125,14 @@ export function createTaskShop(
     folder,
     link,
     identity,
-    hub: hubClient,
+    /** Who is signed in to the web app. */
+    member: entry.member,
     knowledge,
+    /** The folder in which the agent works when the task has no project. */
+    workspace: () =>
+      conversation.isInCommonWorkspace
+        ? commonWorkspace(userDataDir)
+        : shopWorkspace(userDataDir, conversationShop.current()?.tenantId ?? null),
     current: conversationShop.current,
     shown: conversationShop.shown,
     otherShop: conversationShop.otherShop,
@@ -147,8 +162,8 @@ export function createTaskShop(
     },
 
     dispose() {
+      entry.leave()
       identity.dispose()
-      hubClient.dispose()
       link.dispose()
     },
   }

@@ -12,9 +12,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import type { TranscriptItem } from '../shared/transcript.js'
+import { createReviewSweep } from './review-sweep.js'
+import { createShopSkills, type SkillServer } from './shop-skills.js'
 import { MANIFEST, writeSkills } from './skill-files.js'
 import { trimMessages, usesOf } from './skill-review.js'
-import { createSkillSync, type SkillSyncOptions } from './skill-sync.js'
 
 let folder: string
 beforeEach(() => {
@@ -53,87 +54,97 @@ test("skills written before a failure remain the app's to remove", () => {
   expect(filesThere()).toEqual([])
 })
 
-const open = (hub: Partial<SkillSyncOptions['hub']>, more: Partial<SkillSyncOptions> = {}) =>
-  createSkillSync({
-    hub: { listSkills: async () => ({}), reviewSkills: async () => {}, ...hub },
-    conversations: { list: () => [], load: () => null },
-    workspace: folder,
-    stateFile: join(folder, 'state.json'),
-    ...more,
-  })
+const open = (listSkills: SkillServer['listSkills']) => {
+  const skills = createShopSkills({ folderOf: (id) => join(folder, id), common: join(folder, 'common') })
+  return { ...skills, sync: (tenantId: string) => skills.sync({ listSkills }, tenantId) }
+}
+/** The skills that the agents of a folder have. */
+const skillsIn = (name: string) =>
+  filesThere().flatMap((path) => (path.startsWith(`${name}/.claude/`) ? path.split('/')[3]! : []))
 
-test('a late answer for the previous shop or account is dropped', async () => {
-  const answers: Record<string, () => void> = {}
-  const skills = open({
-    listSkills: (id) =>
-      new Promise((resolve) => {
-        answers[id] = () => resolve({ skills: [skill(id)] })
-      }),
-  })
-  const syncs = [skills.sync('t1'), skills.sync('t2')]
-  answers.t2!()
-  answers.t1!()
+test("each shop's skills stay in its folder; a late answer, or one after the sign-out, is dropped", async () => {
+  const answers: (() => void)[] = []
+  const skills = open(
+    (id) => new Promise((resolve) => answers.push(() => resolve({ skills: [skill(`${id}-${answers.length}`)] }))),
+  )
+  const syncs = [skills.sync('t1'), skills.sync('t2'), skills.sync('t1')]
+  for (const answer of answers.toReversed()) answer()
   await Promise.all(syncs)
-  expect(filesThere()).toEqual(['.agents/skills/t2/SKILL.md', '.claude/skills/t2/SKILL.md'])
-  const late = skills.sync('t3')
-  await skills.identityChanged(true)
-  answers.t3!()
-  expect([await late, filesThere()]).toEqual([null, []])
+  expect([skillsIn('t1'), skillsIn('t2')]).toEqual([['t1-3'], ['t2-3']])
+  const late = skills.sync('t1')
+  skills.clear('t1')
+  answers.at(-1)!()
+  expect([await late, skillsIn('t1'), skillsIn('t2')]).toEqual([null, [], ['t2-3']])
 })
 
-test("while the server is away a shop keeps its skills, and never gets another shop's", async () => {
+test('a shop keeps its skills while the server is away', async () => {
   let isAway = false
-  const skills = open({
-    listSkills: (id) => (isAway ? Promise.reject(new Error('away')) : Promise.resolve({ skills: [skill(id)] })),
+  const skills = open(async (id) => {
+    if (isAway) throw new Error('away')
+    return { skills: [skill(id)] }
   })
   await skills.sync('t1')
   isAway = true
-  await skills.sync('t1')
-  expect(filesThere()).toHaveLength(2)
-  await skills.tenantChanged('t2')
-  expect(filesThere()).toEqual([])
-  isAway = false
-  await skills.tenantChanged('t2')
-  expect(filesThere()).toEqual(['.agents/skills/t2/SKILL.md', '.claude/skills/t2/SKILL.md'])
+  expect([await skills.sync('t1'), skillsIn('t1')]).toEqual([null, ['t1']])
+})
+
+test('the old folder of all shops has the skills of the one shop that works there, or none', async () => {
+  const skills = open(async (id) => ({ skills: [skill(id)] }))
+  skills.enterCommon('task 1', 't1')
+  await Promise.all([skills.sync('t1'), skills.sync('t2')])
+  expect(skillsIn('common')).toEqual(['t1'])
+  skills.enterCommon('task 2', 't2')
+  expect(skillsIn('common')).toEqual([])
+  skills.leaveCommon('task 1')
+  expect(skillsIn('common')).toEqual(['t2'])
 })
 
 test('only new, quiet talk outside projects and private conversations is sent, once', async () => {
-  const ids = ['refused', 'project', 'moved', 'private', 'busy', 'pinned', 'noted', 'mixed']
+  const ids = ['refused', 'project', 'moved', 'private', 'busy', 'pinned', 'noted', 'mixed', 'absent', 'taken over']
   const sent: string[] = []
   let turns = 1
   let failure: unknown = null
-  const skills = open(
-    {
-      async reviewSkills(body) {
-        const { tenantId, messages, newUserTurns } = body as Record<string, unknown> & { messages: { text: string }[] }
-        const code = failure ?? (messages[0]?.text === 'refused' && 413)
-        if (code) throw Object.assign(new Error('no'), { code })
-        sent.push(`${messages[0]?.text} ${tenantId} ${newUserTurns}/${messages.length}`)
-      },
+  const memberOf = (id: string) => (id === 'absent' ? 'm2' : 'm1')
+  const skills = createReviewSweep({
+    stateFile: join(folder, 'state.json'),
+    skillsOf: () => new Set(),
+    serverFor({ memberId }) {
+      if (memberId !== 'm1') return null
+      return {
+        async reviewSkills(body) {
+          const { tenantId, messages, newUserTurns } = body as Record<string, unknown> & {
+            messages: { text: string }[]
+          }
+          const code = failure ?? (messages[0]?.text === 'refused' && 413)
+          if (code) throw Object.assign(new Error('no'), { code })
+          sent.push(`${messages[0]?.text} ${tenantId} ${newUserTurns}/${messages.length}`)
+        },
+      }
     },
-    {
-      isPrivate: (id) => id === 'private',
-      conversations: {
-        list: () =>
-          ids.map((id) => ({
-            id,
-            projectId: id === 'project' ? 'p' : null,
-            updatedAt: id === 'busy' ? Date.now() : 1,
-          })),
-        load: (id) => ({
-          items: Array<TranscriptItem>(turns).fill({ id: 'n', kind: 'user', text: id }),
-          ...(id === 'pinned' && { tenantId: 't9' }),
-        }),
-      },
+    isPrivate: (id) => id === 'private',
+    conversations: {
+      list: () =>
+        ids.map((id) => ({
+          id,
+          projectId: id === 'project' ? 'p' : null,
+          updatedAt: id === 'busy' ? Date.now() : 1,
+        })),
+      load: (id) => ({
+        items: Array<TranscriptItem>(turns).fill({ id: 'n', kind: 'user', text: id }),
+        memberId: memberOf(id),
+        // What another member has said before isn't sent.
+        ...(id === 'taken over' && { memberFrom: 2 }),
+        ...(id === 'pinned' && { tenantId: 't9' }),
+      }),
     },
-  )
+  })
   expect(await skills.sweep()).toBe(0)
   turns = 3
   for (const id of ['pinned', 'noted', 'mixed']) skills.noteTenant(id, 't1')
   skills.noteTenant('mixed', 't2')
   skills.noteProjectTurn('moved')
   for (failure of ['offline', 429, 500, null, null]) await skills.sweep()
-  expect(sent).toEqual(['pinned t9 2/3', 'noted t1 2/3', 'mixed undefined 2/3'])
+  expect(sent).toEqual(['pinned t9 2/3', 'noted t1 2/3', 'mixed undefined 2/3', 'taken over undefined 1/1'])
 
   turns = 4
   writeFileSync(join(folder, 'state.json'), '{"cut')
