@@ -179,6 +179,8 @@ test('a permission is given only by one of its own words; anything else waits as
   expect(await page.locator('#announcement').textContent()).toBe('실행할까요?\ngit push')
   expect(await input.getAttribute('placeholder')).toBe('무엇을 도와드릴까요?')
   expect(await page.locator('.ask button').allTextContents()).toEqual(['허용', '거부'])
+  await page.getByRole('button', { name: '터미널' }).click()
+  await page.getByRole('button', { name: '에이전트가 답을 기다려요' }).click()
   await page.keyboard.type('네, 허용할게요')
   await page.keyboard.press('Enter')
   expect(await messages()).toEqual(['배포해 줘', '네, 허용할게요 대기'])

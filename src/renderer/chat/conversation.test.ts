@@ -93,6 +93,16 @@ test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async
   for (const look of streamed) expect(look).toBe(whole)
 })
 
+test('a chart whose text is far too long is shown as text, cut, and the answer goes on below it', async () => {
+  const { page, log, stream } = await openChat()
+  for (const text of ['```chart\n', 'x'.repeat(70_000), 'y'.repeat(10_000), '\n```\n다음 글']) {
+    await stream(text)
+    if (text.startsWith('x')) await drawn(page, 'xxx…')
+  }
+  await drawn(page, '다음 글')
+  expect((await log.locator('pre').textContent())?.length).toBeLessThan(66_000)
+})
+
 test('two sections of a long answer may name their sources alike', async () => {
   const section = (site: string) =>
     `${PARAGRAPH.repeat(40)}출처는 [보고서][1]예요.\n\n[1]: https://${site}/${'a'.repeat(300)}\n\n`

@@ -57,7 +57,9 @@ export function createComposer(
   const sendQueue = createSendQueue(conversation, notice, agent, (messages) => {
     // What is being written now takes precedence. The messages can still be read in the conversation.
     if (input.value || !attachments.isEmpty) return
-    edit(messages.map(({ text }) => text).join('\n\n'))
+    // Not by `edit`, which takes the focus: the user may be in the terminal.
+    input.value = messages.map(({ text }) => text).join('\n\n')
+    input.dispatchEvent(new Event('input'))
     for (const { payload, screen } of messages.map(({ content }) => content)) {
       for (const attachment of payload) attachments.addAttachment(attachment)
       if (screen) attachments.setScreenRead(true)

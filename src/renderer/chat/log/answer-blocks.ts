@@ -16,6 +16,8 @@ export interface AnswerBlock {
    * be parsed right.
    */
   lastRow?: { line: number; lead: string }
+  /** Its text is too long and shown only in part: more of it changes nothing. */
+  isCut?: boolean
 }
 
 /** The targets of `[text][name]`, by name. */
@@ -74,13 +76,12 @@ export function readBlocks(text: string, links: LinkTargets): AnswerBlock[] {
   let line = 0
   let open = 0
   for (const token of lexer.lex(preprocessMarkdown(text))) {
-    if (token.type === 'code' && CARD_TITLES.has(token.lang) && token.text.length > MAX_CARD_TEXT) {
-      token.text = `${token.text.slice(0, MAX_CARD_TEXT)}…`
-    }
+    const isCut = token.type === 'code' && CARD_TITLES.has(token.lang) && token.text.length > MAX_CARD_TEXT
+    if (isCut) token.text = `${token.text.slice(0, MAX_CARD_TEXT)}…`
     const last = blocks.at(-1)
     // Text between two tags belongs inside their element.
     if (last && (token.type === 'space' || open > 0)) last.tokens.push(token)
-    else blocks.push({ tokens: [token], line, lastRow: lastRowOf(token, line) })
+    else blocks.push({ tokens: [token], line, lastRow: lastRowOf(token, line), isCut })
     if (token.type === 'html') open = Math.max(0, open + openElements(token.raw))
     line += countLines(token.raw)
   }

@@ -22,6 +22,8 @@ interface Part {
   /** Link targets that the last block defines, and whose addresses may still grow. */
   openLinks: string[]
   isDrawn: boolean
+  /** It ends in a block that is shown only in part. */
+  isCut: boolean
 }
 
 const copyOf = (links: LinkTargets): LinkTargets => Object.assign(Object.create(null), links)
@@ -77,7 +79,8 @@ export function createAnswerView(element: HTMLElement, viewOptions: AnswerViewOp
     }
     part.isDrawn = true
 
-    const { line = 0, lastRow, tokens = [] } = blocks.at(-1) ?? {}
+    const { line = 0, lastRow, tokens = [], isCut = false } = blocks.at(-1) ?? {}
+    part.isCut = isCut
     part.kind = tokens[0]?.type
     const row = part.rows?.lastElementChild
     if (lastRow && row) {
@@ -110,6 +113,7 @@ export function createAnswerView(element: HTMLElement, viewOptions: AnswerViewOp
       kind: undefined,
       openLinks: [],
       isDrawn: false,
+      isCut: false,
     }
     element.append(part.element)
     parts.push(part)
@@ -128,6 +132,12 @@ export function createAnswerView(element: HTMLElement, viewOptions: AnswerViewOp
 
   function grow(added: string) {
     const live = parts.at(-1) ?? addPart('')
+    // Only a fence can end the block.
+    if (live.isCut && !/[`~]/.test(added)) {
+      live.text += added
+      live.rest += added
+      return
+    }
     const [rest = '', ...more] = cutAnswer(live.rest + added, live.rest.length, live.text.length - live.rest.length)
     live.text += added.slice(0, rest.length - live.rest.length)
     live.rest = rest
