@@ -76,7 +76,7 @@ test('the folder of a task on another branch is verified, for the repair', async
   const made = await manager.create(task)
   for (const leave of [['--detach'], ['-c', 'other']]) {
     git(made.worktreePath, 'switch', ...leave)
-    await expect(manager.resolve(task)).rejects.toThrow('터미널에서 해당 브랜치를 복구해 주세요.')
+    await expect(manager.resolve(task)).rejects.toThrow(`터미널에서 git switch ${made.branch} 로`)
     expect(await manager.resolve({ ...task, anyBranch: true })).toEqual(made)
   }
   replaceByLink(made.worktreePath)
@@ -126,8 +126,6 @@ test.each<[string, (made: TaskWorktree) => unknown]>([
   ['별도 작업 공간의 경로가 변경', (made) => replaceByLink(made.worktreePath)],
   ['별도 작업 공간의 폴더 경로가 올바르지', (made) => replaceByLink(dirname(made.worktreePath))],
   ['별도 작업 공간의 저장소 경로가 변경', (made) => replaceByLink(dirname(dirname(made.worktreePath)))],
-  ['작업 브랜치를 확인하지 못했어요. 예상 브랜치', (made) => git(made.worktreePath, 'switch', '--detach')],
-  ['작업 공간 또는 브랜치가 바뀌었어요', (made) => git(made.worktreePath, 'switch', '-c', 'other')],
   ['등록이 바뀌었어요', (made) => writeFiles(made.projectPath, { '.git/worktrees/worktree/gitdir': '/x/.git' })],
   ['기준 커밋이 작업 이력에서', (made) => git(made.worktreePath, 'commit', '--amend', '-m', 'other')],
   ['공간 정보가 손상', (made) => editRecord(made, { worktreePath: made.projectPath })],

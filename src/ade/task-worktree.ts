@@ -188,7 +188,7 @@ export function createTaskWorktrees({
       const isWorktree = pathExists(join(paths.worktreePath, '.git'))
       if (isWorktree && (await git.isCommitted(paths).catch(() => false))) return
       throw new Error(
-        `별도 작업 공간에 커밋하지 않은 변경이 있어 지우지 않았어요. 필요 없으면 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
+        `별도 작업 공간에 커밋하지 않은 변경이 있어 지우지 않았어요. 커밋하거나 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
       )
     },
 

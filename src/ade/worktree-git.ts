@@ -109,7 +109,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     )
 
   const recovery = ({ branch, worktreePath }: TaskPaths) =>
-    `예상 브랜치: ${branch}, 작업 공간 경로: ${worktreePath}. 변경 사항을 확인한 뒤 터미널에서 해당 브랜치를 복구해 주세요.`
+    `예상 브랜치: ${branch}, 작업 공간 경로: ${worktreePath}. 변경 사항을 확인한 뒤 해당 브랜치를 복구해 주세요.`
 
   async function checkProject(path: unknown, record: WorktreeMetadata) {
     const { projectPath, commonDir } = await repository(path)
@@ -127,12 +127,13 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
       [...READ_FOLDERS_ARGS, '--symbolic-full-name', 'HEAD'],
       unknown,
     )
-    if (!anyBranch && !head?.startsWith('refs/')) throw new Error(`작업 브랜치를 확인하지 못했어요. ${recovery(paths)}`)
     const isSame =
       samePath(directoryRealPath(top, unknown), worktreePath) &&
-      samePath(directoryRealPath(commonDir, '작업 저장소를 확인하지 못했어요.'), record.commonDir) &&
-      (anyBranch || head === `refs/heads/${record.branch}`)
-    if (!isSame) throw new Error(`별도 작업 공간 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
+      samePath(directoryRealPath(commonDir, '작업 저장소를 확인하지 못했어요.'), record.commonDir)
+    if (!isSame) throw new Error(`별도 작업 공간이 바뀌었어요. ${recovery(paths)}`)
+    if (!anyBranch && head !== `refs/heads/${record.branch}`) {
+      throw new Error(`이 작업의 브랜치가 바뀌었어요. 터미널에서 git switch ${record.branch} 로 돌아와 주세요.`)
+    }
   }
 
   async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {

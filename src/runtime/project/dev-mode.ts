@@ -37,7 +37,8 @@ const segmentsOf = (command: string): string[][] =>
 
 const OPTIONS_WITH_VALUE = ['-C', '-c', '--git-dir', '--work-tree']
 const DISCARDS = '커밋하지 않은 변경을 버리는 git 명령이에요.'
-const LEAVES_BRANCH = '별도 작업 공간의 브랜치를 바꾸는 명령이에요. 실행하면 이 작업을 이어 갈 수 없어요.'
+const LEAVES_BRANCH =
+  '별도 작업 공간의 브랜치를 바꾸는 명령이에요. 원래 브랜치로 돌아올 때까지 이 작업을 이어 갈 수 없어요.'
 
 function riskOfGit(tokens: string[], isIsolated: boolean): string | null {
   let at = 0

@@ -56,7 +56,8 @@ export function createSessionSteps(
       try {
         await ade.checkWorktree()
       } catch (error) {
-        return { status: 'failed', error: messageOf(error) }
+        // Not a matter of the agent's login: the user repairs the folder, and then opens a new session.
+        return { status: 'closed', error: messageOf(error) }
       }
       return accounts.startRefusal(vendor) ?? setup.startRefusal() ?? consentRefusal()
     },
