@@ -114,6 +114,7 @@ const chat: Tour = async (bench, look) => {
     answers: {
       'agent.getTaskCards': () => ({ version: 'v', shop: 's', shopName: '가게', cards: [card] }),
       'agent.figmaStatus': () => ({ status: 'needs-auth' }),
+      'agent.checkDeletion': () => ({ ok: true }),
       'agent.listConversations': () => [{ id: 'old', title: '지난 쿠폰', vendor: 'claude', updatedAt: 0, count: 4 }],
       'agent.pickFiles': () => [{ name: '재고.xlsx', path: '/files/재고.xlsx' }],
       'agent.claudeLogin': () => ({ ok: true }),
@@ -221,7 +222,11 @@ const rail: Tour = async (bench, look) => {
   }
   const { page } = await bench.open('tasks', {
     viewport: { width: 256, height: 720 },
-    answers: { 'agent.listTasks': () => view, 'agent.getState': () => STATE },
+    answers: {
+      'agent.listTasks': () => view,
+      'agent.getState': () => STATE,
+      'agent.checkDeletion': () => ({ ok: true }),
+    },
   })
   await page.locator('.tile').first().waitFor()
   await page.locator('.more').last().click()
