@@ -148,7 +148,7 @@ it('goes on from a stored list', () => {
   ])
 })
 
-it('ties recorded turns and their reviews to the last answer, or to the tools of a turn without one', () => {
+it('ties recorded turns and their reviews to the last answer, tool or card of the turn', () => {
   const { transcript, fold } = createFolding()
   const kinds = () => transcript.items.map((item) => ('turnId' in item ? `${item.kind} ${item.turnId}` : item.kind))
   transcript.addUser('하나')
@@ -158,11 +158,13 @@ it('ties recorded turns and their reviews to the last answer, or to the tools of
   transcript.addUser('둘')
   expect(transcript.markTurn('t0')).toBeNull()
   fold(start('a'))
+  transcript.addAsk('q', { kind: 'plan', plan: '' })
+  transcript.addNote('멈췄어요.')
   transcript.markTurn('t2')
   transcript.addReview({ reviewId: 'r1', turnIds: ['t1'] })
   transcript.addReview({ reviewId: 'r2', turnIds: ['', 't2'] })
   transcript.addReview({ reviewId: 'r1', turnIds: ['t1'] })
-  expect(kinds()).toEqual(['user', 'agent t1', 'review', 'user', 'user', 'tools t2', 'review'])
+  expect(kinds()).toEqual(['user', 'agent t1', 'review', 'user', 'user', 'tools', 'ask t2', 'review', 'note'])
 
   expect(transcript.settleReview('r1', { status: 'failed', reason: 'timeout' })).toMatchObject({ result: null })
   expect(transcript.settleReview('r1', { status: 'done' })).toBeNull()

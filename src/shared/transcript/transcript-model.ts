@@ -311,7 +311,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       // A tagged message belongs to a running turn and doesn't begin one.
       const turn = items.slice(items.findLastIndex((item) => item.kind === 'user' && !item.tag) + 1)
       if (!turn.some(({ kind }) => kind === 'agent' || kind === 'tools')) return null
-      const item = turn.findLast(({ kind }) => kind !== 'user' && kind !== 'review')
+      const item = turn.findLast(({ kind }) => !['user', 'note', 'review'].includes(kind))
       return item ? Object.assign(item, { turnId }) : null
     },
 
