@@ -16,7 +16,7 @@ const PAGES = {
     <input type="file" aria-label="사진" id="one">
     <input type="file" id="many" multiple hidden><button onclick="many.click()">파일 고르기</button>
     <button onclick="history.pushState(0, '', '#second')">다음</button>
-    <button onclick="window.open('/done', 'help')">도움말</button>
+    <button onclick="window.open('/done', 'help')">도움말</button><a href="/done" download>내려받기</a>
     <button onclick="document.title = confirm('지울까요?')">삭제</button>
     <div style="height: 3000px"></div>
     <script>setTimeout(() => kind.add(new Option('상품', 'product')), 300)</script>`,
@@ -39,7 +39,7 @@ const refused = (code: string, more = {}) => expect.objectContaining({ code, ...
 
 describe.each([true, false])('in a tab that is shown: %s', (shown) => {
   test('a form is filled in, given files and submitted', async () => {
-    const { site, page, open, act, ref, fill, click, read, until, screenshot } = await openTab({ shown })
+    const { site, page, open, act, ref, fill, click, read, until, snapshot, screenshot } = await openTab({ shown })
     await open('/form')
     const subject = await ref('제목', 'textbox')
     await read('subject.replaceWith(subject.cloneNode())')
@@ -55,6 +55,8 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await act({ action: 'select', ref: await ref('분류'), value: 'product' })
     expect(await click('동의')).toMatchObject({ inputMode: shown ? 'cdp' : 'dom' })
     expect((await click('도움말')).popup).toEqual({ url: `${site}/done`, windowName: 'help' })
+    const { download } = await click('내려받기')
+    await expect.poll(async () => download ?? (await snapshot()).download).toMatchObject({ url: `${site}/done` })
 
     const folder = temporaryFolder()
     const files = ['a.png', 'b.png'].map((name) => join(folder, name))

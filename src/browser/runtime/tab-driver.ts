@@ -38,15 +38,22 @@ export interface BrowserSnapshotItem {
   frame?: string
 }
 
-export type BrowserSnapshot = TabInfo & {
-  documentGeneration: number
-  items: BrowserSnapshotItem[]
-  text: string
-  mode: 'full' | 'diff'
-  snapshotId: string
-  removedRefs?: string[]
-  diffTruncated?: true
+interface Started {
+  popup?: { url: string; windowName: string }
+  download?: { url: string; suggestedFilename: string }
 }
+
+/** Also reports what an earlier action has started late. */
+export type BrowserSnapshot = TabInfo &
+  Started & {
+    documentGeneration: number
+    items: BrowserSnapshotItem[]
+    text: string
+    mode: 'full' | 'diff'
+    snapshotId: string
+    removedRefs?: string[]
+    diffTruncated?: true
+  }
 
 /** The arguments of `browser_act` once the contract has accepted them. The host carries out `navigate` itself. */
 export type ActArguments =
@@ -91,23 +98,22 @@ export interface RecoveryStep {
   y?: number
 }
 
-export type ActResult = Partial<TabInfo> & {
-  value?: unknown
-  isolated?: true
-  files?: number
-  fileChooserFallback?: true
-  x?: number
-  y?: number
-  matched?: true
-  waitedMs?: number
-  inputMode?: 'cdp' | 'dom' | 'keyboard'
-  verification?: 'verified' | 'unverified'
-  target?: ClickTarget
-  recovery?: RecoveryStep[]
-  documentChanged?: true
-  popup?: { url: string; windowName: string }
-  download?: { url: string; suggestedFilename: string }
-}
+export type ActResult = Partial<TabInfo> &
+  Started & {
+    value?: unknown
+    isolated?: true
+    files?: number
+    fileChooserFallback?: true
+    x?: number
+    y?: number
+    matched?: true
+    waitedMs?: number
+    inputMode?: 'cdp' | 'dom' | 'keyboard'
+    verification?: 'verified' | 'unverified'
+    target?: ClickTarget
+    recovery?: RecoveryStep[]
+    documentChanged?: true
+  }
 
 /** How a navigation ended. An address without a page, such as a download, leaves the tab as it was. */
 export interface Arrival {

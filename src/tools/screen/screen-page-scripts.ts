@@ -105,13 +105,6 @@ export const UNTYPED_FN = `function () {
   return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '값을 넣지 못했어요.'
 }`
 
-/** Resolves once the tasks that an input has queued have run. Unlike a timer, it isn't throttled in a hidden page. */
-export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
-  const { port1, port2 } = new MessageChannel()
-  port1.onmessage = () => resolve()
-  port2.postMessage(null)
-})`
-
 export const SELECT_ALL_FN = `function () {
   if (typeof this.select === 'function') this.select()
   else if (this.isContentEditable) this.ownerDocument.getSelection().selectAllChildren(this)

@@ -5,9 +5,10 @@ import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { compactAxTree, inTreeOrder } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
+import { NEXT_TASK_SCRIPT } from '../next-task.js'
 import type { ScreenCapture } from './screen-capture.js'
 import type { ScreenPage } from './screen-page.js'
-import { calloutScript, NEXT_TASK_SCRIPT } from './screen-page-scripts.js'
+import { calloutScript } from './screen-page-scripts.js'
 import { createRefStore, formatSnapshot } from './screen-snapshot.js'
 
 const TEAL = { r: 14, g: 124, b: 107 }

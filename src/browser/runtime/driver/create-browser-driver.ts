@@ -42,7 +42,9 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     webContents,
     info: page.info,
     navigate: (url, context) => run(context, (command) => navigate(command, url)),
-    snapshot: (context, scope) => run(context, (command) => observe(command, scope)),
+    // The server may take its time with a download: the next look at the page reports it.
+    snapshot: (context, scope) =>
+      run(context, async (command) => ({ ...(await observe(command, scope)), ...page.takeStarted() })),
     act: (args, context) =>
       run(context, (command) => act({ command, options, observe }, args), !crossesDocuments(args)),
     screenshot: (context) => run(context, screenshot),

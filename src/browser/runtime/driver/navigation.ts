@@ -33,7 +33,7 @@ async function load(command: PageCommand, start: () => Promise<void> | undefined
     })
   command.check()
   if (end === 'stayed') throw refusal('unsaved_input', KEPT_BY_PAGE)
-  const { download } = page.started()
+  const { download } = page.takeStarted()
   if (end === 'no-page' && (download || command.isUsers)) return { hasPage: false, ...(download && { download }) }
   if (end === 'stopped') {
     // The user's own load goes on, as in any browser.

@@ -1,14 +1,22 @@
+import { NEXT_TASK_SCRIPT } from '../../../tools/next-task.js'
 import type { ActResult, RecoveryStep } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import { hasCode } from './refusals.js'
 
-/** How long a window or a download that an action started takes to be reported. */
-const EVENTS_MS = 100
+/** The longest wait for a page to handle an input, or to begin the navigation that it has requested. */
+const REACTION_MS = 100
+
+/** Until the page has handled the input, and with that reported the window that it opened. */
+async function untilHandled(command: PageCommand) {
+  const limit = command.sleep(REACTION_MS)
+  await Promise.race([limit, command.read(NEXT_TASK_SCRIPT).catch(() => limit)])
+  if (command.page.isNavigatingAway()) await limit
+}
 
 /** An action's result: the tab as it is now, what the action reports, and what it started. */
 export async function report(command: PageCommand, fields: ActResult = {}): Promise<ActResult> {
-  await command.sleep(EVENTS_MS)
-  return { ...command.page.info(), ...fields, ...command.page.started() }
+  await untilHandled(command)
+  return { ...command.page.info(), ...fields, ...command.page.takeStarted() }
 }
 
 /** The page reacted to an input before the action could finish: it navigated, closed itself, or opened a dialog. */

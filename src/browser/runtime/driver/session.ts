@@ -205,8 +205,12 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
     },
 
-    /** The window and the download that were started since `resetStarted`. */
-    started: () => started,
+    /** The window and the download that were started since `resetStarted`. Each is reported once. */
+    takeStarted() {
+      const taken = started
+      started = {}
+      return taken
+    },
     resetStarted() {
       started = {}
       isNavigatingAway = false
