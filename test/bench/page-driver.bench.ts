@@ -76,6 +76,11 @@ test('the work browser on order tables', async () => {
       atMost(`${rows} rows: first look`, median(rounds.map(({ first }) => first.ms)), lookMs, 'ms'),
       { what: `${rows} rows: its size`, ours: rounds[0]!.first.kB, unit: 'kB' },
       atMost(`${rows} rows: click`, median(rounds.map(({ click }) => click.ms)), CLICK_MS / 2, 'ms'),
+      {
+        what: `${rows} rows: a click and the look after it`,
+        ours: median(rounds.map(({ click, second }) => click.ms + second.ms)),
+        unit: 'ms',
+      },
       atMost(`${rows} rows: second look`, rounds[0]!.second.kB, 2, 'kB'),
     )
   }
