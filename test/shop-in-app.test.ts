@@ -1,12 +1,11 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { startSampleModel } from '../sample/model/server.js'
-import { dayOf, dayText, mondayOf } from '../sample/shop/data/calendar.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { ask, callTools, send, untilReady } from './support/chat-page.js'
 import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
-import { openShop } from './support/user-steps.js'
+import { couponsOfWeek, openShop } from './support/user-steps.js'
 
 // No order arrives between two reads.
 const now = Date.now()
@@ -35,12 +34,7 @@ async function start(vendor: 'claude' | 'codex' | 'opencode' = 'claude') {
   chat = await app.view('chat')
 }
 
-/** The last line of this week's coupon report, as the shop's own page has it. */
-function weekOf(shopId: string) {
-  const week = { from: dayText(mondayOf(dayOf(now))), to: dayText(dayOf(now)) }
-  const page = shop.shops.open('m1', shopId)!.reports.report({ kind: 'coupons', ...week })
-  return `합계\t${page.ok && page.report.totals[1]}건`
-}
+const weekOf = (shopId: string) => couponsOfWeek(shop, shopId, now)
 
 it.each(['claude', 'codex', 'opencode'] as const)(
   '%s reads the shop and makes a coupon that its page shows',
