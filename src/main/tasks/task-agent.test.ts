@@ -125,7 +125,7 @@ test('a request of which nothing is left is refused with the name of the file', 
   const { ask, until, session } = await open()
   await until('ready')
   const gone = { kind: 'path', path: join(root, 'login.pdf'), name: 'login.pdf' }
-  const error = '첨부를 보내지 못했어요: login.pdf. 옮기거나 지운 파일이면 다시 첨부해 주세요.'
+  const error = "첨부한 'login.pdf' 파일을 찾지 못했어요. 다시 첨부해 주세요."
   expect(await ask('agent.send', '', [gone], {})).toEqual({ error })
   expect(session().prompts).toEqual([])
 })

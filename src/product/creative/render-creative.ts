@@ -1,15 +1,12 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
-import { withTimeout } from '../../base/with-timeout.js'
+import { runInDrawingPage } from '../../base/drawing-page.js'
 import type { Shell } from '../../shell/shell.js'
 import { type CrmCreativeInput, readPhoto, UNREADABLE_PHOTO, validateInput } from './creative-input.js'
 import { type Drawing, drawCreative, fitText } from './draw-creative.js'
 
 const SIZE = 1080
-/** A crashed page never responds. */
-const DRAWING_MS = 120_000
-const EMPTY_PAGE = `<!doctype html><html lang="ko"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:">`
 
 /** Returns a failure as a value: the platform would replace the message of a thrown error. */
 const drawingScript = (input: CrmCreativeInput, photo: Buffer) => `(async () => {
@@ -27,22 +24,6 @@ const drawingScript = (input: CrmCreativeInput, photo: Buffer) => `(async () => 
   }
 })()`
 
-/** Draws in a hidden page without access to files or the network. */
-async function draw(shell: Pick<Shell, 'WebContentsView'>, script: string): Promise<Drawing[]> {
-  const page = new shell.WebContentsView({
-    webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false, backgroundThrottling: false },
-  }).webContents
-  try {
-    await page.loadURL(`data:text/html,${encodeURIComponent(EMPTY_PAGE)}`)
-    const outcome = await withTimeout(page.executeJavaScript(script), DRAWING_MS, '소재를 제때 그리지 못했어요')
-    const { drawings, error } = outcome as { drawings?: Drawing[]; error?: string }
-    if (!drawings) throw new Error(error)
-    return drawings
-  } finally {
-    if (!page.isDestroyed()) page.close()
-  }
-}
-
 /** Makes two square message pictures from a product photo and confirmed copy. Its errors are meant for the agent. */
 export async function renderCrmCreative(shell: Pick<Shell, 'WebContentsView'>, inputFile: string, folder: string) {
   const input = validateInput(JSON.parse(await readFile(inputFile, 'utf8')))
@@ -51,7 +32,9 @@ export async function renderCrmCreative(shell: Pick<Shell, 'WebContentsView'>, i
   const taken = paths.find((path) => existsSync(path))
   if (taken) throw new Error(`이미 소재가 있어요. 새 출력 폴더를 사용해주세요 (EEXIST: ${taken})`)
 
-  const drawings = await draw(shell, drawingScript(input, photo))
+  const outcome = await runInDrawingPage(shell, drawingScript(input, photo))
+  const { drawings, error } = outcome as { drawings?: Drawing[]; error?: string }
+  if (!drawings) throw new Error(error)
   await mkdir(folder, { recursive: true })
   const files = []
   for (const [index, { png, checks }] of drawings.entries()) {

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
-import { access, mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isImageType, MAX_ATTACHMENTS, MAX_INLINE_BYTES, mediaKind, sniffMediaType } from '../../shared/media-rules.js'
@@ -10,6 +9,24 @@ import type { PromptBlock } from '../../shared/sessions.js'
 
 /** Some file systems allow 255 bytes, and a Korean letter has three. */
 const LONGEST_NAME = 60
+/** The formats that every model reads. */
+const MODEL_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
+export interface AttachmentOptions {
+  supportsImagePrompt: boolean
+  /** Where pasted pictures are saved. */
+  folder: string
+  /** Converts a picture of another format; null when it can't be read. */
+  convert(picture: Buffer): Promise<Buffer | null>
+}
+
+export interface SentAttachments {
+  blocks: PromptBlock[]
+  /** The files of the pictures among them: a picture in the prompt has no name and no path. */
+  pictures: string[]
+  /** Why the others can't be sent, as sentences for the user. */
+  refusals: string[]
+}
 
 const resourceLink = (path: string, name: unknown): PromptBlock => ({
   type: 'resource_link',
@@ -17,14 +34,8 @@ const resourceLink = (path: string, name: unknown): PromptBlock => ({
   name: typeof name === 'string' && name ? name : basename(path),
 })
 
-/** A picture as part of the prompt; null when the bytes are no picture. */
-function imageBlock(bytes: Buffer): PromptBlock | null {
-  const mimeType = sniffMediaType(bytes)
-  return mimeType && isImageType(mimeType) ? { type: 'image', data: bytes.toString('base64'), mimeType } : null
-}
-
-/** Saves a pasted picture as a file, for agents that accept pictures only as files. */
-async function saveAttachment(folder: string, bytes: Buffer, name: string) {
+/** Saves a pasted picture, so that the agent can also upload it or work with it. */
+async function savePicture(folder: string, bytes: Buffer, name: string) {
   const safeName = basename(name.replaceAll('\\', '/')).replace(/[^\w. \-가-힣]/g, '_') || 'attachment'
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, `${Date.now()}-${randomUUID()}-${safeName.slice(-LONGEST_NAME)}`)
@@ -32,37 +43,54 @@ async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   return path
 }
 
-/** Converts the user's attachments to prompt blocks. `dropped` names those that can't be sent. */
+/** Converts the user's attachments to prompt blocks. */
 export async function buildAttachmentBlocks(
   attachments: unknown,
-  { supportsImagePrompt, folder }: { supportsImagePrompt: boolean; folder: string },
-): Promise<{ blocks: PromptBlock[]; dropped: string[] }> {
+  { supportsImagePrompt, folder, convert }: AttachmentOptions,
+): Promise<SentAttachments> {
   const given = Array.isArray(attachments) ? (attachments as ChatAttachment[]) : []
+  const sent: SentAttachments = { blocks: [], pictures: [], refusals: [] }
+  const refuse = (sentence: string) => {
+    if (!sent.refusals.includes(sentence)) sent.refusals.push(sentence)
+  }
 
-  async function blockOf(attachment: ChatAttachment): Promise<PromptBlock> {
+  /** Returns a picture as a part of the prompt; null when it can only be sent as a file. */
+  async function imageBlock(bytes: Buffer): Promise<PromptBlock | null> {
+    if (!supportsImagePrompt || bytes.length > MAX_INLINE_BYTES) return null
+    const isReadable = MODEL_FORMATS.includes(sniffMediaType(bytes))
+    const picture = isReadable ? bytes : await convert(bytes)
+    if (!picture || picture.length > MAX_INLINE_BYTES) return null
+    return { type: 'image', data: picture.toString('base64'), mimeType: sniffMediaType(picture)! }
+  }
+
+  async function add(attachment: ChatAttachment) {
+    const { name } = attachment
     if (attachment.kind === 'data') {
       const bytes = Buffer.from(attachment.data, 'base64')
-      const image = imageBlock(bytes)
-      if (!image) throw new Error('그림이 아닌 붙여넣기예요.')
-      if (supportsImagePrompt && bytes.length <= MAX_INLINE_BYTES) return image
-      return resourceLink(await saveAttachment(folder, bytes, attachment.name || 'pasted.png'), attachment.name)
+      if (!isImageType(sniffMediaType(bytes))) return refuse('붙여넣은 것은 그림이 아니에요.')
+      const path = await savePicture(folder, bytes, name || 'pasted.png')
+      sent.blocks.push((await imageBlock(bytes)) ?? resourceLink(path, name))
+      sent.pictures.push(path)
+      return
     }
-    const { path, name } = attachment
-    if (typeof path !== 'string' || !isAbsolute(path)) throw new Error('경로가 올바르지 않아요.')
-    await access(path, constants.F_OK)
-    const canInline = supportsImagePrompt && mediaKind(path) === 'image' && (await stat(path)).size <= MAX_INLINE_BYTES
-    return (canInline && imageBlock(await readFile(path))) || resourceLink(path, name)
+    const { path } = attachment
+    const file = isAbsolute(path) ? await stat(path).catch(() => null) : null
+    if (!file) return refuse(`첨부한 '${name || basename(path)}' 파일을 찾지 못했어요.`)
+    const mayBePicture = mediaKind(path) === 'image'
+    const bytes = mayBePicture && file.size <= MAX_INLINE_BYTES ? await readFile(path) : null
+    const isPicture = bytes ? isImageType(sniffMediaType(bytes)) : mayBePicture
+    sent.blocks.push((bytes && isPicture && (await imageBlock(bytes))) || resourceLink(path, name))
+    if (isPicture) sent.pictures.push(path)
   }
 
-  const blocks: PromptBlock[] = []
-  const dropped = given.slice(MAX_ATTACHMENTS).map(({ name }) => name)
   for (const attachment of given.slice(0, MAX_ATTACHMENTS)) {
     try {
-      blocks.push(await blockOf(attachment))
+      await add(attachment)
     } catch (error) {
       console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
-      dropped.push(attachment.name)
+      refuse(`첨부한 '${attachment.name}' 파일을 읽지 못했어요.`)
     }
   }
-  return { blocks, dropped }
+  if (given.length > MAX_ATTACHMENTS) refuse(`첨부는 한 번에 ${MAX_ATTACHMENTS}개까지 보낼 수 있어요.`)
+  return sent
 }

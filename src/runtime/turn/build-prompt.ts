@@ -1,7 +1,8 @@
 import { join } from 'node:path'
+import { convertToWebp } from '../../base/drawing-page.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { BrowserContext } from '../../shared/browser.js'
-import { MAX_ATTACHMENTS } from '../../shared/media-rules.js'
+import { type Result, refuse } from '../../shared/result.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 import { devGuide } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
@@ -25,12 +26,9 @@ export interface PromptDependencies {
   shop: Pick<TaskShop, 'promptNote'>
 }
 
-/** Nothing is left to send. The message is meant for the user. */
-export class EmptyRequest extends Error {}
-
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
-  { urlLedger, userDataDir }: Pick<Services, 'urlLedger' | 'userDataDir'>,
+  { shell, urlLedger, userDataDir }: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir'>,
   { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
   { project, shop }: PromptDependencies,
 ) {
@@ -48,21 +46,21 @@ export function createPromptBuilder(
     request: PromptRequest,
     /** A summary of the conversation, for an agent that doesn't know it; and the hub's knowledge about the shop. */
     { resumeContext, knowledge }: { resumeContext: string; knowledge: string },
-  ): Promise<string | PromptBlock[]> => {
+  ): Promise<Result<{ prompt: string | PromptBlock[] }>> => {
     const devProject = project.folder()
     const { prefix, directive } = pageContext(request)
     urlLedger.remember(request.text)
     urlLedger.remember(prefix)
 
-    const { blocks, dropped } = await buildAttachmentBlocks(request.attachments, { supportsImagePrompt, folder })
-    if (dropped.length > 0) {
-      const names = dropped.join(', ')
-      if (blocks.length === 0 && !request.text && !request.browserContext && !directive) {
-        throw new EmptyRequest(`첨부를 보내지 못했어요: ${names}. 옮기거나 지운 파일이면 다시 첨부해 주세요.`)
-      }
-      notice(
-        `빼고 보낸 첨부가 있어요: ${names}. 옮기거나 지운 파일, 그림이 아닌 붙여넣기, ${MAX_ATTACHMENTS}개를 넘는 첨부는 보낼 수 없어요.`,
-      )
+    const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
+      supportsImagePrompt,
+      folder,
+      convert: (picture) => convertToWebp(shell, picture),
+    })
+    if (refusals.length > 0) {
+      const isEmpty = blocks.length === 0 && !request.text.trim()
+      if (isEmpty) return refuse(`${refusals.join(' ')} 다시 첨부해 주세요.`)
+      notice(`${refusals.join(' ')} 나머지만 보냈어요.`)
     }
     const withoutText = () => {
       if (blocks.length > 0) return '첨부한 파일을 봐 줘.'
@@ -76,8 +74,11 @@ export function createPromptBuilder(
       knowledge,
       resumeContext && `${resumeContext}\n\n`,
       directive ? `${directive}\n` : '',
+      pictures.length > 0 && `첨부한 그림의 파일: ${JSON.stringify(pictures)}\n`,
       request.text || withoutText(),
-    ].join('')
-    return blocks.length > 0 ? [{ type: 'text', text }, ...blocks] : text
+    ]
+      .filter(Boolean)
+      .join('')
+    return { ok: true, prompt: blocks.length > 0 ? [{ type: 'text', text }, ...blocks] : text }
   }
 }

@@ -14,7 +14,7 @@ import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
-import { createPromptBuilder, EmptyRequest, type PromptDependencies, type PromptRequest } from './build-prompt.js'
+import { createPromptBuilder, type PromptDependencies, type PromptRequest } from './build-prompt.js'
 import { createLoopCorrection } from './loop-correction.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnWatch } from './turn-progress.js'
@@ -41,7 +41,7 @@ interface SendingEvents {
 
 /** Returns a function that runs one turn of the agent for one request of the user. */
 export function createPromptRun(
-  services: Pick<Services, 'urlLedger' | 'userDataDir' | 'lastRateLimit'>,
+  services: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir' | 'lastRateLimit'>,
   task: TaskContext,
   parts: PromptRunDependencies,
 ) {
@@ -139,7 +139,11 @@ export function createPromptRun(
         vendor,
         devMode: project.folder() !== null,
       })
-      const prompt = await buildPrompt(session, request, { resumeContext, knowledge })
+      const built = await buildPrompt(session, request, { resumeContext, knowledge })
+      if (!built.ok) {
+        conversation.giveBack(resumeContext)
+        return { error: built.error! }
+      }
       // Check again: the steps above can take seconds.
       await task.features().ade.checkWorktree()
       if (!isCurrent()) throw new Error(CHANGED)
@@ -149,7 +153,7 @@ export function createPromptRun(
         return { stopReason: 'cancelled' }
       }
       onSent()
-      const { stopReason } = await send(session, prompt, isCurrent)
+      const { stopReason } = await send(session, built.prompt, isCurrent)
       // After the loop guard's stop there are no more updates, and the calls that it interrupted never end.
       if (turnWatch.steered && !loopReason) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {
@@ -167,7 +171,6 @@ export function createPromptRun(
       const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
       console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
-      if (error instanceof EmptyRequest) return { error: error.message }
       const failure = describeTurnFailure(error, state.get().vendor, session.opts)
       if (failure.kind === 'lost') {
         if (isCurrent()) return await replaceLost(failure.text)
