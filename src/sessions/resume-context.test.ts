@@ -101,14 +101,25 @@ describe('the hand-over to another agent', () => {
     expect(buildHandoffContext(items).split('\n')).toEqual([
       RESUME_HEAD,
       '사용자: 봄 세일 상세페이지를 만들어 줘',
-      '사용자: 제목만 바꿔 줘',
       `에이전트: 매출 1,234,000원${'.'.repeat(500)}`,
       '에이전트: 끝났어요',
+      '사용자: 제목만 바꿔 줘',
       '에이전트: 진행 계획: [{"content":"배너 바꾸기","status":"pending","priority":"medium"}]',
       '에이전트: 작업 파일(존재와 내용 재확인): /shop/page.html; /shop/a.png; /shop/b.png',
       '에이전트: 소재함 등록 키(현재 쇼핑몰 목록에서 재확인 후 재사용): asset-1',
       RESUME_TAIL,
     ])
+  })
+
+  it('has an answer after each of the latest requests, and always the first goal', () => {
+    const numbers = Array.from({ length: 12 }, (_, index) => index)
+    const items = numbers.flatMap((index) => [
+      user(`${index}번 ${'요'.repeat(2_000)}`),
+      agent('볼게요'),
+      agent(`${index}번 쿠폰을 만들었어요 ${'답'.repeat(2_000)}`),
+    ])
+    const spoken = buildHandoffContext(items).match(/(?<=^(?:사용자|에이전트): )\d+번/gm)
+    expect(spoken).toEqual([0, 4, 5, 6, 7, 8, 9, 10, 11].flatMap((index) => [`${index}번`, `${index}번`]))
   })
 
   it('leaves out what a damaged file holds', () => {
@@ -121,7 +132,7 @@ describe('the hand-over to another agent', () => {
     const long = Array.from({ length: 50 }, () => agent('답'.repeat(30_000)))
     const block = buildHandoffContext([user('첫 요청'), ...long, user(`${'말'.repeat(30_000)} 파란색으로`)])
     expect(block.length).toBeLessThanOrEqual(14_000)
-    expect(block).toMatch(/사용자: 첫 요청\n사용자: 말+….*파란색으로\n/)
+    expect(block).toMatch(/사용자: 첫 요청\n에이전트: 답+…답+\n사용자: 말+….*파란색으로\n/)
     expect(buildHandoffContext([agent('답만 있어요')])).toBe('')
   })
 })

@@ -12,6 +12,11 @@ it.each<[unknown, StartFailureCode, string]>([
   [new Error('Codex 실행 파일을 찾지 못했어요. 앱을 다시 설치해 주세요.'), 'binary_missing', 'Claude 실행 파일을'],
   [withCode('EACCES'), 'spawn_failed', 'Claude에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.'],
   [
+    Object.assign(withCode('EEXIST'), { syscall: 'mkdir', path: '/data/agent-workspace' }),
+    'handshake_failed',
+    '앱의 폴더에 쓰지 못했어요. 권한과 남은 저장 공간을 확인해 주세요: /data/agent-workspace',
+  ],
+  [
     new Error('Claude Code process exited with code 127\nauthentication_failed: Please run /login'),
     'spawn_failed',
     'Claude에 연결하지 못했어요.',

@@ -30,7 +30,17 @@ export function isMissingError(error: unknown): boolean {
   return code === 'ENOENT' || code === 'ENOTDIR'
 }
 
+/** Returns the path that the app couldn't write when it prepared the start; null for failures of the agent itself. */
+function unwritablePath(error: unknown): string | null {
+  const { code = '', syscall = 'spawn', path } = (error ?? {}) as NodeJS.ErrnoException
+  const isFolderError = /^(EACCES|EPERM|EEXIST|ENOTDIR|ENOSPC|EDQUOT|EROFS)$/.test(code) && !syscall.startsWith('spawn')
+  return isFolderError ? (path ?? '') : null
+}
+
+export const isFolderFailure = (error: unknown) => unwritablePath(error) !== null
+
 export function classifyStartError(error: unknown): StartFailureCode {
+  if (isFolderFailure(error)) return 'handshake_failed'
   if (isMissingError(error)) return 'binary_missing'
   const message = messageOf(error)
   return SIGNS.find(([sign]) => sign.test(message))?.[1] ?? 'handshake_failed'
@@ -47,5 +57,9 @@ const SENTENCES: Readonly<Record<StartFailureCode, string>> = {
 /** The chat's text for an agent that can't start, without the program's own words. */
 export function describeStartFailure(error: unknown, label: string): { code: StartFailureCode; message: string } {
   const code = classifyStartError(error)
+  const path = unwritablePath(error)
+  if (path !== null) {
+    return { code, message: `앱의 폴더에 쓰지 못했어요. 권한과 남은 저장 공간을 확인해 주세요${path && `: ${path}`}` }
+  }
   return { code, message: label + SENTENCES[code] }
 }

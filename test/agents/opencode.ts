@@ -20,7 +20,7 @@ export const opencode: AgentColumn = {
     settings: { agent: { build: { permission: { bash: 'allow' } } } },
   },
   setting: { id: 'model', value: 'opencode-go/sample-mini', model: 'sample-mini' },
-  features: [],
+  features: ['subagents'],
   afterRefusal: '명령을 실행해 볼게요.',
   failures: [
     ['로그인 오류', { message: '로그인이 필요해요' }],

@@ -176,8 +176,12 @@ export const AGENT_SCENARIOS: Scenario[] = [
     when: /아까 뭐라고/,
     steps: [
       {
-        say: ({ history }) =>
-          history.length ? `아까 "${history.at(-1)!.split('\n').at(-1)}"라고 하셨어요.` : '아직 나눈 이야기가 없어요.',
+        say: ({ history, prompt }) => {
+          // After a change of agent, the app has put the earlier conversation before the request.
+          const handedOver = /^사용자: (.+)$/m.exec(prompt.slice(prompt.lastIndexOf('\n사용자: ') + 1))?.[1]
+          const last = history.at(-1)?.split('\n').at(-1) ?? handedOver
+          return last ? `아까 "${last}"라고 하셨어요.` : '아직 나눈 이야기가 없어요.'
+        },
       },
     ],
   },

@@ -25,6 +25,7 @@ import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
 import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
+import { createSubagentTracker } from '../opencode/subagents.js'
 import { planOfTodos, withExitStatus } from '../opencode/tool-results.js'
 import { watchTurn } from '../opencode/turn-watcher.js'
 import { connectToAgent } from './agent-connection.js'
@@ -53,6 +54,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
+  readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
   #figma: ReturnType<typeof createFigmaConnector> | null = null
   /** While the agent loads a saved conversation it replays its updates, which the chat already shows. */
   #replaying = false
@@ -141,7 +143,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         this.#replaying = false
       }
     } else if (resume?.sessionId) {
-      this.resumeError = '이 에이전트는 세션 복원을 지원하지 않아요'
+      this.resumeError = RESUME_FAILED
     }
     const opened = await this.#request<WithOptions & { sessionId: string }>('session/new', session)
     this.sessionId = opened.sessionId
@@ -196,6 +198,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         return this.deliver({ ...record, update: { ...update, ...chunk } })
       }
       this.deliver({ ...record, update: withExitStatus(update) })
+      this.#subagents.observe(update)
       const plan = planOfTodos(update)
       if (plan) this.emitUpdate(plan)
     } catch (error) {
@@ -264,6 +267,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       throw error
     } finally {
       answered.abort()
+      this.#subagents.stop()
       // A refusal ends OpenCode's turn, even when it has asked for a second tool meanwhile.
       this.cancelAsks()
     }

@@ -224,6 +224,16 @@ it('goes on while a word that came with the end of the answer has none of its ow
   expect(await turn).toEqual({ stopReason: 'end_turn' })
 })
 
+it('adds a word to the turn as text, also when it reads like a command', async () => {
+  const { session, start } = setUp()
+  const peer = await start()
+  void session.prompt('하나').catch(() => {})
+  await session.steer('/clear')
+  await peer.say()
+  const [{ text }] = peer.heard[1]!.message.content as [{ text: string }]
+  expect(text).toMatch(/^[^/]+\n\/clear$/)
+})
+
 it('stops again when the stop has overtaken the request', async () => {
   const { session, start } = setUp()
   const peer = await start()
@@ -304,7 +314,7 @@ it('starts anew when the conversation is gone', async () => {
   expect(peers.map(({ options }) => options.resume)).toEqual(['lost', undefined])
   expect(session).toMatchObject({
     resumed: false,
-    resumeError: '지난 세션을 찾지 못해 새 세션으로 시작해요.',
+    resumeError: '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.',
     sessionId: second.options.sessionId,
   })
   expect(exits).toEqual([])

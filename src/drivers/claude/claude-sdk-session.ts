@@ -14,6 +14,7 @@ import { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import type { RewriteRequest } from '../../sessions/answer-rewrite/humanize.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
+import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { AgentUpdate, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
@@ -95,7 +96,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
 
     let init = savedId ? await this.#open(sdk, { mcpServers, resume: savedId }) : null
     this.resumed = init !== null
-    if (savedId && !init) this.resumeError = '지난 세션을 찾지 못해 새 세션으로 시작해요.'
+    if (savedId && !init) this.resumeError = RESUME_FAILED
     init ??= await this.#open(sdk, { mcpServers, sessionId: randomUUID() })
 
     this.steeringSupported = true
@@ -272,7 +273,9 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
   override async steer(text: string): Promise<SteerResult> {
     if (!this.#connection || !this.sessionId) throw new Error('에이전트 세션이 없어요.')
     if (!this.turn || this.userCancelled) return { outcome: 'promptRequired', reason: 'noRunningTurn' }
-    const message = toUserMessage([{ type: 'text', text: String(text) }], { priority: 'now' })
+    // Claude Code would take a text that begins with "/" for one of its commands, such as "/clear".
+    const words = text.trimStart().startsWith('/') ? `사용자가 덧붙인 말:\n${text}` : text
+    const message = toUserMessage([{ type: 'text', text: words }], { priority: 'now' })
     this.#messages.add(message.uuid)
     this.#connection.input.push(message)
     return { outcome: 'steered' }

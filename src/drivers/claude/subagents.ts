@@ -37,13 +37,18 @@ interface Task {
   id: string
   name: string
   model: string
+  /** What it was started for. */
+  purpose: string
   detail: string
   status: SubagentStatus
   subagentType: string
   /** The tool call that started this task. Null if another task already has it. */
   toolId: string | null
 }
-/** A change that a message reports. An empty detail keeps the previous one. */
+/**
+ * A change that a message reports. An empty detail keeps the previous one, or at the end, when that is only the last
+ * progress, the purpose.
+ */
 interface Change {
   status?: SubagentStatus
   detail: string
@@ -113,8 +118,10 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     Object.assign(task, change)
     if (changed) report(task)
   }
-  const apply = (task: Task, { status = task.status, detail }: Change) =>
-    update(task, { status, detail: detail || task.detail })
+  const apply = (task: Task, { status = task.status, detail }: Change) => {
+    const before = isActive({ status }) ? task.detail : task.purpose || task.detail
+    update(task, { status, detail: detail || before })
+  }
 
   function release(toolId: string | null | undefined) {
     if (toolId) held.delete(toolId)
@@ -189,12 +196,14 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     if (!makeRoom()) return
     release(toolId)
     const subagentType = startType === 'fork' ? 'fork' : link?.subagentType || startType
+    const purpose = description || waiting?.start.description || link?.description || ''
     const task: Task = {
       id: taskId,
       name: link?.name || link?.subagentType || startType || '서브에이전트',
       // A fork uses the model of its parent, whatever the call contains.
       model: subagentType === 'fork' ? '' : (link?.model ?? ''),
-      detail: description || waiting?.start.description || link?.description || '',
+      purpose,
+      detail: purpose,
       status: 'running',
       subagentType,
       toolId: toolId && !owners.has(toolId) ? toolId : null,
@@ -233,6 +242,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
         update(owner, {
           name: link.name || link.subagentType || owner.name,
           model: isFork ? '' : link.model || owner.model,
+          purpose: owner.purpose || link.description,
           detail: owner.detail || link.description,
         })
         return
@@ -251,7 +261,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
 
     /** The agent has exited, so its running subagents have stopped. */
     stop() {
-      for (const task of tasks.values()) if (isActive(task)) update(task, { status: 'stopped' })
+      for (const task of tasks.values()) if (isActive(task)) apply(task, { status: 'stopped', detail: '' })
       for (const map of [tasks, links, owners, held]) map.clear()
       release(null)
     },

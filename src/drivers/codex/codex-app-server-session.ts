@@ -4,6 +4,7 @@ import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '
 import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
 import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
+import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickKnownCodexModel } from '../../sessions/session-options.js'
 import type { VendorBinary } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
@@ -180,7 +181,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
       )
       this.resumed = answer !== null
       if (answer) return answer
-      this.resumeError = '지난 세션을 찾지 못해 새 세션으로 시작해요.'
+      this.resumeError = RESUME_FAILED
     }
     return this.#step(rpc.request<ThreadAnswer>('thread/start', thread))
   }

@@ -33,7 +33,7 @@ it('names each subagent, and believes only what is said of its own model and sta
   const spawned = call('spawnAgent', { a: 'running', b: 'pendingInit', c: 'unheard of' }, 'call', 'm')
   report(spawned)
   report(spawned)
-  report(activity('started', 'a', { agentPath: '/root/reviewer' }))
+  report(activity('started', 'a', { agentPath: '/root/review_check' }))
   report(activity('completed', 'a', { model: 'other' }))
   report(activity('interacted', 'a'))
   report(call('wait', { a: 'completed', b: 'errored' }, 'call', 'other'))
@@ -41,8 +41,8 @@ it('names each subagent, and believes only what is said of its own model and sta
   expect(told).toEqual([
     'a a running m',
     'b b running m',
-    'a reviewer running m',
-    'a reviewer completed m',
+    'a review check running m',
+    'a review check completed m',
     'b b failed m',
   ])
 })

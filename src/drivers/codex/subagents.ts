@@ -136,8 +136,13 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
         if (!ACTIVITIES.has(kind)) return
         const isKnown = isId(id) && subagents.has(id)
         const status = ACTIVITIES.get(kind) ?? (isKnown ? undefined : 'running')
-        const name = nonEmptyOr(agentPath, undefined)?.split('/').findLast(Boolean)?.slice(0, LONGEST_NAME)
-        return apply(id, { ...(name && { name }), ...(model && { model }), ...(status && { status }) }, context)
+        // An identifier such as "review_check".
+        const name = nonEmptyOr(agentPath, undefined)?.split('/').findLast(Boolean)?.replaceAll('_', ' ')
+        return apply(
+          id,
+          { ...(name && { name: name.slice(0, LONGEST_NAME) }), ...(model && { model }), ...(status && { status }) },
+          context,
+        )
       }
       const { id: callId, tool, receiverThreadIds, agentsStates } = reduced
       for (const id of receiverThreadIds as string[]) {

@@ -2,7 +2,7 @@ import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { davevCliMissing } from '../../sessions/davev-mcp.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
-import { describeStartFailure } from '../../setup/start-failures.js'
+import { describeStartFailure, isFolderFailure } from '../../setup/start-failures.js'
 import type { ReadyMessage } from '../../shared/bridge/agent-chat.js'
 import { messageOf } from '../../shared/message-of.js'
 import { optionLabel } from '../../shared/option-words.js'
@@ -44,7 +44,7 @@ export function createStartReport({ state, notice, sendToChat }: Pick<TaskContex
       const { vendor, vendorLabel } = state.get()
       console.warn(`[${vendor}] 세션을 열지 못했어요:`, isPrivate ? '세션 시작 오류' : maskSecrets(messageOf(error)))
       const { code, message } =
-        vendor === 'quorlix'
+        vendor === 'quorlix' && !isFolderFailure(error)
           ? { code: 'handshake_failed', message: describeQuorlixError(error) }
           : describeStartFailure(error, vendorLabel)
       ready({ mcpConnected: false, failed: true })

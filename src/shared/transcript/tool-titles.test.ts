@@ -40,7 +40,7 @@ it('tells in one line what the agent does', () => {
   then(call('a', { title: 'mcp__wrenfield-browser__browser_act' }))
   // The input, which shows what the call does, arrives later.
   then(call('a', { rawInput: '{"action":"fill"}' }))
-  then(call('b', { title: 'ls -la\ncat notes.txt' }), transcript.addUser('이것도', '끼어들기'))
+  then(call('b', { title: 'ls -la\ncat notes.txt', kind: 'execute' }), transcript.addUser('이것도', '끼어들기'))
   then(call('a', { status: 'completed' }), say('agent_thought_chunk'))
   then(call('b', { status: 'failed' }))
   then(say('agent_message_chunk'))
@@ -51,7 +51,7 @@ it('tells in one line what the agent does', () => {
     '업무 브라우저 · 페이지 작업 실행 중…',
     '업무 브라우저 · 입력 실행 중…',
     '도구 2개 실행 중…',
-    'ls -la 실행 중…',
+    '명령을 실행하는 중…',
     '생각하는 중…',
     '답하는 중…',
     '답을 기다리는 중…',

@@ -20,6 +20,15 @@ export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
   }
 }
 
+/** An agent's own tools have commands and paths as titles. */
+const OWN_TOOLS: Readonly<Record<string, string>> = {
+  execute: '명령을 실행하는 중…',
+  edit: '파일을 쓰는 중…',
+  read: '파일을 읽는 중…',
+  search: '파일을 찾는 중…',
+  fetch: '웹에서 찾는 중…',
+}
+
 export const waitsForUser = (items: readonly TranscriptItem[]) =>
   items.some((item) => item.kind === 'ask' && item.status === 'pending')
 
@@ -33,5 +42,6 @@ export function turnActivity(items: readonly TranscriptItem[], delay = ''): stri
   if (last?.kind === 'agent') return '답하는 중…'
   const open = last?.kind === 'tools' ? last.calls.filter(isOpenCall) : []
   if (open.length > 1) return `도구 ${open.length}개 실행 중…`
-  return open[0] ? `${shortTitle(open[0]) || '도구'} 실행 중…` : '생각하는 중…'
+  if (!open[0]) return '생각하는 중…'
+  return OWN_TOOLS[open[0].toolKind] ?? `${shortTitle(open[0]) || '도구'} 실행 중…`
 }
