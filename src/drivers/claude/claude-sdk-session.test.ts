@@ -230,8 +230,7 @@ it('adds a word to the turn as text, also when it reads like a command', async (
   void session.prompt('하나').catch(() => {})
   await session.steer('/clear')
   await peer.say()
-  const [{ text }] = peer.heard[1]!.message.content as [{ text: string }]
-  expect(text).toMatch(/^[^/]+\n\/clear$/)
+  expect(peer.heard[1]!.message.content).toEqual([{ type: 'text', text: expect.stringMatching(/^[^/]+\n\/clear$/) }])
 })
 
 it('stops again when the stop has overtaken the request', async () => {
