@@ -25,7 +25,7 @@ export const SCREEN_MCP_INSTRUCTIONS = [
 const MOVING_TOOLS = ['screen_scroll', 'screen_navigate']
 
 const otherShopRefusal = ({ own, shown }: OtherShop) =>
-  `이 대화는 '${own}' 일을 하는데 화면에는 '${shown}'이(가) 열려 있어요. 화면을 읽을 수는 있지만 누르거나 입력하지는 않아요. 사용자에게 화면에서 '${own}'을(를) 열어 달라고 안내하세요.`
+  `이 대화는 '${own}' 일을 하는데 화면에는 '${shown}' 쇼핑몰이 열려 있어요. 화면을 읽을 수는 있지만 누르거나 입력하지는 않아요. 사용자에게 화면에서 '${own}' 쇼핑몰을 열어 달라고 안내하세요.`
 
 /** The names of the conversation's shop and of the one on screen, where they differ. */
 interface OtherShop {

@@ -111,10 +111,11 @@ export async function readWithoutLongTable(command: PageCommand, frame: FrameEnt
   if (!owner || axRole(owner) !== 'table') return undefined
   const { nodeId: parentId } = owner
 
+  // Controls are listed before a table's contents, wherever they stand in it.
   const single = (await readEach(controls)).map((node) => ({ ...node, parentId, childIds: [] }))
   const cells = unread('cell', parentId)
   const rest = single.length > MOST ? [unread('button', parentId), cells] : [cells]
-  const assemble = (rows: AxNode[]) => {
+  const withTable = (rows: AxNode[]) => {
     const others = [...single.filter(({ nodeId }) => !nodes.has(nodeId)), ...rest]
     const children = [...rows, ...others]
     return [...nodes.values(), ...others].map((node) =>
@@ -122,12 +123,13 @@ export async function readWithoutLongTable(command: PageCommand, frame: FrameEnt
     )
   }
 
-  let read = assemble([])
+  let read = withTable([])
+  // There is room for more than controls: for the contents of the first rows.
   if (compactAxTree(inTreeOrder(read), { maxItems: MOST }).items.some(isUnread)) {
     const rows = (await readEach(first)).map((row) => ({ ...row, parentId }))
     rows.forEach(add)
     await readBelow(rows)
-    read = assemble(rows)
+    read = withTable(rows)
   }
   return (await command.read<boolean>(IS_UNCHANGED, world)) ? read : undefined
 }
