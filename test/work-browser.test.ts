@@ -177,6 +177,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
 
   it("keeps the agent from signing in to another shop's admin than the conversation's", async () => {
     await openShop(product, 'damsol')
+    await untilFront('렌필드')
     await untilReady(chat, 'connected')
     expect(await ask(chat, '도구 browser_cafe24_login {}')).toMatch(/새봄결.*담솔리빙.*"other_shop"/)
   })

@@ -2,6 +2,8 @@ import type { ShellEvent, ShellWebContents } from '../shell/shell.js'
 
 /** A page that forwards to another one does so right after it has loaded. */
 const QUIET_MS = 50
+/** How often that is waited for while the page goes on loading: an embedded frame may do so forever. */
+const MOST_WAITS = 10
 /** The load was replaced by another one, refused by the page, or became a download. */
 const ABORTED = -3
 
@@ -32,9 +34,12 @@ export function followLoad(
     let isLoading = false
     let hasCommitted = false
     let timer: NodeJS.Timeout | undefined
+    let waits = 0
+    let hasEnded = false
     let loading: Promise<void> | undefined
 
     function end(how: LoadEnd) {
+      hasEnded = true
       clearTimeout(timer)
       for (const [event, listener] of listeners) view.removeListener(event, listener)
       signal?.removeEventListener('abort', stop)
@@ -43,8 +48,11 @@ export function followLoad(
     const stop = () => end(hasCommitted ? 'arrived' : 'stopped')
     function endWhenQuiet(how: LoadEnd) {
       clearTimeout(timer)
+      // The promise of `loadURL` can settle later, also when the view is gone.
+      if (hasEnded) return
       timer = setTimeout(() => {
-        if (hasCommitted) end('arrived')
+        if (hasCommitted && view.isLoadingMainFrame() && ++waits < MOST_WAITS) endWhenQuiet(how)
+        else if (hasCommitted) end('arrived')
         else if (!hasStarted || !view.isLoadingMainFrame()) end(hasStarted ? 'no-page' : how)
       }, QUIET_MS)
     }
@@ -55,6 +63,7 @@ export function followLoad(
         hasStarted = true
         isLoading = true
         hasCommitted = false
+        waits = 0
       },
       'did-navigate'() {
         hasCommitted = hasStarted

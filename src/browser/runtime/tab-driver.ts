@@ -41,6 +41,8 @@ export interface BrowserSnapshotItem {
 interface Started {
   popup?: { url: string; windowName: string }
   download?: { url: string; suggestedFilename: string }
+  /** The action would have left the page, which has unsaved input and refused. */
+  unsavedInput?: true
 }
 
 /** Also reports what an earlier action has started late. */

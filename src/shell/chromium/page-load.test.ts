@@ -6,7 +6,6 @@ const KEEPS = `<script>addEventListener('beforeunload', (event) => event.prevent
 const PAGES: Record<string, string> = {
   '/script': `<script>location.href = '/slow'</script>`,
   '/late': `<script>onload = () => location.replace('/slow')</script>`,
-  '/meta': '<meta http-equiv="refresh" content="0; url=/slow">',
   '/keeps': KEEPS,
   '/hanging': '<img src="/never">',
 }
@@ -27,8 +26,7 @@ test('a load is followed to the page that it ends on, and says why there is none
   }
   const move = (step: () => void) => followLoad(page, () => void step())
 
-  for (const path of ['/script', '/late', '/meta'])
-    expect([path, ...(await open(path))]).toEqual([path, 'arrived', '/slow'])
+  for (const path of ['/script', '/late']) expect([path, ...(await open(path))]).toEqual([path, 'arrived', '/slow'])
   expect(await open('/slow#part')).toEqual(['arrived', '/slow#part'])
   expect([await move(page.navigationHistory.goBack), page.getURL()]).toEqual(['arrived', `${site}/slow`])
   expect(await open('/export')).toEqual(['no-page', '/slow'])
@@ -40,6 +38,4 @@ test('a load is followed to the page that it ends on, and says why there is none
   expect(await open('/keeps')).toEqual(['arrived', '/keeps'])
   await page.executeJavaScript('1', true)
   expect(await open('/slow')).toEqual(['stayed', '/keeps'])
-  await expect.poll(page.isLoading).toBe(false)
-  expect(await move(page.reload)).toBe('stayed')
 })

@@ -32,8 +32,8 @@ async function load(command: PageCommand, start: () => Promise<void> | undefined
       throw error
     })
   command.check()
-  if (end === 'stayed') throw refusal('unsaved_input', KEPT_BY_PAGE)
   const { download } = page.takeStarted()
+  if (end === 'stayed') throw refusal('unsaved_input', KEPT_BY_PAGE)
   if (end === 'no-page' && (download || command.isUsers)) return { hasPage: false, ...(download && { download }) }
   if (end === 'stopped') {
     // The user's own load goes on, as in any browser.

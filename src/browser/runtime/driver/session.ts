@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { withTimeout } from '../../../base/with-timeout.js'
-import type { ShellWebContents } from '../../../shell/shell.js'
+import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
 import { watchPerson } from './person-use.js'
@@ -35,7 +35,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   let isNavigatingAway = false
   let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
-  let started: Pick<ActResult, 'popup' | 'download'> = {}
+  let started: Pick<ActResult, 'popup' | 'download' | 'unsavedInput'> = {}
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0], sessionId: string) => void) {
     events.on(name, listener)
@@ -172,6 +172,9 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     invalidate()
   }
   const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate()
+  function onStay(event: ShellEvent) {
+    if (!event.defaultPrevented) started.unsavedInput = true
+  }
   function onDestroyed() {
     invalidate()
     interrupt(refusal('tab_closed'))
@@ -186,6 +189,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   webContents.on('did-start-navigation', onNavigationStart)
   webContents.on('did-navigate-in-page', onInPageNavigation)
   webContents.on('page-title-updated', onChange)
+  webContents.on('will-prevent-unload', onStay)
   webContents.on('destroyed', onDestroyed)
   webContents.on('render-process-gone', onCrash)
 
@@ -205,7 +209,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
     },
 
-    /** The window and the download that were started since `resetStarted`. Each is reported once. */
+    /** What the page has started, or refused, since `resetStarted`. Each is reported once. */
     takeStarted() {
       const taken = started
       started = {}
@@ -287,6 +291,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       webContents.removeListener('did-start-navigation', onNavigationStart)
       webContents.removeListener('did-navigate-in-page', onInPageNavigation)
       webContents.removeListener('page-title-updated', onChange)
+      webContents.removeListener('will-prevent-unload', onStay)
       webContents.removeListener('destroyed', onDestroyed)
       webContents.removeListener('render-process-gone', onCrash)
     },
