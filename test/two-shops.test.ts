@@ -42,7 +42,9 @@ it('a new task opens the shop on screen, a child that of its parent, and a resta
   const next = await restart()
   await untilReady(next.chat, 'connected')
   expect(await shopOf(next.product)).toBe('saebomgyeol')
-})
+  // Its parent isn't open in this run.
+  expect(await shopOf(await open(next.app, shop, () => inRail(next.app, child)))).toBe('damsol')
+}, 240_000)
 
 it('each task works in its own shop, for its own member, whatever is on screen', async () => {
   const now = Date.now()

@@ -31,6 +31,7 @@ export function createShopSkills({
   const newest = new Map<string, symbol>()
   /** The shop for which each task works in the common folder. */
   const inCommon = new Map<string, string>()
+  const waiting = new Set<() => void>()
 
   /** While two shops meet there, the folder has the skills of none. */
   function fillCommon() {
@@ -47,6 +48,17 @@ export function createShopSkills({
     /** Whether the shop's folder holds skills, of this run or an earlier one. */
     has: (tenantId: string) => hasSkills(folderOf(tenantId)),
     isCurrent: (tenantId: string) => received.has(tenantId),
+    /** Resolves when the shop's skills have been received in this run, by whichever request. */
+    arrival: (tenantId: string) =>
+      new Promise<void>((resolve) => {
+        const check = () => {
+          if (!received.has(tenantId)) return
+          waiting.delete(check)
+          resolve()
+        }
+        waiting.add(check)
+        check()
+      }),
 
     /** Returns null when it failed, or when a newer call for the shop has superseded it. The old skills stay then. */
     async sync(server: SkillServer, tenantId: string) {
@@ -58,6 +70,7 @@ export function createShopSkills({
         const result = writeSkills(folderOf(tenantId), skills)
         received.set(tenantId, skills)
         if ([...inCommon.values()].includes(tenantId)) fillCommon()
+        for (const check of waiting) check()
         const [written, removed] = [result.written.length, result.removed.length]
         if (written + removed > 0) log('skills.sync', { written, removed })
         return result
@@ -79,7 +92,7 @@ export function createShopSkills({
       }
     },
 
-    /** A task's next session works for this shop in the common folder. */
+    /** A task's next session works for this shop in the common folder; empty: for none. */
     enterCommon(taskId: string, tenantId: string) {
       inCommon.set(taskId, tenantId)
       fillCommon()

@@ -42,14 +42,17 @@ export function addHub(
 
   return {
     async skillsSettled() {
-      const tenantId = shop.current()?.tenantId
-      const server = shop.member()?.hub
-      if (project.folder() || !tenantId || !server) return
+      if (project.folder()) return
+      const tenantId = shop.current()?.tenantId ?? ''
+      const member = shop.member()
       if (conversation.isInCommonWorkspace) skills.enterCommon(task.id, tenantId)
-      // The skills of the last run are there already, and the user waits for the agent.
+      if (!tenantId || !member || skills.isCurrent(tenantId)) return
+      // The page may show another shop than the conversation's, whose skills nobody else asks for.
+      void skills.sync(member.hub, tenantId)
+      // Those of the last run are there already, and the user waits for the agent.
       const isFirst = conversation.isInCommonWorkspace || !skills.has(tenantId)
-      const synced = skills.isCurrent(tenantId) ? null : skills.sync(server, tenantId)
-      if (isFirst && synced) await withTimeout(synced, SKILLS_MS, 'late').catch(() => {})
+      const isComing = ['connecting', 'ready'].includes(member.hubStatus().state)
+      if (isFirst && isComing) await withTimeout(skills.arrival(tenantId), SKILLS_MS, 'late').catch(() => {})
     },
     beginTurn() {
       if (project.folder()) reviews.noteProjectTurn(task.id)

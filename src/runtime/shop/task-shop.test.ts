@@ -171,3 +171,13 @@ test.concurrent('a conversation whose tools ran without a shop is told when it g
   await shop.prepareTurn(atOnce)
   expect(shop.promptNote()).toBe('')
 })
+
+test.concurrent('a conversation without a shop forgets the one that was open when the user agrees to another login', async (context) => {
+  const { shop, connect, change, pinned } = await open(context)
+  await connect()
+  change({ member: null })
+  await shop.identity.settled()
+  expect(pinned()).toBe('1')
+  shop.forgetShown()
+  expect(pinned()).toBeNull()
+})
