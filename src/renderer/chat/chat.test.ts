@@ -300,7 +300,7 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
   ])
   await page.getByRole('button', { name: '지난 쿠폰 삭제' }).click()
   await page.getByRole('dialog', { name: '지난 쿠폰 이 대화를 지울까요?' }).waitFor()
-  await page.evaluate(() => window.dispatchEvent(new Event('blur')))
+  for (const type of ['blur', 'focus']) await page.evaluate((name) => window.dispatchEvent(new Event(name)), type)
   await page.getByRole('button', { name: '지우기' }).click()
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
 })

@@ -88,7 +88,7 @@ export function createComposer(
   /** Focuses the message box, unless the user works in another view, reads the conversation or has a menu open. */
   function takeFocus() {
     const { activeElement } = document
-    const isFree = activeElement === document.body || activeElement?.closest('form, header, .ask-done')
+    const isFree = activeElement === document.body || activeElement?.closest('#form, header, .ask-done')
     if (!isBlurred && isFree) input.focus()
   }
 
