@@ -63,9 +63,9 @@ function createPanel(page: ChatPage) {
   panel.append(row, changes.element, run.element)
   byId('notices').before(panel)
 
-  // The user works on the same files in the terminal and in other programs.
+  // The user works on the same files in the terminal, in other tasks and in other programs.
   window.addEventListener('focus', adeScheduleRefresh)
-  document.addEventListener('visibilitychange', adeScheduleRefresh)
+  page.agent.onTaskCardVisibilityChanged(adeScheduleRefresh)
   byId('terminal').addEventListener('focusout', adeScheduleRefresh)
 
   let projectId = page.getState()?.project.current?.id
