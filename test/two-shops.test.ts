@@ -79,6 +79,13 @@ it('each task works in its own shop, for its own member, whatever is on screen',
     expect(request).not.toContain(`${other}-voice`)
   }
 
+  // Disconnecting and connecting the shop's tools reaches all tasks.
+  await chat.evaluate('agent.disconnect()')
+  await untilReady(damsolChat, 'disconnected')
+  expect(await chat.evaluate('agent.connect()')).toMatchObject({ ok: true })
+  await untilReady(chat, 'connected')
+  await untilReady(damsolChat, 'connected')
+
   // Another member signs in to a third task: the first one keeps her connection to the hub, and her skills.
   let thirdChat!: Page
   const third = await open(app, shop, async () => {
