@@ -531,3 +531,25 @@ test("a stored conversation of another member begins without that one's session"
   await prompted(session)
   expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])
 })
+
+test("an agent works in the folder of its conversation's shop; a conversation from before goes on in the common one", async () => {
+  const first = await openInShop()
+  expect(first.session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'shop-7'))
+  await first.save()
+  expect(makeConversationStore(userDataDir).load(first.state().conversationId)?.shopWorkspace).toBe(true)
+
+  const old = await open({ stored: store({ sessionId: 'saved-7' }), resumes: true })
+  await old.until('ready')
+  expect(old.session()).toMatchObject({ resumed: true, opts: { cwd: join(userDataDir, 'agent-workspace') } })
+})
+
+test('a session that began before the server could say which shop is open moves to the folder of that shop', async () => {
+  account = 503
+  const { ask, until, session } = await open()
+  await until('ready')
+  expect(session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'no-shop'))
+  account = { memberId: 1, tenant: { tenantId: 7 } }
+  void ask('agent.send', '안녕')
+  await prompted(session)
+  expect(session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'shop-7'))
+})

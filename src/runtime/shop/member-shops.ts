@@ -150,8 +150,9 @@ export function createMemberShops(
   }
 
   function openShop(member: OpenMember, tenantId: string, name: string | null): OpenShop {
-    const shows = (entry: Entry) => entry.shop === shop
-    const shop: OpenShop = {
+    // Compared by id: a notice may outlive this record, and the shop be open again.
+    const shows = (entry: Entry) => entry.shop?.tenantId === tenantId && entry.member?.id === member.id
+    return {
       member,
       tenantId,
       name,
@@ -159,7 +160,6 @@ export function createMemberShops(
       request: (path) => askAny(shows, (webApp) => webApp.request(path)),
       open: (url) => speakers(shows)[0]?.webApp.open(url),
     }
-    return shop
   }
 
   /** Ends what no task shows any more. */

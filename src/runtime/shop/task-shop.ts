@@ -75,6 +75,12 @@ export function createTaskShop(
     open: openPage,
     hubChanged: (status) => sendToChat('hub.onStatus', status),
   })
+  /** The folder of the last session. */
+  let givenFolder: string | null = null
+  const workspaceFolder = () =>
+    conversation.isInCommonWorkspace
+      ? commonWorkspace(userDataDir)
+      : shopWorkspace(userDataDir, conversationShop.current()?.tenantId ?? null)
   const knowledge = createShopKnowledge({ features }, entry.member, getTenantId)
   const identity = createIdentityWatch({
     wrenfieldUrl: config.wrenfieldUrl,
@@ -84,10 +90,12 @@ export function createTaskShop(
     onAnswer(answer, step) {
       const member = memberOf(step.key)
       const isTakenOver = member !== undefined && conversation.enterMember(member)
-      // A later answer reports its change itself.
-      if (isTakenOver && step.previous === undefined) onIdentityChange()
       entry.show(member === undefined ? null : { memberId: member, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
+      const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()
+      // A session that began before the first answer may be another member's, or in another shop's folder. Later changes
+      // are reported by themselves.
+      if (step.previous === undefined && (isTakenOver || isMisplaced)) onIdentityChange()
       // Also during a turn: no tool may run any longer for a member who has signed out.
       if (step.previous && memberOf(step.previous) !== member) link.dropWebToken()
       notifyFeatures(step)
@@ -129,10 +137,10 @@ export function createTaskShop(
     member: entry.member,
     knowledge,
     /** The folder in which the agent works when the task has no project. */
-    workspace: () =>
-      conversation.isInCommonWorkspace
-        ? commonWorkspace(userDataDir)
-        : shopWorkspace(userDataDir, conversationShop.current()?.tenantId ?? null),
+    workspace() {
+      givenFolder = workspaceFolder()
+      return givenFolder
+    },
     current: conversationShop.current,
     shown: conversationShop.shown,
     otherShop: conversationShop.otherShop,
