@@ -33,6 +33,10 @@ export const readBody = (request: IncomingMessage, maxBytes: number) =>
     request.on('error', reject)
   })
 
+/** True for a web page's request, also after DNS rebinding: its `Origin` or `Host` header shows that. */
+export const isForeign = ({ headers: { origin, host = '' } }: IncomingMessage) =>
+  origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
+
 const digest = (text: string) => createHash('sha256').update(text).digest()
 
 /** Takes the same time wherever the two differ. */

@@ -119,7 +119,10 @@ export function createTaskRuntime(
     requests.handle('agent.getState', () => state.get())
     requests.on('agent.reloadWeb', webAppView.reloadWeb)
     requests.handle('agent.openExternal', (_event, url) => {
-      if (typeof url !== 'string') return { ok: false }
+      if (typeof url !== 'string' || !isWebAddress(url)) {
+        task.notice('이 링크는 앱에서 열 수 없어요.')
+        return { ok: false }
+      }
       return { ok: true, inApp: openLink(url) }
     })
     requests.on('agent.saved', chatView.saved)

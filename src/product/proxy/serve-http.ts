@@ -1,16 +1,11 @@
 import { createServer, type IncomingMessage } from 'node:http'
-import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { parseJson } from '../../shared/read-value.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
 const LONGEST_BODY = 32 * 1024 * 1024
 const JSON_TYPE = { 'content-type': 'application/json' }
-
-/** A web page can reach this port too, also by DNS rebinding. Its `Origin` or `Host` header shows that. */
-function isForeign({ headers: { origin, host = '' } }: IncomingMessage) {
-  return origin !== undefined || !/^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(host)
-}
 
 /** Serves the proxy on loopback, to callers that know the secret. Resolves with the port. */
 export async function serveHttp(proxy: McpProxy, { port, secret }: { port: number; secret: string | null }) {

@@ -3,6 +3,8 @@ import type { ShellWebContents } from '../../shell/shell.js'
 
 /** How long a click permits a new window, as in a browser. */
 const CLICK_MS = 5_000
+/** Without a click, a page may open one window in this time: scripts of others run in the shop's pages, too. */
+const UNASKED_MS = 5_000
 const IS_FOCUS_IN_FRAME = `{
   let active = document.activeElement
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement
@@ -19,6 +21,7 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
   const isOwn = (url: string) => originOf(url) === originOf(page.getURL())
   let hasForeignFrame = false
   let clickedAt = Number.NEGATIVE_INFINITY
+  let openedAt = Number.NEGATIVE_INFINITY
 
   page.on('did-navigate', () => {
     hasForeignFrame = false
@@ -33,16 +36,18 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
     if (type === 'keyDown' && (key === 'Enter' || key === ' ')) clickedAt = performance.now()
   })
 
-  function openForClick(url: string) {
-    if (performance.now() - clickedAt > CLICK_MS) return
+  function openOnce(url: string, needsClick: boolean) {
+    const now = performance.now()
+    if (now - clickedAt > CLICK_MS && (needsClick || now - openedAt < UNASKED_MS)) return
     clickedAt = Number.NEGATIVE_INFINITY
+    openedAt = now
     openExternal(url)
   }
 
   async function open(url: string, referrer: string) {
-    if (referrer ? isOwn(referrer) : !hasForeignFrame) openExternal(url)
+    if (referrer ? isOwn(referrer) : !hasForeignFrame) openOnce(url, false)
     // A click on the page around the frame permits nothing to the frame.
-    else if (!referrer || (await page.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false))) openForClick(url)
+    else if (!referrer || (await page.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false))) openOnce(url, true)
   }
 
   page.setWindowOpenHandler(({ url, referrer }) => {

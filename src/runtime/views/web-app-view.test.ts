@@ -192,6 +192,20 @@ test('only a reload of the user asks before it throws unsaved work away', async 
   expect(page.getURL()).toBe(SHOP)
 })
 
+test('a page without a click opens one window in a while, and a click one more', () => {
+  vi.useFakeTimers()
+  const openMany = () => {
+    for (let count = 0; count < 100; count++) page.openWindow({ url: 'https://help.test/' })
+    return desktop.opened.length
+  }
+  expect([openMany(), openMany()]).toEqual([1, 1])
+  page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  expect(openMany()).toBe(2)
+  vi.advanceTimersByTime(5_000)
+  expect(openMany()).toBe(3)
+  vi.useRealTimers()
+})
+
 test("a notice's page that redirects elsewhere opens no browser, until the newest one has loaded", async () => {
   const loads: (() => void)[] = []
   vi.spyOn(page, 'loadURL').mockImplementation(() => new Promise<void>((resolve) => loads.push(resolve)))

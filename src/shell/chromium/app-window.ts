@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { childProcesses } from '../../base/child-processes.js'
 import { createBrowserProfile } from './browser/browser-profile.js'
 
@@ -11,11 +14,15 @@ export function openAppWindow(
   closed: (shown: boolean) => void,
 ) {
   const profile = createBrowserProfile(userDataPath)
+  // All users of the computer can read a command line, and the address is the key to the app. Only this user can read the
+  // page that leads there.
+  const entry = join(profile.path, 'window.html')
+  writeFileSync(entry, `<meta http-equiv="refresh" content="0; url=${url}">`, { mode: 0o600 })
   const started = Date.now()
   const child = childProcesses.start(
     program,
     [
-      `--app=${url}`,
+      `--app=${pathToFileURL(entry)}`,
       ...profile.switches,
       '--window-size=1440,900',
       '--no-first-run',

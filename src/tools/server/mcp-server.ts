@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
@@ -165,8 +165,7 @@ export function createScreenMcpServer({
   }
 
   async function onRequest(request: IncomingMessage, response: ServerResponse) {
-    // Agents never send an Origin; web pages always do.
-    if (request.headers.origin) return sendJson(response, 403, { error: 'forbidden_origin' })
+    if (isForeign(request)) return sendJson(response, 403, { error: 'forbidden_origin' })
     if (request.method === 'POST') return onPost(request, response)
     if (request.method !== 'GET') return sendJson(response, 405, { error: 'method_not_allowed' })
     if (!wantsEventStream(request)) return sendJson(response, 406, { error: 'not_acceptable' })
