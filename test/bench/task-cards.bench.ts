@@ -9,14 +9,14 @@ it('task cards', async () => {
     for (const kind of ['served', 'stalled'] as const) {
       shop.stallCards(kind === 'stalled')
       const { chat } = await restart()
-      await chat.locator('#input:enabled').waitFor()
+      await chat.locator('#sendBtn:enabled').waitFor()
       // The page's own clock: since it began to load.
       taken[kind].push(await chat.evaluate<number>('performance.now()'))
     }
   }
   // While the server hangs, the page has no cards.
   const [ours, beside] = [median(taken.served), median(taken.stalled)]
-  report('the empty chat takes input', [
+  report('the empty chat takes a message', [
     { what: 'with cards, beside none', ours, beside, unit: 'ms', aim: 'at most 1.1 times', met: ours <= beside * 1.1 },
     {
       what: 'while the card server hangs, beside with cards',
