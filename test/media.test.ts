@@ -10,9 +10,12 @@ afterAll(remove)
 
 const picture = fileURLToPath(new URL('../src/renderer/icons/brand.png', import.meta.url))
 
-/** A second of silence as a sound file. */
+const SECONDS = 1_000
+
+/** Silence as a sound file, too long to be loaded at once. */
 function silence() {
   const rate = 8_000
+  const bytes = rate * SECONDS
   const header = Buffer.alloc(44)
   for (const [place, text] of [
     [0, 'RIFF'],
@@ -22,11 +25,11 @@ function silence() {
   ] as const)
     header.write(text, place)
   for (const [place, size] of [
-    [4, 36 + rate],
+    [4, 36 + bytes],
     [16, 16],
     [24, rate],
     [28, rate],
-    [40, rate],
+    [40, bytes],
   ] as const) {
     header.writeUInt32LE(size, place)
   }
@@ -37,7 +40,7 @@ function silence() {
     [34, 8],
   ] as const)
     header.writeUInt16LE(value, place)
-  return Buffer.concat([header, Buffer.alloc(rate, 128)])
+  return Buffer.concat([header, Buffer.alloc(bytes, 128)])
 }
 
 it('shows the pictures and sounds of an answer, and asks before it opens an unknown address', async () => {
@@ -67,7 +70,17 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
     await chat.getByRole('button', { name: '여름 배너' }).waitFor()
     const loaded = () =>
       chat.evaluate("[document.querySelector('figure img').naturalWidth, document.querySelector('audio').duration]")
-    await expect.poll(loaded, soon).toEqual([192, 1])
+    await expect.poll(loaded, soon).toEqual([192, SECONDS])
+    const jump = (time: number) =>
+      chat.evaluate(`new Promise((resolve) => {
+        const sound = document.querySelector('audio')
+        if (!sound) return resolve('gone')
+        sound.onerror = () => resolve(sound.error.message)
+        sound.ontimeupdate = () => sound.currentTime > ${time} && resolve('plays')
+        sound.currentTime = ${time}
+        sound.play()
+      })`)
+    expect([await jump(SECONDS / 2), await jump(5), await jump(SECONDS - 100)]).toEqual(['plays', 'plays', 'plays'])
     await chat.getByText('확인되지 않은 주소예요 · https://pictures.example/a.png?data=1').waitFor()
   } finally {
     await app.quit()

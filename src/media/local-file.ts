@@ -4,7 +4,7 @@ import { posix, win32 } from 'node:path'
 /** The path of a file address or a plain path. Throws for an invalid file address. */
 export function pathOf(source: string, platform: NodeJS.Platform = process.platform): string {
   if (!/^file:/i.test(source)) return source
-  const path = decodeURIComponent(new URL(source).pathname)
+  const path = decodePercent(new URL(source).pathname)
   return platform === 'win32' ? path.replace(/^\/(?=[a-z]:)/i, '') : path
 }
 
@@ -19,15 +19,17 @@ export function localFile(source: string): string | null {
   const path = pathOf(source)
   if (!isLocalPath(path)) return null
   if (existsSync(path)) return path
-  // Markdown percent-encodes blanks and Korean letters of a path.
+  // Markdown percent-encodes blanks and Korean letters of a path, but leaves its percent signs.
   const decoded = decodePercent(path)
   return isLocalPath(decoded) && existsSync(decoded) ? decoded : path
 }
 
-export function decodePercent(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
+/** Decodes each run of escapes by itself, since a name may also have a percent sign of its own. */
+export const decodePercent = (text: string): string =>
+  text.replace(/(?:%[\da-f]{2})+/gi, (run) => {
+    try {
+      return decodeURIComponent(run)
+    } catch {
+      return run
+    }
+  })

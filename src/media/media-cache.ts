@@ -71,12 +71,17 @@ export function createMediaCache(folder: string, options?: OpenAddressOptions) {
     }
   }
 
-  /** The file with the content of a web address. Concurrent callers share one download. */
-  return async function fileOf(address: string): Promise<string> {
-    const file = join(folder, createHash('sha256').update(address).digest('hex'))
-    if (existsSync(file)) return file
-    const started = running.get(address) ?? download(address, file).finally(() => running.delete(address))
-    running.set(address, started)
-    return started
+  const placeOf = (address: string) => join(folder, createHash('sha256').update(address).digest('hex'))
+
+  return {
+    has: (address: string) => existsSync(placeOf(address)),
+    /** The file with the content of a web address. Concurrent callers share one download. */
+    async fileOf(address: string): Promise<string> {
+      const file = placeOf(address)
+      if (existsSync(file)) return file
+      const started = running.get(address) ?? download(address, file).finally(() => running.delete(address))
+      running.set(address, started)
+      return started
+    },
   }
 }

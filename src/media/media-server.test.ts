@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { toMediaUrl } from '../shared/media-rules.js'
 import { createMediaServer, type MediaServer } from './media-server.js'
@@ -42,8 +43,6 @@ describe('files', () => {
       headers: { 'content-type': 'image/png', 'x-content-type-options': 'nosniff', 'accept-ranges': 'bytes' },
     })
     expect(whole.body.equals(PNG)).toBe(true)
-    expect((await ask(encodeURI(path))).status).toBe(200)
-    expect((await ask(`file://${encodeURI(path)}`)).status).toBe(200)
     const part = await ask(path, 'bytes=10-19')
     expect(part).toMatchObject({
       status: 206,
@@ -52,6 +51,29 @@ describe('files', () => {
     expect(part.body.equals(PNG.subarray(10, 20))).toBe(true)
     expect(await media.savable(path)).toEqual({ ok: true, filename: path, name: '그림 1.png' })
     expect(await media.allow(path)).toEqual({ ok: true, mime: 'image/png' })
+  })
+
+  it.each(['그림 1.png', '50% 할인 배너.png', '50%할인.png', 'sale 50%.png', '신상#1.png', '100%25.png'])(
+    'finds %s as Markdown writes its path',
+    async (name) => {
+      writeFileSync(join(folder, name), PNG)
+      const path = join(folder, name)
+      const sources = [path, pathToFileURL(path).href].map((each) => encodeURI(each).replaceAll('%25', '%'))
+      expect(await Promise.all(sources.map(async (source) => (await ask(source)).status))).toEqual([200, 200])
+    },
+  )
+
+  it('plays a video of any length, but shows no picture that is too large', async () => {
+    const video = join(folder, 'video.mp4')
+    writeFileSync(video, Buffer.from('0000001c667479706d703432', 'hex'))
+    truncateSync(video, 300 * 1024 ** 2)
+    const picture = join(folder, 'large.png')
+    writeFileSync(picture, PNG)
+    truncateSync(picture, 21 * 1024 ** 2)
+    expect(await media.allow(video)).toEqual({ ok: true, mime: 'video/mp4' })
+    expect((await ask(video, 'bytes=1000-1009')).status).toBe(206)
+    expect((await ask(video)).status).toBe(413)
+    expect(await media.allow(picture)).toEqual({ ok: false, error: '파일이 너무 커요.' })
   })
 
   it('refuses what is no medium, whatever its name', async () => {
@@ -65,7 +87,8 @@ describe('files', () => {
       [join(folder, 'missing.png'), 404, '파일이 없어요.'],
       ['relative/path.png', 400, '절대 경로가 아니에요.'],
       ['javascript:alert(1)', 400, '절대 경로가 아니에요.'],
-      ['file:///%zz', 500, '미디어를 열지 못했어요: URI malformed'],
+      ['file:///%zz', 404, '파일이 없어요.'],
+      ['file://[', 500, '미디어를 열지 못했어요: Invalid URL'],
     ] as const
     for (const [source, status, text] of answers) {
       expect(await ask(source)).toMatchObject({
@@ -76,7 +99,7 @@ describe('files', () => {
     }
     const refused = { ok: false, error: '그림이나 영상 형식이 아니에요.' }
     expect(await media.savable(join(folder, 'folder.png'))).toEqual(refused)
-    expect(await media.allow('file:///%zz')).toEqual({ ok: false, error: '열 수 있는 주소가 아니에요.' })
+    expect(await media.allow('file://[')).toEqual({ ok: false, error: '열 수 있는 주소가 아니에요.' })
   })
 })
 
@@ -148,6 +171,9 @@ describe('the web', () => {
     const answers = await Promise.all([ask(address), ask(`${address}#1`, 'bytes=0-3'), media.allow(address)])
     expect(answers.map((answer) => ('status' in answer ? answer.status : answer.ok))).toEqual([200, 206, true])
     expect((await ask(address)).body.equals(PNG)).toBe(true)
+    // After a restart the ledger is empty, and the download still there.
+    ledger.clear()
+    expect((await ask(address)).status).toBe(200)
     expect(seen.map(({ url }) => url)).toEqual(['/a.png?token=1'])
     expect(Object.keys(seen[0]!.headers).sort()).toEqual([
       'accept',

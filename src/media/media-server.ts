@@ -1,9 +1,10 @@
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { open, stat } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import {
   canonicalUrl,
   fromMediaUrl,
+  isImageType,
   isPrivateHost,
   maxBytesFor,
   parseRange,
@@ -20,6 +21,7 @@ import { saveName } from './save-name.js'
 import type { UrlLedger } from './url-ledger.js'
 
 const UNREADABLE = '주소를 읽지 못했어요.'
+const MISSING = '파일이 없어요.'
 const NOT_OPENABLE = '열 수 있는 주소가 아니에요.'
 const isWebSource = (source: string) => /^https?:/i.test(source)
 
@@ -44,14 +46,15 @@ async function typeOf(path: string): Promise<string | null> {
 
 async function fileResponse(path: string, rangeHeader: string | null): Promise<Response> {
   const stats = await stat(path).catch(() => {
-    throw refusal(404, '파일이 없어요.')
+    throw refusal(404, MISSING)
   })
   if (!stats.isFile()) throw refusal(404, '파일이 아니에요.')
   const type = await typeOf(path)
   if (!type) throw refusal(415, NOT_MEDIA)
   const { size } = stats
-  if (size > maxBytesFor(type)) throw refusal(413, TOO_LARGE)
   const range = parseRange(rangeHeader, size)
+  // Players ask for parts, so the length of a video doesn't matter.
+  if (size > maxBytesFor(type) && (!range || isImageType(type))) throw refusal(413, TOO_LARGE)
   const { start, end } = range ?? { start: 0, end: size - 1 }
   const body = Readable.toWeb(createReadStream(path, { start, end })) as ReadableStream
   return new Response(body, {
@@ -79,7 +82,7 @@ export function createMediaServer({
   ledger: UrlLedger
   web?: OpenAddressOptions
 }) {
-  const cached = createMediaCache(cacheDir, web)
+  const cache = createMediaCache(cacheDir, web)
 
   /** The local file or cached download of a source. Throws a `Refusal`. */
   async function fileOf(source: string): Promise<string> {
@@ -92,21 +95,24 @@ export function createMediaServer({
     if (!address) throw refusal(400, UNREADABLE)
     const { hostname, origin } = new URL(address)
     if (isPrivateHost(hostname) && origin !== web.shopOrigin) throw refusal(403, LOCAL_NETWORK)
-    if (!ledger.has(address)) throw refusal(403, '확인되지 않은 주소예요.')
-    return cached(address)
+    // What has been downloaded was allowed then, and showing it again asks no server.
+    if (!ledger.has(address) && !cache.has(address)) throw refusal(403, '확인되지 않은 주소예요.')
+    return cache.fileOf(address)
   }
 
   async function allowFile(source: string): Promise<Result<{ mime: string }>> {
     const path = localFile(source)
     if (!path) return refuse(NOT_OPENABLE)
     const mime = await typeOf(path)
-    return mime ? { ok: true, mime } : refuse('파일을 열지 못했어요.')
+    if (!mime) return refuse(existsSync(path) ? NOT_MEDIA : MISSING)
+    const isTooLarge = isImageType(mime) && (await stat(path)).size > maxBytesFor(mime)
+    return isTooLarge ? refuse(TOO_LARGE) : { ok: true, mime }
   }
 
   async function allowAddress(source: string): Promise<Result<{ mime: string }>> {
     const address = canonicalUrl(source)
     if (!address) return refuse(NOT_OPENABLE)
-    const mime = await typeOf(await cached(address))
+    const mime = await typeOf(await cache.fileOf(address))
     if (!mime) return refuse(NOT_MEDIA)
     ledger.allow(address)
     return { ok: true, mime }
@@ -135,12 +141,13 @@ export function createMediaServer({
       }
     },
 
-    /** The file to copy when the user saves a medium, and the name to propose. */
-    async savable(source: string): Promise<Result<{ filename: string; name: string }>> {
+    /** The file to copy when the user saves a medium, and the name to propose: its title, or else the source's name. */
+    async savable(source: string, title = ''): Promise<Result<{ filename: string; name: string }>> {
       try {
         const filename = await fileOf(source)
         const mime = await typeOf(filename)
-        return mime ? { ok: true, filename, name: saveName(source, mime) } : refuse(NOT_MEDIA)
+        if (!mime) return refuse(existsSync(filename) ? NOT_MEDIA : MISSING)
+        return { ok: true, filename, name: saveName(source, mime, title) }
       } catch (error) {
         if (isRefusal(error)) return refuse(error.message)
         throw error

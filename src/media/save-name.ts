@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { kindOfMime } from '../shared/media-rules.js'
+import { kindOfMime, mediaKind } from '../shared/media-rules.js'
 import { decodePercent } from './local-file.js'
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
@@ -10,7 +10,15 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/jpeg': '.jpg',
   'image/gif': '.gif',
   'image/webp': '.webp',
+  'image/bmp': '.bmp',
+  'image/avif': '.avif',
+  'audio/mpeg': '.mp3',
+  'audio/mp4': '.m4a',
+  'audio/wav': '.wav',
+  'audio/ogg': '.ogg',
+  'audio/flac': '.flac',
 }
+const KIND_NAMES = { image: '그림', video: '영상', audio: '소리' }
 const LONGEST_NAME = 150
 
 function lastPart(source: string) {
@@ -18,15 +26,15 @@ function lastPart(source: string) {
   return URL.canParse(source) ? (new URL(source).pathname.split('/').at(-1) ?? '') : ''
 }
 
-/** The name to propose for a medium that the user saves. */
-export function saveName(source: string, mime: string): string {
-  const name = decodePercent(lastPart(source))
+/** The name to propose for a medium that the user saves. The title is what the user sees below it. */
+export function saveName(source: string, mime: string, title = ''): string {
+  const name = (title.trim() || decodePercent(lastPart(source)))
     .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
     .replace(/^\.+/, '')
     .trim()
     .slice(0, LONGEST_NAME)
     // Half a character that the cut has left.
     .replace(/[\ud800-\udbff]$/, '')
-  const extension = /\.[a-z\d]{2,5}$/i.test(name) ? '' : (EXTENSIONS[mime] ?? '')
-  return (name || (kindOfMime(mime) === 'video' ? '영상' : '그림')) + extension
+  const extension = mediaKind(name) ? '' : (EXTENSIONS[mime] ?? '')
+  return (name || KIND_NAMES[kindOfMime(mime) ?? 'image']) + extension
 }

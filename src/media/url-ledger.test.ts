@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { AgentUpdate } from '../shared/sessions.js'
-import { createUrlLedger, ledgerTextOf } from './url-ledger.js'
+import { createToolReader, createUrlLedger } from './url-ledger.js'
 
 it('opens exactly the addresses that it was told of', () => {
   const ledger = createUrlLedger()
@@ -18,23 +18,40 @@ it('opens exactly the addresses that it was told of', () => {
 
 it('takes what a tool brought back, never what the agent wrote', () => {
   const ledger = createUrlLedger()
-  const call: AgentUpdate = {
+  const read = createToolReader(ledger)
+  const text = (words: string) => ({ type: 'text' as const, text: words })
+  const call = (toolCallId: string, rawInput: unknown, kind = 'other'): AgentUpdate => ({
     sessionUpdate: 'tool_call',
-    toolCallId: '1',
+    toolCallId,
     title: 'https://made.up/title',
-    kind: 'fetch',
-    status: 'completed',
-    rawInput: { url: 'https://made.up/input' },
+    kind,
+    status: 'in_progress',
+    rawInput,
     locations: [{ path: 'https://made.up/location' }],
-    content: [{ type: 'content', content: { type: 'text', text: 'https://shop.example/a.png' } }],
-    rawOutput: { url: 'https://shop.example/b.png' },
-  }
-  const text = { type: 'text' as const, text: 'https://made.up/answer' }
-  ledger.remember(ledgerTextOf({ sessionId: 's', update: call }))
-  ledger.remember(ledgerTextOf({ sessionUpdate: 'agent_message_chunk', content: text }))
-  ledger.remember(ledgerTextOf({ sessionUpdate: 'tool_call_update', toolCallId: '1', title: text.text }))
-  expect(ledger.size).toBe(2)
-  expect(ledger.has('https://shop.example/a.png') && ledger.has('https://shop.example/b.png')).toBe(true)
+  })
+  const result = (toolCallId: string, words: string, rawOutput: unknown = null): AgentUpdate => ({
+    sessionUpdate: 'tool_call_update',
+    toolCallId,
+    status: 'completed',
+    content: [{ type: 'content', content: text(words) }],
+    rawOutput,
+  })
+  const own = 'https://made.up/a.png?d=secret'
+  const updates: AgentUpdate[] = [
+    call('1', { url: own }),
+    result('1', `${own} https://shop.example/a.png`, { cut: own.slice(0, -3), url: 'https://shop.example/b.png' }),
+    call('2', { prompt: '그림을 찾아 줘' }, 'think'),
+    result('2', 'https://made.up/by-subagent.png'),
+    call('3', { subagent_type: 'general' }),
+    result('3', 'https://made.up/by-subagent.png'),
+    { sessionUpdate: 'agent_message_chunk', content: text('https://made.up/answer') },
+    // Another session may number its calls alike.
+    call('1', {}),
+    result('1', 'https://shop.example/c.png'),
+  ]
+  for (const update of updates) read({ update })
+  expect(['a', 'b', 'c'].filter((name) => !ledger.has(`https://shop.example/${name}.png`))).toEqual([])
+  expect(ledger.size).toBe(3)
 })
 
 it('forgets the address that was told longest ago', () => {

@@ -1,5 +1,6 @@
 import { canonicalUrl } from '../shared/media-rules.js'
-import type { AgentUpdate, SessionUpdate } from '../shared/sessions.js'
+import { fieldsOf } from '../shared/read-value.js'
+import type { SessionUpdate } from '../shared/sessions.js'
 
 const ADDRESS = /https?:\/\/[^\s"'<>)\]}\\]+/g
 const SENTENCE_END = '.,;:!?'
@@ -19,6 +20,9 @@ function asText(value: unknown): string {
   }
 }
 
+const addressesIn = (value: unknown) =>
+  value ? Array.from(asText(value).matchAll(ADDRESS), ([address]) => withoutSentenceEnd(address)) : []
+
 /**
  * Stores the web addresses that came from tools or from the user. Only those are opened for an answer: one that the
  * agent invented or extended could send the user's data to a server.
@@ -37,9 +41,9 @@ export function createUrlLedger(limit = 4000) {
   }
 
   return {
-    /** Adds every address in a text or a record. */
-    remember(value: unknown) {
-      for (const [address] of value ? asText(value).matchAll(ADDRESS) : []) allow(withoutSentenceEnd(address))
+    /** Adds every address in a text or a record, except those that are in the `known` ones or begin one of them. */
+    remember(value: unknown, known = '') {
+      for (const address of addressesIn(value)) if (!known.includes(address)) allow(address)
     },
     allow,
     has(raw: string) {
@@ -55,13 +59,26 @@ export function createUrlLedger(limit = 4000) {
 
 export type UrlLedger = ReturnType<typeof createUrlLedger>
 
+const MAX_CALLS = 500
+
 /**
- * A tool's results in an update, for the ledger; null when there are none. Titles, inputs and locations are written by
- * the agent: with them, it could approve its own addresses.
+ * Returns a function that adds the addresses which a task's tools bring back. What the agent itself wrote doesn't count,
+ * or it could approve its own addresses: neither a call's title, input and locations, nor a result that repeats the
+ * input, nor the words of a subagent.
  */
-export function ledgerTextOf(event: SessionUpdate | AgentUpdate | null | undefined): unknown[] | null {
-  const update = event && 'update' in event ? event.update : event
-  if (update?.sessionUpdate !== 'tool_call' && update?.sessionUpdate !== 'tool_call_update') return null
-  const parts = [update.content, update.rawOutput].filter((part) => part !== undefined && part !== null)
-  return parts.length > 0 ? parts : null
+export function createToolReader(ledger: UrlLedger) {
+  /** The addresses in each call's input, as one text; null for a call that only returns the agent's own words. */
+  const written = new Map<string, string | null>()
+
+  return ({ update }: Pick<SessionUpdate, 'update'>) => {
+    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+    const { sessionUpdate, toolCallId: id, kind, rawInput, content, rawOutput } = update
+    if (sessionUpdate === 'tool_call') written.delete(id)
+    const earlier = written.get(id)
+    const isOwnWords = earlier === null || kind === 'think' || Boolean(fieldsOf(rawInput).subagent_type)
+    const input = isOwnWords ? null : [earlier ?? '', ...addressesIn(rawInput)].join(' ')
+    written.set(id, input)
+    if (written.size > MAX_CALLS) written.delete(written.keys().next().value!)
+    if (input !== null) for (const part of [content, rawOutput]) ledger.remember(part, input)
+  }
 }

@@ -204,7 +204,7 @@ const chat: Tour = async (bench, look) => {
   await page.evaluate(SERVE_PICTURES)
   await press('불러오기')
   await press('상품 사진')
-  await page.getByRole('dialog', { name: '사진 크게 보기' }).waitFor()
+  await page.getByRole('dialog', { name: '크게 보기' }).waitFor()
   await look(page, 'enlarged picture')
 }
 

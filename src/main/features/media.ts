@@ -12,9 +12,9 @@ export function connectMediaRequests(
 ) {
   bridge.handle('agent.allowMedia', (_event, source) => mediaServer.allow(String(source)))
 
-  bridge.handle('agent.saveMedia', async (_event, source) => {
+  bridge.handle('agent.saveMedia', async (_event, source, title) => {
     try {
-      const medium = await mediaServer.savable(String(source))
+      const medium = await mediaServer.savable(String(source), typeof title === 'string' ? title : '')
       if (!medium.ok) return medium
       // The system's dialog asks before it replaces a file.
       const { canceled, filePath } = await shell.dialog.showSaveDialog(window, {

@@ -1,4 +1,4 @@
-import { ledgerTextOf } from '../../media/url-ledger.js'
+import { createToolReader } from '../../media/url-ledger.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
@@ -27,6 +27,7 @@ export function createUpdateFeed(
 ) {
   const { subagents, answerTracker, turnWatch, onOtherToolEnd } = observers
   const shopCalls = new Set<string>()
+  const readTool = createToolReader(urlLedger)
 
   function followCalls({ update }: SessionUpdate) {
     if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
@@ -43,7 +44,7 @@ export function createUpdateFeed(
       subagents.update(record.update, { vendor })
       return
     }
-    urlLedger.remember(ledgerTextOf(record))
+    readTool(record)
     answerTracker.observe(record)
     turnWatch.trackUpdate(record)
     followCalls(record)

@@ -41,7 +41,7 @@ test('a debugger works beside the view, reaches frames of other sites and ends a
 
 test("the app's own scheme answers pictures and sound under a strict policy", async () => {
   const folder = temporaryFolder()
-  const policy = "default-src 'none'; img-src wfmedia:; media-src wfmedia:"
+  const policy = "default-src 'none'; img-src wfmedia:; media-src wfmedia: http://wfmedia.invalid"
   const file = join(folder, 'page.html')
   writeFileSync(
     file,
@@ -94,6 +94,7 @@ test('questions, permissions and downloads of a page end at the app and its user
   expect(await page.executeJavaScript(state('geolocation'))).toBe('granted')
   expect(await page.executeJavaScript(state('camera'))).toBe('granted')
   expect(await page.executeJavaScript(state('microphone'))).toBe('denied')
+  expect(await page.executeJavaScript('document.fullscreenEnabled')).toBe(false)
   expect(await page.executeJavaScript('confirm("지울까요?")')).toBe(true)
   expect(shown).toEqual([`${new URL(site).host}의 메시지\n지울까요?`])
 

@@ -30,6 +30,7 @@ function fileChip({ name, source, screen }: AttachedFile): HTMLElement {
     preview.alt = ''
     preview.dataset.source = source
     preview.src = toMediaUrl(source)
+    preview.addEventListener('error', () => preview.replaceWith(icon('file')))
     chip.append(preview)
   } else {
     chip.append(icon(screen ? 'eye' : 'file'))

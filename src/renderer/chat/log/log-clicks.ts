@@ -1,5 +1,5 @@
-import { toMediaUrl } from '../../../shared/media-rules.js'
-import { byId, el } from '../../shared/elements.js'
+import { byId } from '../../shared/elements.js'
+import { createSaveButton } from './media-card.js'
 
 const COPIED_MS = 1_200
 
@@ -15,20 +15,34 @@ async function copyCode(button: HTMLElement) {
   }, COPIED_MS)
 }
 
-/** Shows one picture over everything, until a click or Esc. */
-function openLightbox({ alt, dataset }: HTMLImageElement) {
+/** Shows one picture or video over everything, until a click beside it or Esc. A video goes on where it was. */
+function openLightbox(medium: HTMLImageElement | HTMLVideoElement, agent: Pick<typeof window.agent, 'saveMedia'>) {
   const box = byId('lightbox', HTMLDialogElement)
-  const picture = el('img')
-  picture.alt = alt
-  picture.src = toMediaUrl(dataset.source ?? '')
-  box.replaceChildren(picture)
+  const source = medium.dataset.source ?? ''
+  const title = medium instanceof HTMLImageElement ? medium.alt : (medium.ariaLabel ?? '')
+  const large = medium.cloneNode() as typeof medium
+  if (medium instanceof HTMLVideoElement && large instanceof HTMLVideoElement) {
+    large.currentTime = medium.currentTime
+    large.autoplay = !medium.paused
+    medium.pause()
+    box.addEventListener(
+      'close',
+      () => {
+        medium.currentTime = large.currentTime
+      },
+      { once: true },
+    )
+  }
+  box.replaceChildren(large, createSaveButton(agent, source, title))
   box.showModal()
 }
 
 /** Handles clicks on the links, copy buttons and pictures in answers. Delegated, since answers are redrawn often. */
-export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent, 'openExternal'>) {
+export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent, 'openExternal' | 'saveMedia'>) {
   const box = byId('lightbox', HTMLDialogElement)
-  box.addEventListener('click', () => box.close())
+  box.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && !target.closest('button, video')) box.close()
+  })
   box.addEventListener('close', () => box.replaceChildren())
   // This Esc closes the picture and must not stop the running turn.
   box.addEventListener('keydown', (event) => event.stopPropagation())
@@ -51,7 +65,10 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     if (event.button !== 0) return
     const picture = pictureAt(target)
     if (button?.matches('.code-copy')) copyCode(button)
-    else if (picture) openLightbox(picture)
+    else if (button?.matches('.media-larger')) {
+      const video = button.closest('.media')?.querySelector('video')
+      if (video) openLightbox(video, agent)
+    } else if (picture) openLightbox(picture, agent)
   }
   log.addEventListener('click', onClick)
   // A click with the middle button would open a window.
@@ -60,6 +77,6 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     const picture = event.key === 'Enter' || event.key === ' ' ? pictureAt(event.target) : null
     if (!picture) return
     event.preventDefault()
-    openLightbox(picture)
+    openLightbox(picture, agent)
   })
 }

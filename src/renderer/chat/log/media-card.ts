@@ -3,24 +3,28 @@ import { el } from '../../shared/elements.js'
 
 type MediaBridge = Pick<typeof window.agent, 'allowMedia' | 'saveMedia'>
 
+const NOT_SHOWN = '여기서는 열 수 없는 형식이에요. 내려받아 열어 주세요.'
+const isWebSource = (source: string) => /^https?:/i.test(source)
+
+/** Saves a medium where the user wants it. Its title is the proposed name. */
+export function createSaveButton(agent: Pick<MediaBridge, 'saveMedia'>, source: string, title: string) {
+  const button = el('button', 'button ghost media-save', '내려받기')
+  button.addEventListener('click', async () => {
+    button.disabled = true
+    const saved = await agent.saveMedia(source, title).catch(() => null)
+    button.disabled = false
+    if (saved?.ok) button.textContent = '저장했어요'
+    else if (!saved?.canceled) button.textContent = saved?.error || '저장하지 못했어요'
+  })
+  return button
+}
+
 /**
  * Creates the cards for an answer's pictures, videos and sounds. They load through the app, which serves only addresses
  * that it knows; for any other the card asks first and shows the full address, since a request would disclose everything
  * in it.
  */
 export function createMediaCards(agent: MediaBridge) {
-  function saveButton(source: string) {
-    const button = el('button', 'button ghost media-save', '내려받기')
-    button.addEventListener('click', async () => {
-      button.disabled = true
-      const saved = await agent.saveMedia(source).catch(() => null)
-      button.disabled = false
-      if (saved?.ok) button.textContent = '저장했어요'
-      else if (!saved?.canceled) button.textContent = saved?.error || '저장하지 못했어요'
-    })
-    return button
-  }
-
   function player(kind: MediaKind, alt: string): HTMLImageElement | HTMLMediaElement {
     if (kind === 'image') {
       const image = el('img')
@@ -35,35 +39,59 @@ export function createMediaCards(agent: MediaBridge) {
     media.controls = true
     media.preload = 'metadata'
     if (alt) media.setAttribute('aria-label', alt)
-    // The player's own menu would save the file under the app's internal address.
-    media.setAttribute('controlslist', 'nodownload')
+    // The player's own menu would save the file under the app's internal address, and no page may fill the screen.
+    media.setAttribute('controlslist', 'nodownload nofullscreen')
     return media
   }
 
+  /** Shows why there is no medium, with the ways on. */
+  function showGate(card: HTMLElement, source: string, text: string, ...buttons: HTMLElement[]) {
+    const words = el('div', 'gtext', text)
+    words.title = source
+    card.className = 'media gate'
+    card.replaceChildren(words, ...buttons)
+    return words
+  }
+
   function askFirst(card: HTMLElement, source: string, alt: string) {
-    const isWeb = /^https?:/i.test(source)
-    const text = el('div', 'gtext', isWeb ? `확인되지 않은 주소예요 · ${source}` : '파일을 열지 못했어요')
+    const isWeb = isWebSource(source)
     const button = el('button', 'button ghost', isWeb ? '불러오기' : '다시 시도')
-    text.title = source
+    const reason = isWeb ? `확인되지 않은 주소예요 · ${source}` : '파일을 열지 못했어요'
+    // A file that can't be shown, such as a huge picture, can still be saved.
+    const text = showGate(card, source, reason, button, ...(isWeb ? [] : [createSaveButton(agent, source, alt)]))
     button.addEventListener('click', async () => {
       button.disabled = true
       const allowed = await agent.allowMedia(source).catch(() => null)
       if (allowed?.ok) {
-        const loaded = mediaCard(source, alt, kindOfMime(allowed.mime))
-        if (loaded) card.replaceWith(loaded)
+        const showRefusal = (loaded: HTMLElement) => {
+          showGate(loaded, source, NOT_SHOWN, createSaveButton(agent, source, alt))
+        }
+        card.replaceWith(createCard(source, alt, kindOfMime(allowed.mime), showRefusal))
         return
       }
       text.textContent = allowed?.error || '불러오지 못했어요.'
       button.disabled = false
     })
-    card.className = 'media gate'
-    card.replaceChildren(text, button)
   }
 
-  /** The card of a source, or null when the source may never be shown. */
-  function mediaCard(rawSource: string | null, alt: string, kindHint?: MediaKind | null): HTMLElement | null {
-    const source = normalizeSource(rawSource)
-    if (!source) return null
+  /** A video or sound that has played stays where it was. */
+  function offerRetry(card: HTMLElement, source: string, alt: string, kind: MediaKind, time: number) {
+    const button = el('button', 'button ghost', '다시 시도')
+    button.addEventListener('click', () => {
+      const again = createCard(source, alt, kind)
+      const media = again.querySelector<HTMLMediaElement>('video, audio')
+      if (media) media.currentTime = time
+      card.replaceWith(again)
+    })
+    showGate(card, source, kind === 'video' ? '영상이 끊겼어요' : '소리가 끊겼어요', button)
+  }
+
+  function createCard(
+    source: string,
+    alt: string,
+    kindHint?: MediaKind | null,
+    onRefused = (card: HTMLElement) => askFirst(card, source, alt),
+  ): HTMLElement {
     // Signed addresses often have no file extension; most of them are pictures.
     const kind = kindHint ?? mediaKind(source) ?? 'image'
     const card = el('figure', 'media')
@@ -71,19 +99,29 @@ export function createMediaCards(agent: MediaBridge) {
     card.dataset.source = source
     medium.dataset.source = source
     medium.dataset.kind = kind
-    medium.addEventListener('error', () => askFirst(card, source, alt), { once: true })
+    medium.addEventListener(
+      'error',
+      () => {
+        const wasOpen = 'error' in medium && medium.error?.code !== MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
+        if (wasOpen) offerRetry(card, source, alt, kind, medium.currentTime)
+        else onRefused(card)
+      },
+      { once: true },
+    )
     // While an answer grows, some cards are created that are never inserted into the page; those must not load anything.
     queueMicrotask(() => {
       if (card.isConnected) medium.src = toMediaUrl(source)
     })
     card.append(medium)
-    if (kind === 'video') {
-      card.classList.add('has-save')
-      card.append(saveButton(source))
-    }
+    if (kind === 'video') card.append(el('button', 'button ghost media-larger', '크게 보기'))
+    card.append(createSaveButton(agent, source, alt))
     if (alt) card.append(el('figcaption', null, alt))
     return card
   }
 
-  return mediaCard
+  /** The card of a source, or null when the source may never be shown. */
+  return (rawSource: string | null, alt: string, kindHint?: MediaKind | null): HTMLElement | null => {
+    const source = normalizeSource(rawSource)
+    return source ? createCard(source, alt, kindHint) : null
+  }
 }

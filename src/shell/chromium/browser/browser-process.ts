@@ -44,6 +44,8 @@ const FLAGS = [
   // The app itself decides about every window that a page wants to open.
   '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
+  // In Electron full screen needs a permission that the app gives to no page. This browser would ask nobody.
+  '--blink-settings=fullscreenSupported=false',
   '--password-store=basic',
   `--disable-features=${NO_FEATURES.join(',')}`,
   // One process less to wait for.

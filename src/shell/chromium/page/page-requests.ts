@@ -12,6 +12,23 @@ interface HeldRequest extends DocumentRequest {
 /** The privilege that a scheme needs for a type of request. */
 const NEEDED: Record<string, keyof SchemePrivileges> = { Media: 'stream', Fetch: 'supportFetchAPI' }
 
+/** A response is sent whole, so a long medium is answered in pieces; its player asks for the rest. */
+const PIECE_BYTES = 4 * 1024 * 1024
+
+/**
+ * Chromium reads a medium from its middle only over http: on a scheme that it doesn't know, a video breaks at the first
+ * jump. Requests for one are therefore redirected to an http address that no server can have, and answered there.
+ */
+const toStream = (url: string) => url.replace(/^([^:]+):\/\//, 'http://$1.invalid/')
+const fromStream = (url: string) => url.replace(/^http:\/\/([^/]+)\.invalid\//, '$1://')
+
+function inPieces(sent: Record<string, string>) {
+  const headers = new Headers(sent)
+  const [, start] = /^bytes=(\d+)-$/.exec(headers.get('range') ?? '') ?? []
+  if (start) headers.set('range', `bytes=${start}-${Number(start) + PIECE_BYTES - 1}`)
+  return headers
+}
+
 /**
  * Intercepts the requests that the app decides about: documents, and everything on its own URL schemes. Other requests
  * are not paused.
@@ -22,11 +39,10 @@ export function createPageRequests(
   privileges: ReadonlyMap<string, SchemePrivileges>,
   mayLoad: (request: DocumentRequest) => Promise<boolean>,
 ) {
-  /** The reply always has the whole body: intercepted requests ask for no ranges. */
   async function fulfil({ requestId, request }: HeldRequest, handler: SchemeHandler) {
     let response: Response
     try {
-      response = await handler(new Request(request.url, { headers: request.headers }))
+      response = await handler(new Request(fromStream(request.url), { headers: inPieces(request.headers) }))
     } catch {
       return page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
     }
@@ -38,12 +54,17 @@ export function createPageRequests(
 
   async function decide(held: HeldRequest) {
     const { requestId } = held
-    const scheme = held.request.url.split(':', 1)[0]!
+    const { url } = held.request
+    const isMedium = held.resourceType === 'Media'
+    const scheme = (isMedium ? fromStream(url) : url).split(':', 1)[0]!
     const handler = schemes.get(scheme)
     if (handler) {
       const needed = NEEDED[held.resourceType]
-      if (!needed || privileges.get(scheme)?.[needed]) return fulfil(held, handler)
-      return page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+      if (needed && !privileges.get(scheme)?.[needed])
+        return page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+      if (!isMedium || url !== fromStream(url)) return fulfil(held, handler)
+      const responseHeaders = [{ name: 'location', value: toStream(url) }]
+      return page.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders })
     }
     if (await mayLoad(held)) await page.call('Fetch.continueRequest', { requestId })
     else await page.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -54,7 +75,10 @@ export function createPageRequests(
 
   return {
     start() {
-      const own = [...schemes.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` }))
+      const own = [...schemes.keys()].flatMap((scheme) => [
+        { urlPattern: `${scheme}:*` },
+        { urlPattern: toStream(`${scheme}://*`), resourceType: 'Media' },
+      ])
       const asked = { resourceType: 'Document', requestStage: 'Request' }
       // Needed for `did-fail-load`: network errors are reported in the response stage.
       const answered = { resourceType: 'Document', requestStage: 'Response', urlPattern: 'http*' }
