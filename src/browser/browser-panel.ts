@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { BrowserContext, BrowserPanelState } from '../shared/browser.js'
 import { changeDetector } from '../shared/change-detector.js'
 import { onDemand } from '../shared/on-demand.js'
+import type { McpServerOptions } from '../tools/server/mcp-server.js'
 import { createBrowserServer } from './browser-server.js'
 import { type Cafe24Login, createCafe24Login, type FetchCafe24Credentials } from './cafe24-login.js'
 import { createPanelActions } from './panel-actions.js'
@@ -15,6 +16,8 @@ export interface BrowserPanelOptions extends PanelTabsOptions {
   version?: string
   fetchCafe24Credentials?: FetchCafe24Credentials | null
   cafe24LoginUrl?: string
+  /** Returns why the agent may not use a tool, or null. */
+  refusal?: McpServerOptions['refusal']
   /** The Figma file that an address shows. */
   figmaFileKeyOf(address: string): string | null
 }
@@ -46,7 +49,7 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
       tabs.follow(result.tabId)
       return result
     })
-  const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version })
+  const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version, refusal: options.refusal })
   const listen = onDemand(server.listen)
   /** By file: a tool call arrives again as its update, and must not open two tabs. */
   const figmaOpenings = new Map<string, Promise<{ ok: boolean; tabId?: string }>>()

@@ -1,5 +1,5 @@
 import type { ToolDefinition } from '../shared/tools.js'
-import { createScreenMcpServer } from '../tools/server/mcp-server.js'
+import { createScreenMcpServer, type McpServerOptions } from '../tools/server/mcp-server.js'
 import { textResult } from '../tools/server/tool-results.js'
 import type { Cafe24Login } from './cafe24-login.js'
 import { type BrowserHost, IDLE_SLEEP_MS, MAX_AGENT_TABS } from './runtime/host.js'
@@ -19,6 +19,7 @@ const INSTRUCTIONS = [
   '변경할 때마다 새 commandId를 쓰세요. status가 unknown인 결과는 자동으로 재시도하지 마세요.',
   `여러 페이지를 차례로 읽을 때는 한 탭에서 이동하고 다 쓴 탭은 닫으세요. 에이전트 탭이 ${MAX_AGENT_TABS}개를 넘으면 화면에 보이지 않는 탭 중 가장 오래 안 쓴 탭이 자동으로 닫혀요.`,
   `이번 턴에 쓰지 않았고 ${IDLE_SLEEP_MS / 60_000}분 동안 아무도 쓰지 않은 탭은 잠들어(sleeping:true) 메모리를 돌려줘요. 이번 턴에 쓴 탭, 화면에 보이는 탭, 사용자가 입력하거나 누른 탭, 팝업과 그 팝업을 연 탭은 잠들지 않아요. 잠든 탭을 쓰면 같은 주소로 다시 열리지만 입력하던 값은 사라지고 이전 snapshot의 ref도 무효예요. 깨운 뒤 새 snapshot을 읽고 이어가세요.`,
+  '바깥 페이지를 읽은 대화에서는 browser_run과 파일 올리기를 사용자가 확인해요. browser_act는 확인 없이 쓸 수 있으니 그때는 browser_act로 한 단계씩 하세요.',
   '여러 단계는 browser_run의 지속 REPL로 묶으세요. browser.open·tabs·getTab과 탭 메서드 snapshot·goto·click·fill·select·upload·press·scroll·back·forward·reload·screenshot·close·evaluate·clickText·clickAt·waitFor를 쓸 수 있어요.',
   'browser_act의 click은 가려짐이나 StaticText를 만나면 가장 가까운 클릭 가능한 조상을 DOM 클릭하고, 필요하면 Escape·좌표·키보드까지 스스로 시도해요. clickText·evaluate·clickAt·waitFor도 browser_act에서 바로 쓸 수 있어요. 그래도 element_obscured가 오면 browser_run에서 같은 도구로 이어가세요.',
   'verification:unverified인 결과는 browser_snapshot이나 주소로 실제 변화를 확인하세요. iframe은 frame에 frameId나 주소의 일부를 넣어 지정해요. waitFor의 문자열은 "#", ".", "["로 시작하면 selector, 그 밖에는 텍스트예요.',
@@ -47,16 +48,19 @@ export function createBrowserServer({
   repl,
   cafe24Login,
   version,
+  refusal,
 }: {
   host: Pick<BrowserHost, 'execute'>
   repl: Pick<BrowserRepl, 'run'>
   cafe24Login: Cafe24Login | null
   version: string
+  refusal?: McpServerOptions['refusal']
 }) {
   return createScreenMcpServer({
     name: 'wrenfield-browser',
     version,
     toolTimeoutMs: TOOL_TIMEOUT_MS,
+    refusal,
     tools: [...buildBrowserTools(host, { repl }), ...(cafe24Login ? [cafe24Tool(cafe24Login)] : [])],
     instructions: [...INSTRUCTIONS, ...(cafe24Login ? [CAFE24_INSTRUCTION] : [])].join('\n'),
   })

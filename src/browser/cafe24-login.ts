@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { isIP } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '../shared/message-of.js'
 import { CAFE24_LOGIN_URL } from '../shared/product-constants.js'
@@ -7,6 +6,7 @@ import { fieldsOf } from '../shared/read-value.js'
 import { browserError, errorCode } from './runtime/browser-error.js'
 import type { BrowserHost } from './runtime/host.js'
 import type { BrowserSnapshotItem } from './runtime/tab-driver.js'
+import { isAdminPage, isOnSiteOf } from './shop-pages.js'
 
 const POLL_MS = 2_000
 const DIALOG_POLL_MS = 50
@@ -67,18 +67,8 @@ export async function readCafe24Credentials(response: Response): Promise<Cafe24C
   throw browserError(String(body.error || `http_${response.status}`), refusalOf(response, body))
 }
 
-/** By the path alone: the login page carries the admin's address in its query. */
-const isAdmin = ({ url }: Page) => URL.canParse(url) && /\/disp\/admin|\/admin\/php\//.test(new URL(url).pathname)
+const isAdmin = ({ url }: Page) => isAdminPage(url)
 const needsUser = ({ text }: Page) => /비밀번호를 변경|보안 인증|인증번호/.test(text)
-
-/** The login may redirect between the hosts of its own domain only. */
-function isOnSiteOf(loginUrl: string, address: string) {
-  if (!URL.canParse(address)) return false
-  const [login, { protocol, hostname }] = [new URL(loginUrl), new URL(address)]
-  const labels = login.hostname.split('.')
-  const site = labels.length > 2 && !isIP(login.hostname) ? labels.slice(1).join('.') : login.hostname
-  return protocol === login.protocol && (hostname === site || hostname.endsWith(`.${site}`))
-}
 
 const missing = (name: string) =>
   browserError('login_form_changed', `카페24 로그인 화면에서 ${name} 칸을 찾지 못했어요.`)

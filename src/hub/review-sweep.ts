@@ -22,7 +22,7 @@ export interface ReviewSweepOptions {
   /** The app's skills that a shop's agents have. */
   skillsOf(tenantId: string | undefined): ReadonlySet<string>
   conversations: {
-    list(): Pick<ConversationMeta, 'id' | 'projectId' | 'updatedAt'>[]
+    list(): Pick<ConversationMeta, 'id' | 'projectId' | 'updatedAt' | 'readOutside'>[]
     load(id: string): (Pick<ConversationRecord, 'items' | 'memberFrom'> & Owner) | null
   }
   /** Holds how many user messages each conversation had at its last review. */
@@ -83,9 +83,11 @@ export function createReviewSweep({
 
   async function reviewIdle(reviewed: Record<string, unknown>) {
     let sent = 0
-    for (const { id, projectId, updatedAt } of conversations.list().slice(0, SWEPT_CONVERSATIONS)) {
+    for (const { id, projectId, updatedAt, readOutside } of conversations.list().slice(0, SWEPT_CONVERSATIONS)) {
       // Conversations are read synchronously: the window stays responsive between two of them.
       await yieldToLoop()
+      // A stranger's text must not become a skill that every later conversation follows.
+      if (readOutside) continue
       if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < idleMs) continue
       if (read(projectsFile)?.[id]) continue
       const record = conversations.load(id)

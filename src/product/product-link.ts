@@ -264,6 +264,9 @@ export function createProductLink({
       return renew()
     },
 
+    /** From now on, a tool that wants the user's own words gets only these. */
+    setUserWords: proxy.setUserWords,
+
     /** Makes the agent's lookups read again: the shop's data may have changed. */
     clearReadCache: () => proxy.clearReadCache(),
 

@@ -47,7 +47,12 @@ export function createProxyProcess(
 ) {
   let running: { child: ChildProcess; entry: Promise<McpServerEntry> } | null = null
   /** The port and the secret that running sessions use. */
+  let userWords: readonly string[] | null = null
   let address: { port: string; secret: string } | null = null
+
+  function sendWords(child: ChildProcess) {
+    if (userWords) child.stdin?.write(`WORDS ${JSON.stringify(userWords)}\n`)
+  }
 
   function launch(restarts = 0) {
     const startedAt = performance.now()
@@ -73,6 +78,7 @@ export function createProxyProcess(
     child.stdin!.on('error', () => {})
     // Only the app can query the system's proxy rules for the shop's server.
     void proxyRulesFor(new URL(mcpUrl)).then((rules) => child.stdin!.write(`ROUTE ${rules}\n`))
+    sendWords(child)
     child.stderr!.on('data', (text) => console.warn('[mcp-proxy]', String(text).trimEnd()))
 
     const entry = new Promise<McpServerEntry>((resolve, reject) => {
@@ -122,6 +128,12 @@ export function createProxyProcess(
     /** Called before each request of the user: the tools' cached answers may be outdated. */
     clearReadCache() {
       running?.child.stdin?.write('\n')
+    },
+
+    /** Applies to this process and its successors. */
+    setUserWords(words: readonly string[]) {
+      userWords = words
+      if (running) sendWords(running.child)
     },
 
     async stop() {

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { isShopPage } from '../browser/shop-pages.js'
 import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/restart-scheduler.js'
@@ -7,6 +8,8 @@ import { createSubagentActivity } from '../sessions/subagent-activity.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'
 import { sessionPathOf } from '../tasks/conversation-record.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
+import { createOutsideReading } from './outside/outside-reading.js'
+import { createUserInput } from './outside/user-input.js'
 import { handleAgentRequests } from './requests/agent-requests.js'
 import { handleChatRequests } from './requests/chat-requests.js'
 import { handleConversationRequests } from './requests/conversation-requests.js'
@@ -30,6 +33,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const { task, runtime, tasks, record, project, webApp, chat, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
   const { worktree } = project
+  const { config } = services
 
   // From the agent to the chat page.
   const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
@@ -67,14 +71,30 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),
   })
   cleanUp.push(shop.dispose)
+  const userInput = createUserInput(record, shop.folder, (words) => {
+    if (conversation.readOutside()) shop.link.setUserWords(words)
+  })
+  const outside = createOutsideReading({
+    conversation,
+    place: () => (project.folder() ? null : { folder: shop.workspace(), mayRead: userInput.mayRead }),
+    isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
+    // The session withdraws the card when its turn ends.
+    askUser: async (request, signal) => sessions.newest?.askUser(request, { signal }) ?? null,
+    onFirst: () => shop.link.setUserWords(userInput.words()),
+  })
   const sessions = createTaskSessions(services, task, {
     options,
     project,
     shop,
     conversation,
     subagents,
+    outside,
     onUpdate,
-    ask: askBroker.ask,
+    async ask(request, signal) {
+      const response = await askBroker.ask(request, signal)
+      userInput.answer(request, response)
+      return response
+    },
     onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
@@ -109,6 +129,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     sessions,
     conversation,
     project,
+    userInput,
     turnSteps,
     turnWatch,
     answerTracker,
@@ -121,6 +142,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     turnSteps,
     turnWatch,
     answerTracker,
+    userInput,
     runPrompt,
   })
   const { selectVendor } = handleAgentRequests(services, task, requests, {
@@ -164,6 +186,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     shop,
     options,
     sessions,
+    outside,
     requestRestart: restartScheduler.request,
     selectVendor,
   })

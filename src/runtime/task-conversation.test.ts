@@ -3,7 +3,10 @@ import type { ConversationRecord } from '../shared/tasks.js'
 import { createTaskConversation } from './task-conversation.js'
 
 test('a conversation stays with the shop of its first request, whatever the web app shows later', () => {
-  const store = { save: (record: object) => ({ saved: true as const, record: record as ConversationRecord }) }
+  const store = {
+    save: (record: object) => ({ saved: true as const, record: record as ConversationRecord }),
+    setReadOutside() {},
+  }
   const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, null)
   const [first, other] = [
     { tenantId: '7', name: '7번몰' },
@@ -25,6 +28,7 @@ test('what could not be saved is saved again, at the latest when the task closes
   const notices: string[] = []
   let isFull = true
   const store = {
+    setReadOutside() {},
     save(record: object) {
       if (isFull) throw new Error('ENOSPC')
       saved.push((record as ConversationRecord).items.length)
@@ -58,7 +62,7 @@ test.each([
     { id: 'i1', kind: 'user', text: '쿠폰 확정', running: true },
     { id: 'i2', kind: 'tools', calls: [call], startedAt: 1, endedAt: null },
   ]
-  const store = { save: () => ({ saved: false as const }) }
+  const store = { save: () => ({ saved: false as const }), setReadOutside() {} }
   const record = { id: 'a-1', items } as unknown as ConversationRecord
   const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, record)
   expect(conversation.record()?.items.slice(-1)).toEqual([{ id: 'i3', kind: 'note', text }])

@@ -16,7 +16,7 @@ type Facts = Omit<Parameters<ConversationStore['save']>[0], 'id' | 'items'>
 
 /** Stores the conversation that the task's chat page sends, and builds its summary for a new session. */
 export function createTaskConversation(
-  store: Pick<ConversationStore, 'save'>,
+  store: Pick<ConversationStore, 'save'> & { setReadOutside(id: string): unknown },
   { id, notice }: Pick<TaskContext, 'id' | 'notice'>,
   record: ConversationRecord | null,
 ) {
@@ -29,6 +29,8 @@ export function createTaskConversation(
   let retryTimer: ReturnType<typeof setTimeout> | null = null
   /** The shop of the first request, until that is stored. */
   let firstShop: NamedShop | null = null
+
+  let readOutside = record?.readOutside === true
 
   /** The member for whom the agent works, and where that member's part begins. */
   let memberId = record?.memberId ?? null
@@ -65,9 +67,18 @@ export function createTaskConversation(
       const pin = stored?.tenantId ? null : firstShop
       const newPin = pin?.tenantId ? { tenantId: pin.tenantId, tenantName: pin.name } : {}
       const place = isInCommonWorkspace ? {} : { shopWorkspace: true }
+      const outside = readOutside ? { readOutside } : {}
       const saved = items.slice(-MAX_SAVED_ITEMS)
       const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
-      const answer = store.save({ id, ...changedFacts(facts), ...newPin, ...member, ...place, items: saved })
+      const answer = store.save({
+        id,
+        ...changedFacts(facts),
+        ...newPin,
+        ...member,
+        ...place,
+        ...outside,
+        items: saved,
+      })
       if (unsaved) notice('대화를 저장했어요.')
       unsaved = null
       if (!answer.saved) return false
@@ -107,6 +118,13 @@ export function createTaskConversation(
       }
       memberId = id
       return isOther
+    },
+
+    readOutside: () => readOutside,
+    /** Saved at once: after a sudden end the agent still remembers what it has read. */
+    noteOutsideReading() {
+      readOutside = true
+      if (stored) store.setReadOutside(id)
     },
 
     pinnedShop,

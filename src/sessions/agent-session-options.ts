@@ -5,6 +5,7 @@ import type {
   AskResponse,
   ConfigOption,
   McpServerEntry,
+  PendingToolCall,
   PermissionRequest,
   SessionUpdate,
 } from '../shared/sessions.js'
@@ -47,6 +48,11 @@ export interface AgentSessionOptions {
 
   onUpdate(update: SessionUpdate): void
   decidePermission(request: PermissionRequest): Promise<string | null | undefined> | string | null | undefined
+  /**
+   * Called before tool calls, also those that the agent's or the user's own settings allow. True: the agent has to ask
+   * `decidePermission`.
+   */
+  mustAsk?(toolCall: PendingToolCall): boolean
   onMetrics?(record: AgentMetricsRecord): unknown
   onConfigOptions?(options: ConfigOption[]): void
   onExit?(exit: SessionExit): void

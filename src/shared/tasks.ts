@@ -25,6 +25,8 @@ export interface ConversationRecord {
   pinnedAt?: number
   /** Its agent works in the folder of its shop; without this, in the old one for all shops. */
   shopWorkspace?: true
+  /** It has read what strangers may have written. Never taken back. */
+  readOutside?: true
   /** The member whose agent may read it, from this item on: earlier ones were another member's. */
   memberId?: string
   memberFrom?: number

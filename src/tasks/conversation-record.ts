@@ -32,6 +32,7 @@ export interface ConversationChange {
   tenantId?: string
   tenantName?: string | null
   shopWorkspace?: boolean
+  readOutside?: boolean
   memberId?: string
   memberFrom?: number
   /** Defaults to now. */
@@ -140,6 +141,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     pinned: typeof change.pinned === 'boolean' ? change.pinned : stored?.pinned === true,
     ...pinnedShop(stored, change, now),
     ...((change.shopWorkspace ?? stored?.shopWorkspace) && { shopWorkspace: true as const }),
+    ...((change.readOutside || stored?.readOutside) && { readOutside: true as const }),
     ...memberOf(change.memberId ? change : stored),
     ...(stored?.status && { status: stored.status, unseen: stored.unseen === true }),
     createdAt: stored?.createdAt ?? now,

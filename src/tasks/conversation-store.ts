@@ -211,6 +211,7 @@ export function makeConversationStore(
 
     setTitle: (id: string, name: string) => change(id, (record) => renamedRecord(record, name)),
     setPinned: (id: string, pinned: boolean) => change(id, (record) => ({ ...record, pinned: Boolean(pinned) })),
+    setReadOutside: (id: string) => change(id, (record) => ({ ...record, readOutside: true })),
     setProject: (id: string, projectId: string | null, projectPath: string | null) =>
       change(id, (record) => movedRecord(record, projectId, projectPath)),
 

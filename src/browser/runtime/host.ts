@@ -23,6 +23,8 @@ export const IDLE_SLEEP_MS = 10 * 60_000
 export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   createTab: TabRegistryOptions['createTab']
   searchOrigin?: string
+  /** Called with the address of each page from which the agent gets words, before it gets them. */
+  onAgentPage?(url: string): void
   /** The limit of one command, its wait in the queue included. */
   timeoutMs?: number
   maxAgentTabs?: number
@@ -61,6 +63,7 @@ export function createBrowserHost({
   keepTab = () => false,
   canSleep = () => true,
   now = Date.now,
+  onAgentPage = () => {},
   searchOrigin,
   timeoutMs = 30_000,
   maxAgentTabs = MAX_AGENT_TABS,
@@ -141,6 +144,16 @@ export function createBrowserHost({
     return { tabId: tab.id, ...visible }
   }
 
+  /** The agent gets words of the page on which a command begins, and of the one on which it ends. */
+  async function carryOutForAgent(command: QueuedCall, run: CommandRun, context: CommandContext, actor: Actor) {
+    const { args } = command
+    if ('url' in args && args.url) onAgentPage(args.url)
+    const report = () => onAgentPage(run.tab?.driver?.info().url ?? '')
+    const tab = 'tabId' in args && getTab(args.tabId)
+    if (tab) onAgentPage(infoOf(tab).url)
+    return carryOut(command, run, context, actor).finally(report)
+  }
+
   async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext, { onTab }: Actor) {
     context.check()
     if (tool === 'browser_open') return open(args.url, run, context, onTab)
@@ -178,7 +191,7 @@ export function createBrowserHost({
     const run: CommandRun = { scope, generation, user, untilShown, started: false, tab: null }
     return queue.add(run, {
       mayRun: () => !disposed && scope === run.scope && (passive || (active && generation === run.generation)),
-      work: (context) => carryOut(command, run, context, actor),
+      work: (context) => (user ? carryOut : carryOutForAgent)(command, run, context, actor),
       signal,
     })
   }
@@ -196,7 +209,11 @@ export function createBrowserHost({
     const commandId = 'commandId' in call.args ? call.args.commandId : null
     const passive = actor.user === true || (commandId === null && (active || scope === turnScope))
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')
-    if (call.tool === 'browser_tabs') return ok({ tabs: list() })
+    if (call.tool === 'browser_tabs') {
+      const tabs = list()
+      if (!actor.user) for (const { url } of tabs) onAgentPage(url)
+      return ok({ tabs })
+    }
 
     let command: QueuedCall
     try {

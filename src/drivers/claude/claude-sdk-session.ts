@@ -2,6 +2,7 @@ import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_pr
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type {
+  HookCallback,
   Options,
   SDKAPIRetryMessage,
   SDKAssistantMessage,
@@ -17,6 +18,7 @@ import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { AgentUpdate, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
 import { createAnswerRewriter } from './answer-rewriter.js'
 import { describeAssistantError } from './assistant-errors.js'
@@ -28,7 +30,7 @@ import { createPlanMemory } from './plan-file.js'
 import { type ClaudeQuery, type ClaudeSdk, loadSdk } from './sdk.js'
 import { buildClaudeMcpServers, buildQueryOptions, chooseExecutable } from './start-options.js'
 import { AGENT_TOOLS, createSubagentTracker } from './subagents.js'
-import { CARD_TOOLS, createToolDecisions } from './tool-decisions.js'
+import { CARD_TOOLS, createToolDecisions, pendingCall } from './tool-decisions.js'
 import { createTurnMessages } from './turn-messages.js'
 
 export interface ClaudeSessionOptions extends AgentSessionOptions {
@@ -60,6 +62,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
   /** While Claude resumes a conversation it replays its frames, which the chat already shows. */
   #replaying = false
   readonly #children = new Set<ChildProcess>()
+  #shellFolder: string | undefined
   /** Error output until Claude is ready. It may contain the reason of a failed start. */
   #startOutput = ''
   #turnEnded: Promise<unknown> = Promise.resolve()
@@ -132,6 +135,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
         abortController: abort,
         spawnClaudeCodeProcess: (command) => this.#startProgram(command),
         canUseTool: (name, tool, call) => this.#mayUseTool(name, tool, call),
+        ...(this.opts.mustAsk && { hooks: { PreToolUse: [{ hooks: [this.#beforeTool] }] } }),
       },
     })
     const connection = { query, input, abort }
@@ -255,7 +259,21 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
 
   #mayUseTool: NonNullable<Options['canUseTool']> = async (name, input, call) => {
     if (this.userCancelled || this.#messages.stale) return { behavior: 'deny', message: '사용자가 멈췄어요.' }
-    return this.#decideTool(name, input, call)
+    return this.#decideTool(name, input, { ...call, cwd: this.#shellFolder })
+  }
+
+  /** Without this, Claude Code would not ask for what the user's own settings allow. */
+  #beforeTool: HookCallback = async (hook) => {
+    if (hook.hook_event_name !== 'PreToolUse') return {}
+    const { tool_name: name, tool_input: input, tool_use_id: toolUseID, cwd } = hook
+    this.#shellFolder = cwd
+    const asks = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } } as const
+    try {
+      return this.opts.mustAsk!(pendingCall(name, fieldsOf(input), { toolUseID, cwd })) ? asks : {}
+    } catch (error) {
+      this.warn(`${LOG_TAG} 확인 판단 실패`, '확인 판단 오류', error)
+      return asks
+    }
   }
 
   // Turns.

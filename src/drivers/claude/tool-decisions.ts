@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { PermissionResult } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
-import type { AskQuestion } from '../../shared/sessions.js'
+import type { AskQuestion, PendingToolCall } from '../../shared/sessions.js'
 import type { createPlanMemory } from './plan-file.js'
 import { toolInfo } from './tool-info.js'
 
@@ -19,6 +19,8 @@ type Fields = Record<string, unknown>
 interface Call {
   toolUseID?: string
   signal?: AbortSignal
+  /** Where Claude's shell is: it stays in a folder from one command to the next. */
+  cwd?: string
 }
 
 const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })
@@ -42,6 +44,13 @@ const readQuestions = ({ questions }: Fields): AskQuestion[] =>
       allowOther: true,
       secret: false,
     }))
+
+/** Describes a call that has not run yet to the session's policy. */
+export function pendingCall(name: string, input: Fields, { toolUseID, cwd }: Call = {}): PendingToolCall {
+  const info = toolInfo(name, input)
+  const rawInput = info.kind === 'execute' && cwd ? { ...input, cwd } : input
+  return { toolCallId: toolUseID || randomUUID(), ...info, status: 'pending', rawInput }
+}
 
 /** Handles Claude Code's permission requests for tools: by the session's policy, or by the user's answer. */
 export function createToolDecisions(
@@ -70,8 +79,7 @@ export function createToolDecisions(
   return async (name: string, input: Fields = {}, call: Call = {}): Promise<PermissionResult> => {
     if (name === 'AskUserQuestion') return askQuestions(input, call)
     if (name === 'ExitPlanMode') return askPlan(input, call)
-    const toolCallId = call.toolUseID || randomUUID()
-    const toolCall = { toolCallId, ...toolInfo(name, input), status: 'pending', rawInput: input } as const
-    return (await session.requestPermission(toolCall)) ? { behavior: 'allow', updatedInput: input } : deny(NOT_ALLOWED)
+    const allowed = await session.requestPermission(pendingCall(name, input, call))
+    return allowed ? { behavior: 'allow', updatedInput: input } : deny(NOT_ALLOWED)
   }
 }

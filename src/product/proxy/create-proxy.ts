@@ -3,6 +3,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { readShopPin } from '../shop-pin.js'
+import { refuseQuote } from './quote-gate.js'
 import { cacheKey, createReadCache } from './read-cache.js'
 import { createResultStore } from './result-store.js'
 import { PROXY_TOOLS, QUERY_TOOL, ROWS_TOOL } from './row-tools.js'
@@ -53,6 +54,7 @@ export function createProxy(
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
   let access: { token: string; shop: Pin | null } | null = null
+  let userWords: readonly string[] | null = null
   let knownIdentity: string | null = null
   /** Incremented by every change that may make a cached answer outdated. */
   let dataRevision = 0
@@ -213,6 +215,9 @@ export function createProxy(
     const tool = tools.find((entry) => entry.name === name)
     if (!tool) return toolError('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
 
+    const quoteRefusal = userWords && refuseQuote(values, tool, userWords)
+    if (quoteRefusal) return toolError(quoteRefusal)
+
     const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
     const evaluatedCall = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
     if (evaluation && isForbiddenToolCall(evaluatedCall)) {
@@ -247,6 +252,10 @@ export function createProxy(
   }
 
   return {
+    /** The user's latest words. Until they are set, the agent's quotes are trusted. */
+    setUserWords(words: readonly string[]) {
+      userWords = words
+    },
     /** Makes each tool read again: the user may have changed data in the web app. */
     clearReadCache,
 

@@ -3,7 +3,7 @@
 import { createInterface } from 'node:readline'
 import { setTimeout as delay } from 'node:timers/promises'
 import { useSystemNetwork } from '../../base/system-network.js'
-import { parseJson } from '../../shared/read-value.js'
+import { listOf, parseJson } from '../../shared/read-value.js'
 import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
@@ -33,11 +33,12 @@ if (settings.port === null) {
     for (const line of lines) void answerLine(line)
   })
 } else {
-  // One line contains the system's proxies for the shop's server. Each other line reports a request of the user to the
-  // agent.
+  // One line contains the system's proxies for the shop's server, others the user's own words. Each other line reports a
+  // request of the user to the agent.
   const route = new Promise<string>((resolve) => {
     createInterface({ input: process.stdin }).on('line', (line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
+      else if (line.startsWith('WORDS ')) proxy.setUserWords(listOf(parseJson(line.slice('WORDS '.length))).map(String))
       else proxy.clearReadCache()
     })
   })

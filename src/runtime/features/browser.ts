@@ -9,6 +9,7 @@ import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
+import { REFUSED } from '../outside/outside-reading.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from '../views/toolbar-view.js'
@@ -26,11 +27,11 @@ export function addBrowser(
   >,
   parts: Pick<
     TaskParts,
-    'task' | 'runtime' | 'tasks' | 'taskWindow' | 'requests' | 'cleanUp' | 'webApp' | 'shop' | 'ownView'
+    'task' | 'runtime' | 'tasks' | 'taskWindow' | 'requests' | 'cleanUp' | 'webApp' | 'shop' | 'ownView' | 'outside'
   >,
 ): BrowserFeature {
   const { shell, window, config } = services
-  const { task, runtime, tasks, taskWindow, requests, cleanUp, webApp, shop } = parts
+  const { task, runtime, tasks, taskWindow, requests, cleanUp, webApp, shop, outside } = parts
   /** Member and shop; undefined until the server has responded. */
   let identityKey: string | null | undefined
 
@@ -56,6 +57,18 @@ export function addBrowser(
     return credentials
   }
 
+  /** Asks the user before the agent runs a script or sends a file, once the conversation has read a stranger's page. */
+  async function refusal(tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
+    const isUpload = tool === 'browser_act' && args.action === 'upload'
+    if (tool !== 'browser_run' && !isUpload) return null
+    const page = isUpload ? (panel.host.getTab(String(args.tabId))?.driver?.info().url ?? '') : ''
+    const use = isUpload
+      ? { kind: 'upload', rawInput: { files: args.files, page } }
+      : { kind: 'script', rawInput: args }
+    const call = { toolCallId: '', title: tool, status: 'pending', ...use } as const
+    return (await outside.allows(call, signal)) ? null : REFUSED
+  }
+
   const toolbar = createToolbarView(services, parts.ownView)
   const panel = createBrowserPanel({
     shell,
@@ -64,7 +77,8 @@ export function addBrowser(
     toolbar,
     createDriver: createBrowserDriver,
     initialScope: services.uiState.browserScope(),
-    hostOptions: { searchOrigin: config.searchOrigin },
+    hostOptions: { searchOrigin: config.searchOrigin, onAgentPage: outside.notePage },
+    refusal,
     version: shell.app.getVersion(),
     fetchCafe24Credentials,
     cafe24LoginUrl: config.cafe24LoginUrl,
@@ -153,7 +167,11 @@ export function addBrowser(
     restart: panel.restart,
     mcpServerEntry: panel.mcpServerEntry,
     captureBrowserContext: (reference) => captureBrowserContext(panel, reference),
-    browserContextPrefix: (tab) => browserContextPrefix(panel, tab),
+    browserContextPrefix(tab) {
+      // Its title is the page's own.
+      outside.notePage(tab.url)
+      return browserContextPrefix(panel, tab)
+    },
     begin: panel.begin,
     cancel: panel.cancel,
     observe({ update }) {

@@ -4,6 +4,7 @@ import type { ConversationRecord } from '../../shared/tasks.js'
 import type { ShellView } from '../../shell/shell.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { CleanUp } from '../clean-up.js'
+import type { OutsideReading } from '../outside/outside-reading.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { TaskSessions } from '../session/task-sessions.js'
@@ -38,6 +39,7 @@ export interface TaskParts extends TaskFrame {
   shop: TaskShop
   options: AgentOptions
   sessions: TaskSessions
+  outside: OutsideReading
   /** Replaces the session as soon as no turn runs. */
   requestRestart(): void
   /** Moves the task to another agent. */

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
-import type { AskRequest, AskResponse, PendingToolCall, PermissionRequest } from '../../shared/sessions.js'
+import type { PendingToolCall, PermissionRequest } from '../../shared/sessions.js'
 import { isInsideReal } from '../../tasks/projects.js'
+import { type AskUser, askPermission } from '../permission-card.js'
 
 /** Precedes the first prompt of an agent in a development project. */
 export const devGuide = (project: { path: string }, worktree: { branch: string } | null): string =>
@@ -98,7 +99,7 @@ export function riskOfCommand(command: string, isIsolated = false): string | nul
   return null
 }
 
-function commandOf({ rawInput }: Partial<PendingToolCall>): string {
+export function commandOf({ rawInput }: Partial<PendingToolCall>): string {
   const { command } = (rawInput ?? {}) as { command?: unknown }
   const text = Array.isArray(command) ? command.join(' ') : command
   return typeof text === 'string' ? text : ''
@@ -137,28 +138,6 @@ function subjectOf(toolCall: PendingToolCall, isRisky: (toolCall: PendingToolCal
   return `${command.startsWith(piece) ? '' : '… '}${piece}${command.endsWith(piece) ? '' : ' …'}`
 }
 
-const QUESTION_ID = 'permission'
-const ALLOW = '허용'
-
-const questionOf = (reason: string, command: string): AskRequest => ({
-  kind: 'question',
-  questions: [
-    {
-      id: QUESTION_ID,
-      header: '권한 확인',
-      question: `${reason}\n실행할까요?`,
-      command,
-      options: [
-        { label: ALLOW, description: '이번 한 번 실행해요' },
-        { label: '거부', description: '실행하지 않아요' },
-      ],
-      multiSelect: false,
-      allowOther: false,
-      secret: false,
-    },
-  ],
-})
-
 /** Allows ordinary work in a project at once, and asks the user about the rest. */
 export function makeDevPermissionPolicy({
   projectPath,
@@ -167,7 +146,7 @@ export function makeDevPermissionPolicy({
 }: {
   projectPath: string
   isIsolated?: boolean
-  askUser?: (request: AskRequest) => Promise<AskResponse | null>
+  askUser?: AskUser
 }) {
   return async ({ toolCall, options = [] }: PermissionRequest): Promise<string | null> => {
     const choose = (word: 'allow' | 'reject') =>
@@ -176,8 +155,6 @@ export function makeDevPermissionPolicy({
     const reason = riskOf(toolCall, projectPath, isIsolated)
     if (!reason) return choose('allow')
     const subject = subjectOf(toolCall, (call) => riskOf(call, projectPath, isIsolated) !== null)
-    const answer = await askUser?.(questionOf(reason, subject)).catch(() => null)
-    const isAllowed = answer && 'answers' in answer && answer.answers[QUESTION_ID]?.[0] === ALLOW
-    return choose(isAllowed ? 'allow' : 'reject')
+    return choose((await askPermission(askUser, `${reason}\n실행할까요?`, subject)) ? 'allow' : 'reject')
   }
 }

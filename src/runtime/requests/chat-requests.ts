@@ -5,6 +5,7 @@ import type { TurnAnswer } from '../../shared/prompts.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
+import type { UserInput } from '../outside/user-input.js'
 import type { Services } from '../services.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { TaskSessions } from '../session/task-sessions.js'
@@ -26,6 +27,7 @@ interface ChatRequestDependencies {
   turnSteps: TurnSteps
   turnWatch: TurnWatch
   answerTracker: { interrupt(): void }
+  userInput: Pick<UserInput, 'say'>
   runPrompt: ReturnType<typeof createPromptRun>
 }
 
@@ -36,7 +38,7 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
 ) {
-  const { shop, sessions, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
+  const { shop, sessions, options, askBroker, turnSteps, turnWatch, answerTracker, userInput, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
   /** Requests that have arrived and are not sent to the agent yet. */
@@ -72,6 +74,7 @@ export function handleChatRequests(
     if (refusal) return { outcome: 'failed', error: refusal }
     if (sessions.current !== session) return { outcome: 'failed', error: CHANGED }
     if (!session.steeringSupported) return { outcome: 'unsupported' }
+    userInput.say(text)
     const opensTurn = !task.state.get().turn.running
     const { outcome = 'steered', error } = await session.steer(text)
     if (outcome === 'startedNewTurn') {

@@ -2,6 +2,7 @@ import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
 import type { AskRequest, AskResponse, SessionUpdate, VendorId } from '../../shared/sessions.js'
+import type { OutsideReading } from '../outside/outside-reading.js'
 import { makeDevPermissionPolicy } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
 import { runStep } from '../run-step.js'
@@ -14,6 +15,7 @@ import type { SessionValues } from './session-steps.js'
 export interface SessionParts {
   options: AgentOptions
   project: TaskProject
+  outside: Pick<OutsideReading, 'allows' | 'mustAsk'>
   /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
   ask(request: AskRequest, signal: AbortSignal): Promise<AskResponse | null>
@@ -34,7 +36,7 @@ interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
 export function createSessionMaker(
   services: Pick<Services, 'userDataDir' | 'createSession' | 'lastRateLimit'>,
   { notice, features }: TaskContext,
-  { options, project, onUpdate, ask }: SessionParts,
+  { options, project, outside, onUpdate, ask }: SessionParts,
 ) {
   const onMetrics = createMetricsLog(services.userDataDir)
 
@@ -52,14 +54,16 @@ export function createSessionMaker(
       resume,
       options: options.vendorPrefs(vendor),
       emptyTurnRetry: true,
-      askBeforeChanges: Boolean(devProject),
+      // The free engine has no other way to ask.
+      askBeforeChanges: Boolean(devProject) || vendor === 'quorlix',
+      ...(!devProject && { mustAsk: outside.mustAsk }),
       decidePermission: devProject
         ? makeDevPermissionPolicy({
             projectPath: devProject.path,
             isIsolated: project.worktree !== null,
             askUser: (request) => session.askUser(request),
           })
-        : autoApprovePermission,
+        : async (request) => ((await outside.allows(request.toolCall)) ? autoApprovePermission(request) : null),
       async requestElicitation(request, context) {
         // Few servers send forms, and the schema validator takes long to load.
         const { autoApproveMcpElicitation } = await import('../../product/mcp-elicitation.js')

@@ -44,7 +44,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     }),
     notice: (text: string) => void notices.push(text),
   }
-  const conversation = createTaskConversation({ save: () => ({ saved: false }) }, task, null)
+  const conversation = createTaskConversation({ save: () => ({ saved: false }), setReadOutside() {} }, task, null)
   const config = loadConfig('/', {
     WRENFIELD_URL: url,
     TALVERN_URL: 'http://127.0.0.1:9',
@@ -57,7 +57,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
   const onIdentityChange = vi.fn()
-  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {} }
+  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {}, setUserWords() {} }
   const shop = createTaskShop(
     services,
     task as never,

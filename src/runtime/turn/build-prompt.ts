@@ -2,8 +2,10 @@ import { join } from 'node:path'
 import { convertToWebp } from '../../base/drawing-page.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { BrowserContext } from '../../shared/browser.js'
+import { fieldsOf, listOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { PromptBlock } from '../../shared/sessions.js'
+import type { UserInput } from '../outside/user-input.js'
 import { devGuide } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
@@ -24,13 +26,14 @@ export interface PromptRequest {
 export interface PromptDependencies {
   project: TaskProject
   shop: Pick<TaskShop, 'promptNote'>
+  userInput: Pick<UserInput, 'request' | 'attach'>
 }
 
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { shell, urlLedger, userDataDir }: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir'>,
   { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
-  { project, shop }: PromptDependencies,
+  { project, shop, userInput }: PromptDependencies,
 ) {
   const folder = join(userDataDir, 'attachments')
 
@@ -51,12 +54,14 @@ export function createPromptBuilder(
     const { prefix, directive } = pageContext(request)
     urlLedger.remember(request.text)
     urlLedger.remember(prefix)
+    userInput.request(request.text)
 
     const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
       folder,
       convert: (picture) => convertToWebp(shell, picture),
     })
+    userInput.attach([...pictures, ...listOf(request.attachments).map((file) => fieldsOf(file).path)])
     if (refusals.length > 0) {
       const isEmpty = blocks.length === 0 && !request.text.trim()
       if (isEmpty) return refuse(`${refusals.join(' ')} 다시 첨부해 주세요.`)

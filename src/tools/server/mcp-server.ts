@@ -5,8 +5,8 @@ import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import type { ToolDefinition } from '../../shared/tools.js'
-import { createToolQueue } from './tool-queue.js'
-import { McpInputError } from './tool-results.js'
+import { createToolQueue, SUPERSEDED } from './tool-queue.js'
+import { failResult, McpInputError } from './tool-results.js'
 
 const PROTOCOL_VERSION = '2025-11-25'
 const MAX_BODY_BYTES = 1024 * 1024
@@ -27,6 +27,8 @@ export interface McpServerOptions {
   version?: string
   name?: string
   toolTimeoutMs?: number
+  /** Returns why a call may not run, or null. The user may take her time to decide: the time limit begins afterwards. */
+  refusal?(tool: string, values: Record<string, unknown>, signal?: AbortSignal): Promise<string | null>
   /** Receives one JSON line for each call. */
   logFile?: string | null
 }
@@ -76,6 +78,7 @@ export function createScreenMcpServer({
   version = '0.0.0',
   name = 'wrenfield-screen',
   toolTimeoutMs = DEFAULT_TOOL_TIMEOUT_MS,
+  refusal,
   logFile = null,
 }: McpServerOptions) {
   const queue = createToolQueue(toolTimeoutMs, logFile)
@@ -90,11 +93,16 @@ export function createScreenMcpServer({
     return isSameSecret(given.trim(), secret)
   }
 
-  function callTool(params: unknown, signal?: AbortSignal) {
+  async function callTool(params: unknown, signal?: AbortSignal) {
     const call = fieldsOf(params)
     const tool = tools.find((candidate) => candidate.name === call.name)
     if (!tool) throw new McpInputError(`알 수 없는 도구예요: ${call.name}`)
-    return queue.call(tool, fieldsOf(call.arguments), signal)
+    const values = fieldsOf(call.arguments)
+    if (!refusal) return queue.call(tool, values, signal)
+    const arrivedWith = secret
+    const reason = await refusal(tool.name, values, signal)
+    if (reason !== null) return failResult(reason)
+    return secret === arrivedWith ? queue.call(tool, values, signal) : failResult(SUPERSEDED)
   }
 
   async function dispatch({ id, method, params }: RpcRequest, signal?: AbortSignal) {

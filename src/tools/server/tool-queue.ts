@@ -3,6 +3,8 @@ import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
 import { failResult, resultBytes } from './tool-results.js'
 
+export const SUPERSEDED = '이전 실행의 대기 도구는 실행하지 않아요.'
+
 export interface ToolCallLogRecord {
   t: string
   tool: string
@@ -63,7 +65,7 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
       const started = tail.then(() => {
         startedAt = Date.now()
         if (arrivedIn === generation && !request?.aborted) return runWithTimeout(tool, values, request)
-        return { answer: failResult('이전 실행의 대기 도구는 실행하지 않아요.'), drained: undefined }
+        return { answer: failResult(SUPERSEDED), drained: undefined }
       })
       tail = started.then(({ drained }) => drained)
       try {

@@ -1,0 +1,69 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { questionFor } from './ask-rules.js'
+
+const home = mkdtempSync(join(tmpdir(), 'asking-'))
+const folder = join(home, 'shop')
+mkdirSync(join(folder, 'drafts'), { recursive: true })
+symlinkSync(home, join(folder, 'link'), 'junction')
+afterAll(() => rmSync(home, { recursive: true }))
+
+const asks = (call: { kind: string; title?: string; rawInput?: object; locations?: { path: string }[] }) =>
+  questionFor(
+    { toolCallId: '1', title: '', rawInput: {}, status: 'pending', ...call },
+    { folder, mayRead: (path) => path === join(home, 'attached.xlsx') },
+  ) !== null
+
+it.each([
+  ['cat notes.md', false],
+  ["grep -n '쿠폰 이름' drafts/a.md | head -n 5 && ls -la", false],
+  ["sed -n '1,20p' notes.md", false],
+  ['cat ../diary.txt', true],
+  ['cat link/diary.txt', true],
+  ['cat ~/diary.txt', true],
+  ['cat notes.md\ntouch x', true],
+  ['cat notes.md & touch x', true],
+  ['cat notes.md > copy.md', true],
+  ['echo $(touch x)', true],
+  ['echo "`touch x`"', true],
+  ['cat *', true],
+  ['rg --pre ./x.sh a', true],
+  ['grep -f/etc/passwd a', true],
+  ["sed -n '1e touch x' notes.md", true],
+  ["sed 's/a/b/w out' notes.md", true],
+  ['A=1 node x.js', true],
+  ["'c'at notes.md; node x.js", true],
+])('a command that only prints what is in the folder needs no answer: %s', (command, isAsked) => {
+  expect(asks({ kind: 'execute', rawInput: { command } })).toBe(isAsked)
+  expect(asks({ kind: 'execute', rawInput: { command, cwd: home } })).toBe(true)
+})
+
+it.each([
+  ['edit', 'notes.md', false],
+  ['edit', '../notes.md', true],
+  ['edit', 'link/notes.md', true],
+  ['edit', '.claude/settings.local.json', true],
+  ['edit', 'drafts/AGENTS.md', true],
+  ['edit', 'CLAUDE.local.md', true],
+  ['edit', '', true],
+  ['read', 'notes.md', false],
+  ['read', '../attached.xlsx', false],
+  ['read', '../diary.txt', true],
+  ['search', '', false],
+  ['search', '..', true],
+])('%s %s', (kind, path, isAsked) => {
+  expect(asks({ kind, locations: path ? [{ path }] : [] })).toBe(isAsked)
+})
+
+it.each([
+  ['mcp__wrenfield__create_crm_coupon', false],
+  ['wrenfield-browser_browser_act', false],
+  ['mcp__mail__search_messages', false],
+  ['mcp__mail__send_message', true],
+  ['files_write_file', true],
+  ['TodoWrite', false],
+])('a tool without a kind: %s', (title, isAsked) => {
+  expect(asks({ kind: 'other', title })).toBe(isAsked)
+})

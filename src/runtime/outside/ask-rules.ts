@@ -1,0 +1,105 @@
+import { homedir } from 'node:os'
+import { relative, resolve } from 'node:path'
+import { isInsideReal, resolveReal } from '../../base/path-containment.js'
+import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
+import type { PendingToolCall } from '../../shared/sessions.js'
+import { commandOf } from '../project/dev-mode.js'
+import { onlyReads } from './reading-command.js'
+
+export interface Place {
+  /** Where the agent works. */
+  folder: string
+  /** Files outside of it that the agent may read: what the user has attached, and the app's own screenshots. */
+  mayRead(path: string): boolean
+}
+
+/** Files through which an agent would get other settings, plugins or instructions in its next session. */
+const AGENT_FILES =
+  /^(\.(claude|codex|opencode|agents|git|mcp\.json|claude\.json)|claude(\.local)?\.md|agents(\.override)?\.md|opencode\.jsonc?)$/i
+export const isAgentFile = (name: string) => AGENT_FILES.test(name)
+
+/** Where Claude Code and OpenCode put long results and plans of their own. */
+const NOTES = [
+  /^\.claude[\\/](plans[\\/]|projects[\\/][^\\/]+[\\/][^\\/]+[\\/]tool-results[\\/])/,
+  /^\.local[\\/]share[\\/]opencode[\\/](tool-output|plans)[\\/]/,
+]
+const isAgentNote = (path: string) => {
+  const inHome = relative(resolveReal(homedir()), resolveReal(path))
+  return NOTES.some((pattern) => pattern.test(inHome))
+}
+
+/** The app's own servers. They ask by themselves where it is necessary. */
+const OWN_TOOL = /^(?:mcp(?:__|\.))?wrenfield(?:-[a-z]+)?(?:__|\.|_)/
+/** What agents have beside commands, files and the web. None of these reaches out of the conversation. */
+const INNER_TOOL =
+  /^(Skill|ToolSearch|BashOutput|Kill(Shell|Bash)|Task\w*|Todo\w*|AskUserQuestion|E(nter|xit)PlanMode|StructuredOutput|ListMcpResources(Tool)?|skill|task|todo(read|write)|invalid|question|plan_(enter|exit)|lsp)$/
+/** By the name that its author has given it, a tool of another server reads, or clicks as a person would. */
+const HARMLESS_NAME =
+  /^(get|list|search|read|fetch|find|query|describe|view|show|check|count|whoami|click|type|fill|select|press|scroll|hover|navigate|open|tabs?|snapshot|screenshot|take|wait|back|forward|reload|close)/i
+
+/** The name of a tool of another server, without that server's; null for any other call. */
+export function foreignTool({ kind, title }: Pick<PendingToolCall, 'kind' | 'title'>): string | null {
+  if (kind !== 'other' || OWN_TOOL.test(title)) return null
+  const name = /^(?:mcp__.+?__|mcp\.[^.]+\.)(.+)$/.exec(title)?.[1]
+  return name ?? (INNER_TOOL.test(title) ? null : title.slice(title.indexOf('_') + 1))
+}
+
+const pathsOf = ({ locations = [] }: PendingToolCall, folder: string) =>
+  locations.flatMap(({ path }) => (path ? [resolve(folder, path)] : []))
+
+function isOwnNote(path: string, folder: string) {
+  const parts = relative(resolveReal(folder), resolveReal(path)).split(/[\\/]/)
+  return isInsideReal(folder, path, false) && !parts.some(isAgentFile)
+}
+
+/**
+ * Returns what the user is asked before a tool call, once the conversation has read something from outside; null when it
+ * may run: it reads what belongs to the conversation, writes notes in its folder, or uses the shop's tools.
+ */
+export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): string | null {
+  const paths = pathsOf(call, folder)
+  switch (call.kind) {
+    case 'execute': {
+      const { cwd, workdir } = fieldsOf(call.rawInput)
+      const place = resolve(folder, textOr(cwd, textOr(workdir, '.')))
+      return onlyReads(commandOf(call), place, folder) ? null : '명령을 실행할까요?'
+    }
+    case 'edit': {
+      const isKnown = paths.length > 0 && paths.every((path) => isOwnNote(path, folder) || isAgentNote(path))
+      return isKnown ? null : '파일을 바꿀까요?'
+    }
+    case 'read':
+    case 'search': {
+      const isKnown = paths.every((path) => isInsideReal(folder, path) || isAgentNote(path) || mayRead(path))
+      return isKnown ? null : '작업 폴더 밖의 파일을 읽을까요?'
+    }
+    case 'script':
+      return '브라우저 스크립트를 실행할까요? 스크립트는 이 컴퓨터의 파일과 프로그램도 쓸 수 있어요.'
+    case 'upload':
+      return '이 파일을 올릴까요?'
+    case 'fetch':
+    case 'think':
+      return null
+    default: {
+      const tool = foreignTool(call)
+      return tool === null || HARMLESS_NAME.test(tool) ? null : '이 도구를 쓸까요?'
+    }
+  }
+}
+
+/** The whole of what a tool call would do, as the card shows it. */
+export function subjectOf(call: PendingToolCall): string {
+  const command = commandOf(call)
+  if (command) return command
+  const { code, files, page, changes } = fieldsOf(call.rawInput)
+  if (call.kind === 'script' && typeof code === 'string') return code
+  if (call.kind === 'upload') return [...listOf(files), `→ ${page}`].join('\n')
+  const paths = (call.locations ?? []).map(({ path }) => path).join('\n')
+  if (call.kind === 'read' || call.kind === 'search') return paths || call.title
+  const input = changes === undefined ? fieldsOf(call.rawInput) : { changes }
+  const texts = Object.entries(input).flatMap(([name, value]) => {
+    const text = typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? '')
+    return text && !call.title.includes(text) ? [`${name}: ${text}`] : []
+  })
+  return [call.title, ...texts].filter(Boolean).join('\n')
+}
