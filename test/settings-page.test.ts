@@ -53,6 +53,7 @@ test('keys, accounts and models are changed on the settings page, and onboarding
 
   await press('정보')
   await press('온보딩 다시 보기')
+  await press('다시 하기')
   await sees('Wrenfield Desktop에 오신 걸 환영해요')
   expect(errors).toEqual([])
 })

@@ -159,7 +159,7 @@ test('disconnected stays disconnected, also after a restart, until the user conn
   await link.servers()
   await link.disconnect()
   expect([await link.servers(), token()]).toEqual([null, null])
-  expect(states).toEqual([{ status: 'disconnected', source: null, toolCount: null, error: null }])
+  expect(states).toEqual([{ isOff: true }, { status: 'disconnected', source: null, toolCount: null, error: null }])
 
   login = createProductLogin({ userDataDir, secretStorage })
   const later = openTask('later', signIn).link

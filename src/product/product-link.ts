@@ -78,9 +78,14 @@ export function createProductLink({
     renewInTime()
   }
 
+  const isOff = login.preference.isDisabled()
+  if (isOff) onState({ isOff })
   const policy = createMcpConnectionPolicy({
-    disabled: login.preference.isDisabled(),
-    onDisabledChange: login.preference.setDisabled,
+    disabled: isOff,
+    onDisabledChange(next) {
+      login.preference.setDisabled(next)
+      onState({ isOff: next })
+    },
   })
   const canConnect = () => policy.canConnect() && !closed.signal.aborted
 

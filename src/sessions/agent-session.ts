@@ -18,6 +18,7 @@ import type {
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionExit, SessionInit } from './agent-session-options.js'
 import { createAnswerText } from './answer-text.js'
 import { type Delay, describeDelay } from './failure-words.js'
+import { FigmaLoginRefusal } from './figma-mcp.js'
 import { createMaskedLog, type MaskedLog, scrubSecrets } from './mask-secrets.js'
 import { PERMISSION_OPTIONS } from './permissions.js'
 import { beginMeasurement, endMeasurement, type Measurement, measureUpdate, metricModel } from './session-metrics.js'
@@ -176,7 +177,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   }
 
   async startFigmaLogin(): Promise<FigmaLogin> {
-    throw new Error('이 엔진에서는 피그마 연결을 지원하지 않아요.')
+    throw new FigmaLoginRefusal('이 엔진에서는 피그마 연결을 지원하지 않아요.')
   }
 
   /** Drivers call `markDisposed` before they end the child. May be called twice; never fails. */

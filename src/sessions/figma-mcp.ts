@@ -9,6 +9,9 @@ export const FIGMA_MCP_URL = process.env.WRENFIELD_FIGMA_MCP_URL || 'https://mcp
 /** The time limit of a login in the browser. */
 export const LOGIN_TIMEOUT_MS = 5 * 60_000
 
+/** A login that can't begin, with a message for the user. Any other error of a login has the agent's own words. */
+export class FigmaLoginRefusal extends Error {}
+
 const FILE_KEY = /^[A-Za-z0-9]{10,64}$/
 
 export const isFigmaMcpUrl = (url: unknown): boolean =>

@@ -4,10 +4,20 @@ import type { ProjectView } from './tasks.js'
 import type { ThemeState } from './theme.js'
 
 export type AgentStatus =
-  'idle' | 'starting' | 'ready' | 'refreshing' | 'failed' | 'closed' | 'login_required' | 'consent_required'
+  | 'idle'
+  | 'starting'
+  | 'ready'
+  | 'refreshing'
+  | 'failed'
+  | 'not_installed'
+  | 'closed'
+  | 'login_required'
+  | 'consent_required'
 
+/** No session could be started, or the last one lost its login. */
+export const UNUSABLE_STATUSES: readonly AgentStatus[] = ['failed', 'not_installed', 'login_required']
 /** The task list shows these as an error. */
-export const FAILED_STATUSES: readonly AgentStatus[] = ['failed', 'closed', 'login_required', 'consent_required']
+export const FAILED_STATUSES: readonly AgentStatus[] = [...UNUSABLE_STATUSES, 'closed', 'consent_required']
 
 export interface UpdateStatus {
   available?: boolean
@@ -36,6 +46,8 @@ export interface WrenfieldState {
   source: TokenSource | null
   toolCount: number | null
   error: string | null
+  /** The user has disconnected the tools. Otherwise they connect with the next login. */
+  isOff?: boolean
 }
 export type TokenSource = 'config' | 'web' | 'oauth'
 

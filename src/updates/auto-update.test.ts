@@ -82,6 +82,13 @@ test('a feed that is current, missing, rubbish or away offers nothing; only a si
   await expect(updates.install()).rejects.toThrow('설치할 업데이트가 없습니다.')
 })
 
+test('an app that was started from its sources says that it checks no updates', async () => {
+  const autoUpdater = Object.assign(new EventEmitter(), { checkForUpdates: async () => null }) as unknown as Updater
+  const updates = createAutoUpdateController({ autoUpdater, onStatus() {} })
+  expect(await updates.check({ silent: true })).toEqual({ available: false })
+  expect(await updates.check()).toEqual({ available: false, error: '설치한 앱에서만 확인할 수 있어요.' })
+})
+
 test('a question that fails is asked again, and a signature refused meanwhile stops the restart', async () => {
   const events = new EventEmitter()
   const quitAndInstall = vi.fn()

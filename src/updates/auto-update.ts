@@ -105,7 +105,9 @@ function createFeedUpdates(options: FeedOptions): UpdateController {
     async check({ silent = false } = {}) {
       checking = { silent }
       try {
-        await autoUpdater.checkForUpdates()
+        // The updater skips the check of an app that was started from its sources, and reports nothing.
+        const result = await autoUpdater.checkForUpdates()
+        if (result === null && !silent) replace({ ...NO_UPDATE, error: '설치한 앱에서만 확인할 수 있어요.' })
       } catch (failure) {
         log?.(`업데이트 확인 오류: ${fullText(failure)}`)
         const error = silent ? undefined : describe(failure)

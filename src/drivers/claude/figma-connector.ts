@@ -1,6 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FigmaLogin, FigmaStatus } from '../../sessions/agent-session-options.js'
-import { FIGMA_MCP_URL, FIGMA_SERVER_NAME, isFigmaMcpUrl, waitForConnected } from '../../sessions/figma-mcp.js'
+import {
+  FIGMA_MCP_URL,
+  FIGMA_SERVER_NAME,
+  FigmaLoginRefusal,
+  isFigmaMcpUrl,
+  waitForConnected,
+} from '../../sessions/figma-mcp.js'
 import type { ClaudeQuery } from './sdk.js'
 
 const LONGEST_PAUSE_MS = 1_000
@@ -55,7 +61,8 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
 
     async startLogin(): Promise<FigmaLogin> {
       const query = currentQuery()
-      if (!query?.mcpAuthenticate) throw new Error('이 Claude 버전은 앱에서 피그마 로그인을 지원하지 않아요.')
+      if (!query?.mcpAuthenticate)
+        throw new FigmaLoginRefusal('이 Claude 버전은 앱에서 피그마 로그인을 지원하지 않아요.')
       await ready
       let found = await servers()
       if (found.length === 0) {

@@ -1,5 +1,5 @@
 import type { FigmaLogin, FigmaStatus } from '../../sessions/agent-session-options.js'
-import { isFigmaMcpUrl, LOGIN_TIMEOUT_MS, waitForConnected } from '../../sessions/figma-mcp.js'
+import { FigmaLoginRefusal, isFigmaMcpUrl, LOGIN_TIMEOUT_MS, waitForConnected } from '../../sessions/figma-mcp.js'
 import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ConfigAnswer, ServerStatusAnswer } from './protocol.js'
 
@@ -33,9 +33,9 @@ export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd:
 
     async startLogin(): Promise<FigmaLogin> {
       const rpc = channel()
-      if (!rpc) throw new Error('에이전트 세션이 없어요.')
+      if (!rpc) throw new FigmaLoginRefusal('에이전트 세션이 없어요.')
       const name = await serverName(rpc)
-      if (!name) throw new Error('Codex 설정에 피그마 서버가 없어요. 새 대화에서 다시 시도해 주세요.')
+      if (!name) throw new FigmaLoginRefusal('Codex 설정에 피그마 서버가 없어요. 새 대화에서 다시 시도해 주세요.')
       if ((await status()) === 'connected') return { authUrl: null, done: Promise.resolve(true) }
 
       login?.finish(false)

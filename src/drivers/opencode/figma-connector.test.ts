@@ -58,6 +58,13 @@ echo "Open https://www.figma.com/oauth?state=1"; touch done`)
   expect(await (await connector.startLogin()).done).toBe(true)
 })
 
+it('reports a login that ends before its page has an address', async () => {
+  const { connector } = connect(`
+if [ "$2" = list ]; then echo " figma needs authentication"; exit; fi
+echo "Registration failed: HTTP 404"; exit 1`)
+  await expect(connector.startLogin()).rejects.toThrow('Registration failed')
+})
+
 it('ends a login with the session', async () => {
   const { connector } = connect(`
 if [ "$2" = list ]; then echo " figma needs authentication"; exit; fi

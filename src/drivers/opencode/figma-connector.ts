@@ -112,7 +112,9 @@ export function createFigmaConnector(
       await wait(RETRY_AFTER_MS)
       return startLogin(true)
     }
-    return { authUrl: authUrl ?? findLoginAddress(`${output}\n`), browserOpened: true, done }
+    authUrl ??= findLoginAddress(`${output}\n`)
+    if (failedAtOnce && !authUrl) throw new Error(`opencode mcp auth: ${stripVTControlCharacters(output).trim()}`)
+    return { authUrl, browserOpened: true, done }
   }
 
   return {

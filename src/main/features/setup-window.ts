@@ -32,7 +32,7 @@ interface OpenWindow {
   hasLoaded: boolean
 }
 
-/** The one window for onboarding and settings. The task that opened it last handles its requests. */
+/** The one window for onboarding and settings. It shows the task on screen, which also handles its requests. */
 export function createSetupWindow(
   services: Pick<
     Services,
@@ -44,11 +44,10 @@ export function createSetupWindow(
 ) {
   const { shell, window: parent, bridge, config, onboarding, getTheme } = services
   let shown: OpenWindow | null = null
-  let opener: TaskRuntime | null = null
   let login: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
 
-  // Without this fallback no button of the window would work after its task was closed.
-  const owner = () => opener ?? tasks.activeRuntime
+  /** A login in the window belongs to the task whose cookies it fills, also when another task comes on screen. */
+  const owner = () => login?.task ?? tasks.activeRuntime
   const openExternal = (url: string) => void shell.shell.openExternal(url)
 
   const send: SendEvent = (name, ...payload) => shown?.send(name, ...payload)
@@ -114,6 +113,7 @@ export function createSetupWindow(
       if (shown.window.isFocused()) shown.page.focus()
     }
     if (!page.isDestroyed()) page.close()
+    sendState()
   }
 
   function create(mode: SetupMode, section?: SetupSection) {
@@ -164,9 +164,9 @@ export function createSetupWindow(
       onClosed()
       if (!parent.isDestroyed()) parent.focus()
     })
-    // The page has no hash for the tool list, only an event.
+    // The page has no hash for the other sections, only an event.
     const hash = section === 'voice' ? section : mode
-    if (section === 'wrenfield-tools') send('setup.onSection', section)
+    if (section && section !== 'voice') send('setup.onSection', section)
     page
       .loadFile(services.pageFile('setup'), { hash })
       .catch((error) => {
@@ -179,9 +179,8 @@ export function createSetupWindow(
       })
   }
 
-  function open(task: TaskRuntime, wanted: SetupMode, wantedSection?: SetupSection) {
-    if (parent.isDestroyed() || task.closed) return
-    opener = task
+  function open(wanted: SetupMode, wantedSection?: SetupSection) {
+    if (parent.isDestroyed()) return
     onOpen()
     // Onboarding can't be finished from the settings, and no session starts before it is.
     const mode = onboarding.isCompleted() ? wanted : 'onboarding'
@@ -199,21 +198,15 @@ export function createSetupWindow(
 
   const setupWindow: SetupWindow = {
     open,
-    restartOnboarding(task) {
+    restartOnboarding() {
       if (shown) shown.mode = null
-      open(task, 'onboarding')
+      open('onboarding')
     },
     close: () => shown?.window.close(),
     isOpen: () => shown !== null,
     // The window is shown once its page has loaded.
     visibleWindow: () => (shown?.hasLoaded ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
-    release(task) {
-      if (login?.task === task) closeWrenfieldLoginEmbed()
-      if (opener !== task) return
-      opener = null
-      sendState()
-    },
     send,
     openWrenfieldLoginEmbed,
     closeWrenfieldLoginEmbed,

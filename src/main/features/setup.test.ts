@@ -66,7 +66,7 @@ test('no task starts a session until onboarding is completed, and then all do', 
   expect(stateOf(settings)).toMatchObject({ onboardingCompleted: false, agent: { status: 'idle' } })
 })
 
-test('the window follows the task that opened it last, outlives it, and takes its login view along', async () => {
+test('the window follows the task on screen, except while a login runs in it', async () => {
   const { ask, chat, newestChat, setupPage, window, windows } = await open()
   windows[0]!.content = { x: 0, y: 0, width: 900, height: 600 }
   await ask(chat, 'agent.openTools')
@@ -79,11 +79,12 @@ test('the window follows the task that opened it last, outlives it, and takes it
   const { id } = (await ask(chat, 'agent.newConversation')) as { id: string }
   const second = newestChat()
   await untilStatus(second, 'ready')
-  await ask(second, 'agent.openSettings')
-  expect([windows.length, stateOf(page).conversationId]).toEqual([2, id])
+  expect(stateOf(page).conversationId).toBe(id)
+  await ask(page, 'setup.wrenfieldOpenLogin')
   await ask(chat, 'agent.openTask', firstId)
-  expect(await ask(chat, 'agent.deleteConversation', id)).toMatchObject({ ok: true })
-  expect(stateOf(page).conversationId).toBe(firstId)
+  expect(stateOf(page).conversationId).toBe(id)
+  await ask(page, 'setup.wrenfieldCloseLogin')
+  expect([windows.length, stateOf(page).conversationId]).toEqual([2, firstId])
   expect(await ask(page, 'agent.getState')).toMatchObject({ conversationId: firstId })
 
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'))
@@ -139,6 +140,24 @@ test('model lists share one handshake, and a failed one says what to do without 
     copy: { code: 'login_required', actions: ['login'] },
   })
   expect(await ask(page, 'setup.checkAgent', 'constructor')).toMatchObject({ code: 'unknown' })
+})
+
+test('a connection test that succeeds starts the sessions that had failed, also in other tasks', async () => {
+  const { ask, chat, newestChat, agents, setupPage } = await open({
+    start: () => Promise.reject(new Error('Please run /login')),
+  })
+  await untilStatus(chat, 'login_required')
+  await ask(chat, 'agent.newConversation')
+  const second = newestChat()
+  await untilStatus(second, 'login_required')
+  await ask(second, 'agent.openSettings', 'agents')
+  const settings = await setupPage()
+  expect(settings.received('setup.onSection')).toEqual(['agents'])
+  expect(await ask(settings, 'setup.testHandshake', 'claude')).toMatchObject({ ok: false })
+  // The user has logged in again in the terminal.
+  agents.script.start = undefined
+  expect(await ask(settings, 'setup.testHandshake', 'claude')).toMatchObject({ ok: true })
+  await Promise.all([untilStatus(chat, 'ready'), untilStatus(second, 'ready')])
 })
 
 test.each([

@@ -104,7 +104,7 @@ test('an answer full of jargon is replaced by plainer words after the turn', asy
 
 test.each([
   ['Claude 사용량 한도에 닿았어요.', 'Claude 사용량 한도에 닿았어요.', 'ready'],
-  ['Please run /login', 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.', 'login_required'],
+  ['Please run /login', 'Claude 로그인이 필요해요. 아래 카드에서 로그인해 주세요.', 'login_required'],
 ])('a turn that fails with "%s" tells the user, and the next one goes on', async (message, error, status) => {
   const { ask, until, session, state } = await open()
   await until('ready')

@@ -1,8 +1,8 @@
-import type { AgentStatus, AppState } from '../../shared/app-state.js'
+import { type AgentStatus, type AppState, UNUSABLE_STATUSES } from '../../shared/app-state.js'
 
 export function statusTone(status: AgentStatus | undefined): 'ok' | 'warn' | 'danger' {
   if (status === 'ready') return 'ok'
-  return status === 'failed' || status === 'login_required' || status === 'closed' ? 'danger' : 'warn'
+  return status === 'closed' || (status && UNUSABLE_STATUSES.includes(status)) ? 'danger' : 'warn'
 }
 
 /** The state of a task's agent in one line. */
@@ -16,6 +16,8 @@ export function agentStatusText({ agent, vendor, vendorLabel, onboardingComplete
       return `${vendorLabel} 세션 끊김`
     case 'failed':
       return `${vendorLabel} ${vendor === 'quorlix' ? '설정' : '연결'} 필요`
+    case 'not_installed':
+      return `${vendorLabel} 설치 필요`
     case 'login_required':
       return `${vendorLabel} 로그인 필요`
     case 'refreshing':

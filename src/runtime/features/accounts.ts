@@ -9,6 +9,7 @@ import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { resetSecondsFromUsage } from '../../sessions/rate-limit-retry.js'
 import { pickModelOption } from '../../sessions/session-options.js'
 import type { AccountVendor } from '../../shared/accounts.js'
+import { UNUSABLE_STATUSES } from '../../shared/app-state.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { VendorId } from '../../shared/sessions.js'
@@ -144,6 +145,13 @@ export function addAccounts(
       if (vendor !== current || !onboardingCompleted) return
       claudeAuthChanged ||= vendor === 'claude'
       if (turn.running) showPendingChange(vendor)
+      parts.requestRestart()
+    },
+
+    agentWorks(vendor) {
+      const { vendor: current, agent } = state.get()
+      if (vendor !== current || !UNUSABLE_STATUSES.includes(agent.status)) return
+      claudeAuthChanged ||= vendor === 'claude'
       parts.requestRestart()
     },
 

@@ -29,33 +29,31 @@ export function addSetup(
   parts: TaskParts,
   { window, accounts, logins, runtimes }: AppSetup,
 ): SetupFeature {
-  const { task, runtime, tasks, requests, cleanUp, shop, sessions, conversation } = parts
-  const openSetup: SetupFeature['openSetup'] = (mode, section) => window.open(runtime, mode, section)
+  const { task, runtime, tasks, requests, shop, sessions, conversation } = parts
   const figma = createFigma(services, parts, window)
-  cleanUp.push(() => window.release(runtime))
 
   handleAgentChecks(services, parts, accounts)
   handleLoginRequests(parts, { logins, window })
   requests.handle('agent.openSettings', (_event, section) => {
-    openSetup('settings', section === 'voice' ? section : undefined)
+    window.open('settings', section === 'voice' || section === 'agents' ? section : undefined)
     return { ok: true }
   })
   requests.handle('agent.openTools', () => {
-    openSetup('settings', 'wrenfield-tools')
+    window.open('settings', 'wrenfield-tools')
     return { ok: true }
   })
 
   return {
     ...createOnboarding(services, parts, window),
     ...createShopConnection(parts, window),
-    openSetup,
+    openSetup: window.open,
     appState: task.state.get,
     broadcast(name, ...payload) {
       if (window.isOwner(runtime)) window.send(name, ...payload)
     },
     taskStarted() {
       if (task.closed || services.onboarding.isCompleted()) return
-      if (tasks.isActive(runtime)) openSetup('onboarding')
+      if (tasks.isActive(runtime)) window.open('onboarding')
       void shop.link.check()
     },
     startRefusal() {

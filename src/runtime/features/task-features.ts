@@ -182,6 +182,8 @@ export interface AccountsFeature extends AccountTask {
   checkSession(session: AgentSessionBase): void
   sessionStarted(session: AgentSessionBase, init: SessionInit): void
   sessionFailed(vendor: VendorId): void
+  /** The agent can be used: replaces a session that had failed to start or had lost its login. */
+  agentWorks(vendor: VendorId): void
   /** Applies the pending change at a restart. `resume`: the next session can resume the agent's own one. */
   takeRestart(): { resume: boolean }
   /** Stores whether the key of a session's OpenCode account worked in a turn; null when it did. */

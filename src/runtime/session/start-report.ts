@@ -49,7 +49,8 @@ export function createStartReport({ state, notice, sendToChat }: Pick<TaskContex
           : describeStartFailure(error, vendorLabel)
       ready({ mcpConnected: false, failed: true })
       notice(message)
-      const status = code === 'login_required' ? 'login_required' : 'failed'
+      const status =
+        code === 'login_required' ? 'login_required' : code === 'binary_missing' ? 'not_installed' : 'failed'
       state.set({ agent: { status, mcpConnected: false, error: message } })
     },
   }

@@ -24,7 +24,7 @@ function withCopy<Outcome extends { code?: DiagnosisCode }>(vendor: unknown, out
 /** Handles the requests that check whether an agent can be used. They run on the same account and keys as a session. */
 export function handleAgentChecks(
   { onboarding, createSession }: Pick<Services, 'onboarding' | 'createSession'>,
-  { task, requests, options, sessions }: Pick<TaskParts, 'task' | 'requests' | 'options' | 'sessions'>,
+  { task, tasks, requests, options, sessions }: Pick<TaskParts, 'task' | 'tasks' | 'requests' | 'options' | 'sessions'>,
   accounts: Accounts,
 ) {
   const { state } = task
@@ -100,7 +100,10 @@ export function handleAgentChecks(
     if (!isVendorId(vendor)) return withCopy(vendor, { ...refuse(UNKNOWN_VENDOR), code: 'unknown' })
     const error = storeError(vendor)
     if (error) return withCopy(vendor, { ...refuse(error), code: 'unknown' })
-    return vendor === 'quorlix' ? handshake(vendor) : withCopy(vendor, await handshake(vendor))
+    const result = await handshake(vendor)
+    // A login that was renewed outside the app changes nothing that a task could notice.
+    if (result.ok) for (const { features } of tasks.present()) features?.accounts.agentWorks(vendor)
+    return vendor === 'quorlix' ? result : withCopy(vendor, result)
   })
 
   requests.handle('setup.listModels', async (_event, vendor) => {

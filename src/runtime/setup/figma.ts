@@ -1,4 +1,6 @@
 import type { FigmaLogin } from '../../sessions/agent-session-options.js'
+import { FigmaLoginRefusal } from '../../sessions/figma-mcp.js'
+import { maskSecrets } from '../../sessions/mask-secrets.js'
 import type { FigmaLoginProgress, FigmaState } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
@@ -20,8 +22,8 @@ export function createFigma(
 
   async function figmaConnection(): Promise<FigmaState> {
     const session = liveSession()
-    if (!session) return { status: 'idle', vendorLabel: null }
-    const { vendorLabel } = task.state.get()
+    const { vendor, vendorLabel } = task.state.get()
+    if (!session) return { status: vendor === 'quorlix' ? 'unsupported' : 'idle', vendorLabel: null }
     return { status: await session.figmaStatus().catch(() => 'needs-auth' as const), vendorLabel }
   }
 
@@ -46,7 +48,9 @@ export function createFigma(
       login = await session.startFigmaLogin()
     } catch (error) {
       if (figmaLoginRun === run) figmaLoginRun = null
-      return refuse(messageOf(error) || '피그마 로그인을 시작하지 못했어요.')
+      if (error instanceof FigmaLoginRefusal) return refuse(error.message)
+      console.warn('[figma] 로그인을 시작하지 못했어요:', maskSecrets(messageOf(error)))
+      return refuse('피그마 로그인을 시작하지 못했어요. 잠시 뒤 다시 시도해 주세요.')
     }
     const { authUrl: url, browserOpened, done } = login
     if (url && figmaLoginRun === run) {

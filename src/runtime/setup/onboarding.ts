@@ -22,7 +22,7 @@ export function createOnboarding(
     if (!isSupported()) return refuse(UNSUPPORTED_COMPUTER)
     if (onboarding.hasQuorlixConsent()) return { ok: true }
     state.set({ quorlix: { requestConsent: true } })
-    window.open(runtime, 'settings')
+    window.open('settings')
     return { ...refuse('설정 화면에서 데이터 활용 안내를 확인해 주세요.'), consentRequired: true }
   }
 
@@ -94,7 +94,7 @@ export function createOnboarding(
     sessions.invalidateCurrentSession()
     state.set({ onboardingCompleted: false, agent: { status: 'idle', mcpConnected: false, error: null } })
     task.activity.ready()
-    window.restartOnboarding(runtime)
+    window.restartOnboarding()
     return { ok: true }
   })
 

@@ -6,17 +6,16 @@ import type { TaskRuntime } from '../task-interfaces.js'
 
 /** The setup window, as tasks use it. */
 export interface SetupWindow {
-  /** Opens or reuses the window, and makes the task its owner. Shows onboarding until that is completed. */
-  open(task: TaskRuntime, mode: SetupMode, section?: SetupSection): void
+  /** Opens or reuses the window for the task on screen. Shows onboarding until that is completed. */
+  open(mode: SetupMode, section?: SetupSection): void
   /** Shows onboarding from its first step. */
-  restartOnboarding(task: TaskRuntime): void
+  restartOnboarding(): void
   close(): void
   isOpen(): boolean
   /** Null unless it is visible. */
   visibleWindow(): ShellWindow | null
+  /** Whether the window is open and shows this task. */
   isOwner(task: TaskRuntime): boolean
-  /** The task is closing: when it owns the window, the active one takes over. */
-  release(task: TaskRuntime): void
   send: SendEvent
   /** Shows the shop's login page inside the window, on the cookies of the task's web app. */
   openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result>

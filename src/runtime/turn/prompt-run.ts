@@ -4,6 +4,7 @@ import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
 import { describeReset } from '../../sessions/failure-words.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { isRateLimitError, resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
+import { UNUSABLE_STATUSES } from '../../shared/app-state.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { TurnAnswer } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
@@ -75,7 +76,7 @@ export function createPromptRun(
     void sessions.startSession()
     await sessions.settled()
     const { status, error } = state.get().agent
-    if (status === 'failed' || status === 'login_required') return { error: error || text, closed: false }
+    if (UNUSABLE_STATUSES.includes(status)) return { error: error || text, closed: false }
     if (sessions.current) {
       return { error: '세션이 끊겨 새 세션을 준비했어요. 방금 요청을 다시 보내 주세요.', closed: false }
     }

@@ -18,7 +18,7 @@ const KEY_OR_CREDIT = /api key|billing_error/i
 
 function loginText(vendor: VendorId, hasAccount: boolean) {
   if (hasAccount) return 'OpenCode 계정 키를 확인해 주세요. 설정 창에서 계정을 바꾸거나 키를 다시 등록할 수 있어요.'
-  if (vendor === 'claude') return 'Claude 로그인이 풀렸어요. 아래 카드에서 다시 로그인해 주세요.'
+  if (vendor === 'claude') return 'Claude 로그인이 필요해요. 아래 카드에서 로그인해 주세요.'
   return `${VENDORS[vendor].label} 로그인이 필요해요. 설정 창에서 로그인해 주세요.`
 }
 

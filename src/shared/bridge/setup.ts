@@ -9,7 +9,8 @@ import { agentFrame } from './agent-frame.js'
 import { alias, event, request, taskRequest } from './operations.js'
 
 export type SetupMode = 'onboarding' | 'settings'
-export type SetupSection = 'voice' | 'wrenfield-tools'
+/** "agents" shows the agent in use and checks its connection. */
+export type SetupSection = 'voice' | 'wrenfield-tools' | 'agents'
 
 const setupWindow = ['setup'] as const
 const CHANGE_IN_SETTINGS = '설정 창에서 변경해 주세요.'

@@ -26,7 +26,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
 
   function setLogin(id: string | null) {
     chatLogin = id
-    action.hidden = id !== null
+    byId('connectActions').hidden = id !== null
     byId('loginArea').hidden = id === null
   }
   function setChecking(isChecking: boolean) {

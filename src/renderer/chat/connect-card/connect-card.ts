@@ -1,7 +1,9 @@
-import { messageOf } from '../../../shared/message-of.js'
 import './connect-card.css'
-import type { AppState } from '../../../shared/app-state.js'
+import { type AppState, UNUSABLE_STATUSES, type WrenfieldState } from '../../../shared/app-state.js'
+import type { SetupSection } from '../../../shared/bridge/setup.js'
 import type { Result } from '../../../shared/result.js'
+import type { VendorId } from '../../../shared/sessions.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 import type { ChatPage } from '../chat-page.js'
@@ -11,81 +13,110 @@ export interface ConnectCard {
   title: string
   body: string
   button: string
-  action: 'settings' | 'reopen' | 'connect' | 'login'
+  action: 'settings' | 'agents' | 'reopen' | 'connect' | 'login'
+  /** The agent can't be used: another attempt, or another agent, may help. */
+  isUnusable?: true
+}
+
+function unusableAgent({ vendor, agent, claudeApiKey }: AppState): ConnectCard {
+  const label = vendorLabel(vendor)
+  const card = { isUnusable: true, action: 'agents' } as const
+  if (agent.status === 'login_required' && vendor === 'claude' && !claudeApiKey.enabled) {
+    return {
+      ...card,
+      title: 'Claude 로그인이 필요해요',
+      body: '버튼을 누르면 브라우저에 로그인 창이 열려요. 로그인하면 바로 이어서 쓸 수 있어요.',
+      button: 'Claude 로그인',
+      action: 'login',
+    }
+  }
+  if (vendor === 'quorlix') {
+    return {
+      ...card,
+      title: `${label} 설정을 확인해 주세요`,
+      body: agent.error || '설정 창에서 내장 엔진과 동의 상태를 확인해 주세요.',
+      button: '설정 열기',
+    }
+  }
+  if (agent.status === 'not_installed') {
+    return {
+      ...card,
+      title: `${label}가 설치되지 않았어요`,
+      body: '이 컴퓨터에서 실행 파일을 찾지 못했어요. 설치하거나 다른 에이전트를 써 주세요.',
+      button: '설치 방법 보기',
+    }
+  }
+  return {
+    ...card,
+    title: `${label}를 다시 연결해 주세요`,
+    body: agent.error || '설정 창에서 로그인하면 바로 이어져요.',
+    button: '다시 로그인',
+  }
+}
+
+function missingShop({ error, isOff }: WrenfieldState): ConnectCard {
+  const connect = { button: '렌필드 연결', action: 'connect' } as const
+  if (error) {
+    return {
+      ...connect,
+      title: '렌필드 서버가 답하지 않아요',
+      body: '다시 되면 자동으로 연결돼요. 그동안에도 일반 대화는 돼요.',
+      button: '지금 다시 연결',
+    }
+  }
+  return {
+    ...connect,
+    title: '렌필드를 연결하면 데이터 도구를 쓸 수 있어요',
+    body: `${isOff ? '지금 로그인한 계정으로' : '왼쪽 화면에서 로그인하면'} 바로 연결돼요. 연결 전에도 일반 대화는 돼요.`,
+  }
 }
 
 /** What the user has to do before the agent, or the shop's data, can be used; null when there is nothing to do. */
 export function connectCard(state: AppState): ConnectCard | null {
-  const { vendor, agent, wrenfield, onboardingCompleted } = state
-  const error = agent.error
-  const openSettings = { button: '설정 열기', action: 'settings' } as const
-
+  const { agent, wrenfield, onboardingCompleted } = state
   if (onboardingCompleted === false) {
     return {
       title: '설정을 마치면 시작돼요',
       body: '설정 창에서 에이전트와 렌필드를 연결해 주세요.',
-      ...openSettings,
+      button: '설정 열기',
+      action: 'settings',
     }
   }
+  if (UNUSABLE_STATUSES.includes(agent.status)) return unusableAgent(state)
   switch (agent.status) {
     case 'consent_required':
       return {
         title: 'Quorlix Tavoni 데이터 사용 동의',
-        body: error || '무료 모델을 사용하려면 먼저 데이터 사용에 동의해 주세요.',
-        ...openSettings,
+        body: agent.error || '무료 모델을 사용하려면 먼저 데이터 사용에 동의해 주세요.',
+        button: '설정 열기',
+        action: 'agents',
       }
     case 'closed':
       return {
         title: '에이전트 세션이 끊겼어요',
-        body: error || '새 세션을 열고 같은 질문을 다시 보내 주세요.',
+        body: agent.error || '새 세션을 열고 같은 질문을 다시 보내 주세요.',
         button: '새 세션 열기',
         action: 'reopen',
       }
-    case 'failed':
-    case 'login_required': {
-      const label = vendorLabel(vendor)
-      if (agent.status === 'login_required' && vendor === 'claude' && !state.claudeApiKey.enabled) {
-        return {
-          title: 'Claude 로그인이 풀렸어요',
-          body: '버튼을 누르면 브라우저에 로그인 창이 열려요. 로그인하면 바로 이어서 쓸 수 있어요.',
-          button: 'Claude 로그인',
-          action: 'login',
-        }
-      }
-      if (vendor === 'quorlix') {
-        return {
-          title: `${label} 설정을 확인해 주세요`,
-          body: error || '설정 창에서 내장 엔진과 동의 상태를 확인해 주세요.',
-          ...openSettings,
-        }
-      }
-      return {
-        title: `${label} 다시 연결해 주세요`,
-        body: error || '설정 창에서 로그인하면 바로 이어져요.',
-        button: '다시 로그인',
-        action: 'settings',
-      }
-    }
     case 'ready':
-      if (wrenfield.status !== 'disconnected') return null
-      return {
-        title: '렌필드를 연결하면 데이터 도구를 쓸 수 있어요',
-        body: '지금 로그인한 계정으로 바로 연결돼요. 연결 전에도 일반 대화는 돼요.',
-        button: '렌필드 연결',
-        action: 'connect',
-      }
+      return wrenfield.status === 'disconnected' ? missingShop(wrenfield) : null
     default:
       return null
   }
 }
 
-/** Shows the card above the message box and handles its button. The new state hides the card. */
+/** Shows the card above the message box and handles its buttons. The new state hides the card. */
 export function addConnectCard(page: ChatPage) {
   const { agent, notice } = page
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
+  const retry = byId('connectRetry', HTMLButtonElement)
+  const back = byId('connectBack', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
   let connectFailed = false
+  /** The agent that worked last, and the one that worked before it. */
+  let worked: VendorId | null = null
+  let workedBefore: VendorId | null = null
   const login = createChatLogin(page, { show, hide, redraw })
 
   function show(title: string, body: string) {
@@ -96,6 +127,9 @@ export function addConnectCard(page: ChatPage) {
   function hide() {
     element.hidden = true
   }
+  /** The agent to go back to from one that can't be used. */
+  const otherAgent = (vendor: VendorId) => (worked === vendor ? workedBefore : worked)
+
   function redraw() {
     const state = page.getState()
     if (!state || login.isRunning()) return
@@ -104,28 +138,55 @@ export function addConnectCard(page: ChatPage) {
     show(card.title, card.body)
     button.textContent = card.button
     action = card.action
+    const other = card.isUnusable && otherAgent(state.vendor)
+    retry.hidden = !card.isUnusable || card.action === 'login'
+    back.hidden = !other
+    if (other) back.textContent = `${vendorLabel(other)}로 돌아가기`
   }
 
-  const requests: Record<
-    Exclude<ConnectCard['action'], 'login'>,
-    { run(): Promise<Result>; failed(error?: string): string }
-  > = {
-    settings: { run: () => agent.openSettings(), failed: (error) => error || '설정 창을 열지 못했어요.' },
-    reopen: { run: () => agent.restart(), failed: () => '새 세션을 열지 못했어요.' },
-    connect: { run: () => agent.connect(), failed: (error) => `연결 실패: ${error || '알 수 없는 이유'}` },
+  async function request(pressed: HTMLButtonElement, run: () => Promise<Result>, failed: (error?: string) => string) {
+    pressed.disabled = true
+    const answer = await answerOf(run())
+    pressed.disabled = false
+    if (!answer.ok) notice(failed(answer.error), true)
+    return answer.ok
   }
-  button.addEventListener('click', async () => {
-    if (action === 'login') return login.startChatLogin()
-    const asked = action
-    const { run, failed } = requests[asked]
-    button.disabled = true
-    const answer = await run().catch((error) => ({ ok: false as const, error: messageOf(error) }))
-    button.disabled = false
-    if (answer?.ok) return
-    notice(failed(answer?.error), true)
-    connectFailed ||= asked === 'connect'
+  const openSettings = (section?: SetupSection) =>
+    request(
+      button,
+      () => agent.openSettings(section),
+      (error) => error || '설정 창을 열지 못했어요.',
+    )
+  const restart = (pressed: HTMLButtonElement) => request(pressed, agent.restart, () => '새 세션을 열지 못했어요.')
+  const actions: Record<ConnectCard['action'], () => unknown> = {
+    login: login.startChatLogin,
+    settings: () => openSettings(),
+    agents: () => openSettings('agents'),
+    reopen: () => restart(button),
+    async connect() {
+      const isConnected = await request(button, agent.connect, (error) => `연결 실패: ${error || '알 수 없는 이유'}`)
+      connectFailed ||= !isConnected
+    },
+  }
+  button.addEventListener('click', () => actions[action]())
+  retry.addEventListener('click', () => restart(retry))
+  back.addEventListener('click', async () => {
+    const vendor = page.getState()?.vendor
+    const other = vendor && otherAgent(vendor)
+    if (!other) return
+    await page.conversation.save()
+    await request(
+      back,
+      () => agent.setVendor(other),
+      (error) => error || '에이전트를 바꾸지 못했어요.',
+    )
   })
 
+  page.onState(({ vendor, agent: { status } }) => {
+    if (status !== 'ready' || vendor === worked) return
+    workedBefore = worked
+    worked = vendor
+  })
   page.onState(redraw)
   page.onState(({ wrenfield }) => {
     // Otherwise the error would stay on screen, though a sign-in in the web app has resolved it.

@@ -60,7 +60,10 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   async function refreshFigmaState() {
     const read = ++lastRead
     const next = await agent.figmaStatus().catch(() => null)
-    if (read !== lastRead || next?.status === figmaState?.status) return
+    if (read === lastRead) setState(next)
+  }
+  function setState(next: FigmaState | null) {
+    if (next?.status === figmaState?.status) return
     figmaState = next
     listeners.emit(next)
   }
@@ -89,6 +92,8 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   onState(({ vendor, agent: { status } }) => {
     const key = `${vendor} ${status}`
     if (key !== lastKey) void refreshFigmaState()
+    // The agent may need half a minute for its first answer.
+    if (status === 'ready' && figmaState?.status === 'idle') setState({ ...figmaState, status: 'pending' })
     lastKey = key
   })
 

@@ -49,19 +49,32 @@ function createFreeEngineLine(page: SetupPage, reveal: () => void) {
     }
   }
 
-  return { element: group('div', 'free-engine', line.element, choices.optionLine, consentArea), sync }
+  return {
+    element: group('div', 'free-engine', line.element, choices.optionLine, consentArea),
+    sync,
+    reveal() {
+      const { supported, consented } = page.state().quorlix
+      if (supported && !consented) askForConsent()
+    },
+  }
 }
 
 /** The settings tab with all agents, their accounts, keys and defaults. */
 export function createAgentsTab(page: SetupPage, reveal: () => void) {
   const vendors = (['claude', 'codex', 'opencode'] as const).map((vendor) => createVendorPanel(page, vendor))
-  const rows = [...vendors, createOpenRouterPanel(page), createFreeEngineLine(page, reveal)]
+  const freeEngine = createFreeEngineLine(page, reveal)
+  const rows = [...vendors, createOpenRouterPanel(page), freeEngine]
   byId('agentRows').append(...rows.map(({ element }) => element))
 
   return {
     /** Checks every vendor again, in parallel. */
     inspect() {
       for (const vendor of vendors) void vendor.inspect()
+    },
+    /** Shows what keeps the agent in use from working. */
+    revealCurrent() {
+      const panel = vendors.find(({ vendor }) => vendor === page.state().vendor) ?? freeEngine
+      return panel.reveal()
     },
     sync() {
       for (const row of rows) row.sync()

@@ -101,8 +101,14 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
       ],
       install: () => [copyOnClick(el('button', 'button', '설치 명령 복사'), () => window.setup.installCommand(vendor))],
     }
+    const problemBanner = banner('danger', copy.title, copy.detail, error)
+    if (copy.actions.includes('install')) {
+      void answerOf(window.setup.installCommand(vendor)).then((command) => {
+        if (typeof command === 'string') problemBanner.append(el('code', null, command))
+      })
+    }
     showBelow(
-      banner('danger', copy.title, copy.detail, error),
+      problemBanner,
       buttons(...copy.actions.flatMap((action) => actions[action]())),
       hint('프롬프트를 복사해 내 Claude나 Codex에 붙여 넣으면 해결 방법을 안내받을 수 있어요.'),
     )

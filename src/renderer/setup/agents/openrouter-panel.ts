@@ -1,6 +1,7 @@
 import type { OpenRouterAccountsState } from '../../../shared/accounts.js'
 import { changeDetector } from '../../../shared/change-detector.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
+import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { createChoiceSelect } from '../choice-select.js'
@@ -16,9 +17,15 @@ function createModelPicker(page: SetupPage, status: HTMLElement) {
   const changed = changeDetector()
   const currentModel = () => page.state().models.opencode?.current
   const report = (reason: string) => setText(status, reason && `모델 변경 실패 · ${reason}`)
+  /** Without a key OpenCode would keep the choice, and quietly run another model. */
+  function save(model: string): Promise<Result> {
+    const { accounts, activeId } = page.state().openrouter
+    if (accounts.some(({ id }) => id === activeId)) return window.setup.setModel('opencode', model)
+    return Promise.resolve({ ok: false, error: 'OpenRouter 키를 먼저 등록해 주세요.' })
+  }
   const select = createChoiceSelect(
     'OpenRouter 기본 모델',
-    async (value) => (value ? window.setup.setModel('opencode', value) : { ok: true }),
+    async (value) => (value ? save(value) : { ok: true }),
     report,
   )
 
@@ -30,7 +37,7 @@ function createModelPicker(page: SetupPage, status: HTMLElement) {
     const model = normalizeOpenRouterSlug(slug.value) || proposed
     if (!model) return setText(status, `모델 slug를 입력해 주세요. (예: ${page.state().openrouter.defaultModel})`)
     const typed = slug.value
-    const answer = await answerOf(window.setup.setModel('opencode', model))
+    const answer = await answerOf(save(model))
     report(answer.ok ? '' : answer.error || '응답이 없어요')
     if (answer.ok && slug.value === typed) slug.value = ''
   })

@@ -13,7 +13,9 @@ import { createConnectionPanel, loginText } from './connection-panel.js'
 import { createSessionChoices } from './session-choices.js'
 
 function statusText(vendor: AccountVendor, check: AgentDiagnosis, state: AppState): string {
-  if (check.code !== 'ok') return check.code === 'login_required' ? '로그인 필요' : '연결 확인 실패'
+  if (check.code === 'login_required') return '로그인 필요'
+  if (check.code === 'binary_missing') return '설치되지 않았어요'
+  if (check.code !== 'ok') return '연결 확인 실패'
   if (vendor === 'claude' && state.claudeApiKey.enabled) return 'API 키로 실행 중 · Console 과금'
   // A terminal login for another provider opens sessions, but offers none of OpenCode's models.
   if (vendor === 'opencode' && !state.models.opencode?.options.length && !state.opencode.accounts.length) {
@@ -118,14 +120,23 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
     else accept({ code: 'unknown' }, '연결 확인에 실패했어요. 다시 시도해 주세요.')
   }
 
+  const element = group(
+    'details',
+    'panel',
+    summary.element,
+    group('div', 'fold-body', overview.element, actions, choices.optionLine, box),
+  )
+
   return {
-    element: group(
-      'details',
-      'panel',
-      summary.element,
-      group('div', 'fold-body', overview.element, actions, choices.optionLine, box),
-    ),
+    vendor,
+    element,
     inspect,
+    /** Opens the panel and checks the connection, with the way out of each problem. */
+    async reveal() {
+      element.open = true
+      await diagnose()
+      box.scrollIntoView({ block: 'nearest' })
+    },
     sync: () => (isStale() ? void inspect() : draw()),
   }
 }

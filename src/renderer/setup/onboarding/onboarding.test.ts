@@ -60,6 +60,27 @@ test('going back cancels the automatic advance, and a late answer for another ve
   expect(await page.locator('#diagBox .banner b').allTextContents()).toEqual(['연결됐어요'])
 })
 
+test('the only agent with a login is proposed, and the end names what is still to be connected', async () => {
+  const { page, button, sees, sent } = await openSetupPage(bench, {
+    hash: 'onboarding',
+    state: { wrenfield: SIGNED_OUT, quorlix: { supported: false, consented: false } },
+    answers: {
+      'setup.checkAgent': (vendor: string) => (vendor === 'codex' ? LOGGED_IN : LOGGED_OUT),
+      'setup.testHandshake': () => ({ ok: false, error: '응답이 없어요' }),
+    },
+  })
+  const card = (name: RegExp) => page.getByRole('radio', { name })
+  await button('시작하기').click()
+  await expect.poll(() => card(/Codex/).isChecked()).toBe(true)
+  expect(await card(/Quorlix/).isDisabled()).toBe(true)
+  for (let step = 2; step < 5; step++) await button('다음').click()
+  await sees('아직 연결이 남았어요')
+  expect(await page.locator('#steps .done').allTextContents()).toEqual(['1환영', '2에이전트 선택'])
+  await button('Codex · 확인 필요 ›').click()
+  await sees('3 / 5')
+  expect(sent('complete')).toEqual([])
+})
+
 test('a missing program has a banner, commands to copy and a way on', async () => {
   let check: object = {
     code: 'binary_missing',

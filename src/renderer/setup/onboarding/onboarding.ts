@@ -1,8 +1,9 @@
+import { changeDetector } from '../../../shared/change-detector.js'
 import { VENDORS } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { createConnectionPanel } from '../agents/connection-panel.js'
-import { banner, pill } from '../controls.js'
+import { banner, button, pill, redraw } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 import { createVendorCards } from './vendor-cards.js'
 import { createWrenfieldStep } from './wrenfield-step.js'
@@ -22,6 +23,7 @@ export function createOnboarding(page: SetupPage) {
   let advanceTimer: number | undefined
   let consentAction: (() => void) | null = null
   let completing = false
+  const doneChanged = changeDetector()
 
   const isOn = (index: number) => page.mode() === 'onboarding' && step === index
   /** Starts or cancels the automatic move from a step to the next. Events of a step that was left change nothing. */
@@ -32,7 +34,7 @@ export function createOnboarding(page: SetupPage) {
     return wanted
   }
 
-  const cards = createVendorCards(page.state().vendor)
+  const cards = createVendorCards(page.state())
   const agent = createConnectionPanel(page, byId('diagBox'), {
     onStart: () => setAdvance(CONNECT, false),
     onConnected: () => setAdvance(CONNECT, true),
@@ -50,15 +52,35 @@ export function createOnboarding(page: SetupPage) {
     for (const prompt of prompts) prompt.disabled = completing
   }
 
-  function drawFrame() {
-    for (const [index, panel] of panels.entries()) panel.hidden = index !== step
+  /** What the last step reports. `isLeft`: the user still has to do something for this connection. */
+  function connections() {
+    const vendor = cards.chosen()
+    const { status, toolCount } = page.state().wrenfield
+    const isUnproven = vendor === 'opencode' && page.diag[vendor]?.auth?.verified === false
+    const works = page.diag[vendor]?.code === 'ok' && Boolean(page.handshake[vendor]?.ok)
+    const agentText = isUnproven ? '키 등록됨 · 첫 요청에서 확인' : works ? '연결됨' : '확인 필요'
+    const hasShop = status === 'connected'
+    const shopText = !hasShop ? '미연결' : toolCount ? `도구 ${toolCount}개` : '연결됨'
+    return [
+      { step: CONNECT, text: `${VENDORS[vendor].label} · ${agentText}`, isLeft: !works, isSure: !isUnproven },
+      { step: WRENFIELD, text: `렌필드 · ${shopText}`, isLeft: !hasShop, isSure: true },
+    ]
+  }
+
+  function drawSteps() {
+    const left = connections().flatMap((one) => (one.isLeft ? [one.step] : []))
     for (const [index, button] of railButtons.entries()) {
       button.ariaCurrent = index === step ? 'step' : null
-      button.classList.toggle('done', index < step)
+      button.classList.toggle('done', index < step && !left.includes(index))
       button.disabled = index > maxStep
     }
+  }
+
+  function drawFrame() {
+    for (const [index, panel] of panels.entries()) panel.hidden = index !== step
+    drawSteps()
     byId('counter').textContent = `${step + 1} / ${panels.length}`
-    byId('back').classList.toggle('invisible', step === WELCOME)
+    byId('back').hidden = step === WELCOME
     byId('later').hidden = step > PICK
     next.textContent = step === WELCOME ? '시작하기' : step === DONE ? '에이전트 열기' : '다음'
     byId('content').scrollTop = 0
@@ -74,19 +96,20 @@ export function createOnboarding(page: SetupPage) {
   }
 
   function drawDone() {
-    const vendor = cards.chosen()
-    const check = page.diag[vendor]
-    const unproven = vendor === 'opencode' && check?.auth?.verified === false
-    const connected = !unproven && check?.code === 'ok' && page.handshake[vendor]?.ok
-    const agentText = unproven ? '키 등록됨 · 첫 요청에서 확인' : connected ? '연결됨' : '확인 필요'
-    const shop = page.state().wrenfield
-    byId('doneBadges').replaceChildren(
-      pill(`${VENDORS[vendor].label} · ${agentText}`, connected ? 'ok' : 'warn'),
-      shop.status === 'connected'
-        ? pill(`렌필드 · ${shop.toolCount ? `도구 ${shop.toolCount}개` : '연결됨'}`, 'ok')
-        : pill('렌필드 · 미연결', 'warn'),
+    const all = connections()
+    if (!doneChanged(all)) return
+    const isReady = !all.some(({ isLeft }) => isLeft)
+    byId('doneMark').hidden = !isReady
+    byId('doneHeading').textContent = isReady ? '준비됐어요' : '아직 연결이 남았어요'
+    byId('doneLead').textContent = isReady
+      ? '첫 질문으로 시작해 보세요.'
+      : '남은 연결을 눌러 이어서 하거나, 먼저 둘러봐도 돼요.'
+    redraw(
+      byId('doneBadges'),
+      ...all.map(({ step, text, isSure, isLeft }) =>
+        isLeft ? button(`${text} ›`, 'left', () => go(step)) : pill(text, isSure ? 'ok' : 'warn'),
+      ),
     )
-    byId('doneProblem').replaceChildren()
   }
 
   function go(index: number) {
@@ -99,7 +122,10 @@ export function createOnboarding(page: SetupPage) {
     if (step === PICK) cards.probeLogins()
     if (step === CONNECT) connectAgent()
     if (step === WRENFIELD) void wrenfield.check()
-    if (step === DONE) drawDone()
+    if (step === DONE) {
+      byId('doneProblem').replaceChildren()
+      drawDone()
+    }
     // A screen reader announces the new step, and Tab moves into it.
     const start = step === WELCOME ? next : panels[step]?.querySelector<HTMLElement>('h1:not([hidden])')
     start?.focus({ preventScroll: true })
@@ -135,6 +161,8 @@ export function createOnboarding(page: SetupPage) {
       drawButtons()
       agent.sync()
       if (isOn(WRENFIELD)) wrenfield.draw(page.state().wrenfield)
+      if (isOn(DONE)) drawDone()
+      drawSteps()
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { AppState } from '../../../shared/app-state.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { byId, el } from '../../shared/elements.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
@@ -12,18 +13,21 @@ const CARDS: { vendor: VendorId; name: string; about: string }[] = [
 ]
 
 /** The cards from which the user picks an agent. Each shows whether this computer is logged in to it. */
-export function createVendorCards(first: VendorId) {
-  let chosen = first
+export function createVendorCards({ vendor: first, quorlix }: Pick<AppState, 'vendor' | 'quorlix'>) {
+  let chosen = first === 'quorlix' && !quorlix.supported ? 'claude' : first
+  /** The user has picked a card. */
+  let isPicked = false
   let probed = false
   const loggedIn = new Set<VendorId>()
 
   const cards = CARDS.map(({ vendor, name, about }) => {
-    const radio = Object.assign(el('input'), { type: 'radio', name: 'vendor', checked: vendor === chosen })
-    radio.addEventListener('change', () => {
-      chosen = vendor
-      drawBadges()
-    })
     const free = vendor === 'quorlix'
+    const disabled = free && !quorlix.supported
+    const radio = Object.assign(el('input'), { type: 'radio', name: 'vendor', checked: vendor === chosen, disabled })
+    radio.addEventListener('change', () => {
+      isPicked = true
+      choose(vendor)
+    })
     const badge = pill(free ? '무료 제공' : '', 'ok')
     const head = group('span', 'name', vendorPicture(vendor), el('b', null, name), badge)
     const element = group(
@@ -34,7 +38,7 @@ export function createVendorCards(first: VendorId) {
       el('span', 'sub', about),
       free && hint('Apple Silicon 전용'),
     )
-    return { vendor, badge, element }
+    return { vendor, radio, badge, element }
   })
   const programs = cards.filter(({ vendor }) => vendor !== 'quorlix')
   byId('vendorCards').append(...cards.map(({ element }) => element))
@@ -48,18 +52,30 @@ export function createVendorCards(first: VendorId) {
   }
   drawBadges()
 
+  function choose(vendor: VendorId) {
+    chosen = vendor
+    drawBadges()
+  }
+  /** The one agent that this computer is logged in to is the best proposal, as long as the cards are on screen. */
+  function proposeLoggedIn() {
+    const [only, ...others] = programs.filter(({ vendor }) => loggedIn.has(vendor))
+    if (!only || others.length || isPicked || chosen === 'quorlix' || !only.element.checkVisibility()) return
+    only.radio.checked = true
+    choose(only.vendor)
+  }
+
   return {
     chosen: () => chosen,
     /** Runs once per page. A program that hangs does not delay the others' badges. */
     probeLogins() {
       if (probed) return
       probed = true
-      for (const { vendor } of programs) {
-        void checkAgent(vendor).then(({ code }) => {
-          if (code === 'ok') loggedIn.add(vendor)
-          drawBadges()
-        })
-      }
+      const checks = programs.map(async ({ vendor }) => {
+        const { code } = await checkAgent(vendor)
+        if (code === 'ok') loggedIn.add(vendor)
+        drawBadges()
+      })
+      void Promise.all(checks).then(proposeLoggedIn)
     },
   }
 }

@@ -66,7 +66,16 @@ export function createAboutTab(page: SetupPage) {
     sync()
   })
 
-  byId('resetOnboarding').addEventListener('click', () => window.setup.resetOnboarding())
+  function askForReset(isOpen: boolean) {
+    byId('resetQuestion').hidden = !isOpen
+    byId(isOpen ? 'resetCancel' : 'resetOnboarding').focus()
+  }
+  byId('resetOnboarding').addEventListener('click', () => askForReset(true))
+  byId('resetCancel').addEventListener('click', () => askForReset(false))
+  byId('resetConfirm').addEventListener('click', () => {
+    byId('resetQuestion').hidden = true
+    void window.setup.resetOnboarding()
+  })
 
   return { sync }
 }

@@ -11,12 +11,12 @@ const FIGMA_TEXT: Record<FigmaState['status'], string> = {
   unsupported: '이 에이전트에서는 아직 못 써요 · Claude·Codex·OpenCode에서 쓸 수 있어요',
   idle: '에이전트가 준비되면 확인해요',
 }
-const TONES: Record<FigmaState['status'], Tone> = {
+const TONES: Record<FigmaState['status'], Tone | ''> = {
   connected: 'ok',
   pending: 'warn',
   idle: 'warn',
-  'needs-auth': 'danger',
-  unsupported: 'danger',
+  'needs-auth': '',
+  unsupported: '',
 }
 
 /** Shows whether the agent reaches Figma, and starts the agent's own Figma login. */

@@ -115,8 +115,15 @@ test.each([
 })
 
 test('an OpenRouter model is set by its slug, or as the list proposes it', async () => {
-  const { panel, button, called } = await openSetupPage(bench, { answers: { 'setup.setModel': () => ({ ok: true }) } })
+  const { panel, button, called, sent, sees, push } = await openSetupPage(bench, {
+    answers: { 'setup.setModel': () => ({ ok: true }) },
+  })
   const openRouter = await panel('OpenRouter')
+  await button('적용').click()
+  await sees('모델 변경 실패 · OpenRouter 키를 먼저 등록해 주세요.')
+  expect(sent('setModel')).toEqual([])
+  const accounts = { accounts: [{ id: 'own', label: '개인', maskedKey: 'sk-or-v…' }], activeId: 'own' }
+  await push({ openrouter: { ...SETUP_STATE.openrouter!, ...accounts } })
   await button('적용').click()
   expect(await called('setup.setModel')).toEqual(['setup.setModel', 'opencode', 'openrouter/deepseek/flash'])
   await openRouter.getByLabel('직접 입력(author/slug)').fill(' maker/model ')

@@ -49,6 +49,8 @@ export function createSettings(page: SetupPage) {
   return {
     enter() {
       showTab(currentTab)
+      // The page's address ends in the settings' id, so that Tab would begin behind the tabs.
+      byId('tabs').focus()
       agents.inspect()
       sync()
     },
@@ -59,6 +61,10 @@ export function createSettings(page: SetupPage) {
       if (section === 'wrenfield-tools') {
         showTab('wrenfield')
         void wrenfield.revealTools()
+      }
+      if (section === 'agents') {
+        showTab('agents')
+        void agents.revealCurrent()
       }
     },
   }
