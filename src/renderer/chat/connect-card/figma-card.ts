@@ -89,11 +89,12 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
     if (!figmaLoginId) resetFigmaCard(vendorLabel)
   })
   agent.onFigmaChanged(refreshFigmaState)
-  onState(({ vendor, agent: { status } }) => {
+  onState(({ vendor, vendorLabel, agent: { status } }) => {
     const key = `${vendor} ${status}`
     if (key !== lastKey) void refreshFigmaState()
     // The agent may need half a minute for its first answer.
-    if (status === 'ready' && figmaState?.status === 'idle') setState({ ...figmaState, status: 'pending' })
+    const isUnknown = (figmaState?.status ?? 'idle') === 'idle'
+    if (status === 'ready' && isUnknown && vendor !== 'quorlix') setState({ status: 'pending', vendorLabel })
     lastKey = key
   })
 
