@@ -45,7 +45,26 @@ it('draws lines with their gaps, marks and a readable scale', () => {
   ])
   const month = renderChart(line(Array.from({ length: 30 }, (_, index) => (index === 9 ? null : index))))
   expect([count(month, 'polyline'), count(month, 'circle'), texts(month, 'xl').at(-1)]).toEqual([2, 0, '30일'])
-  expect(texts(renderChart(line([3.1, 3.4, 2.9])), 'yl')).toEqual(['2.8', '3', '3.4'])
+})
+
+it.each([
+  [[2_500_000, 900_000, 100_000], '0 1,000,000 2,000,000 3,000,000'],
+  [[3.1, 3.4, 2.9], '2.9 3 3.1 3.2 3.3 3.4'],
+  [[1, 10], '0 2 4 6 8 10'],
+  [[-5, 19], '-10 0 10 20'],
+  [[0, 0], '0 0.2 0.4 0.6 0.8 1'],
+])('a line through %j has one line at each step: %s', (data, scale) => {
+  expect(texts(renderChart(line(data)), 'yl').join(' ')).toBe(scale)
+})
+
+it.each([
+  [7, '1 2 3 4 5 6 7'],
+  [8, '1 5 8'],
+  [13, '1 3 5 7 9 11 13'],
+  [30, '1 6 11 16 20 25 30'],
+])('labels %i points at equal distances: %s', (points, labels) => {
+  const numbers = Array.from({ length: points }, (_, index) => index + 1)
+  expect(texts(renderChart(line(numbers, numbers.map(String))), 'xl').join(' ')).toBe(labels)
 })
 
 it('shows texts as text', () => {

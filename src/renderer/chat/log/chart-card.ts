@@ -6,7 +6,9 @@ import { isRecord } from '../../../shared/read-value.js'
 export const MAX_LABELS = 200
 export const MAX_SERIES = 4
 const MARKER_MAX_POINTS = 12
-const MAX_X_LABELS = 5
+const MAX_X_LABELS = 7
+/** Horizontal lines behind a line chart. */
+const MAX_LINES = 6
 const DEFAULT_WIDTH = 320
 const MIN_WIDTH = 160
 const FONT = 12
@@ -108,20 +110,22 @@ function drawBars({ labels, series }: ChartData, width: number): Drawing {
   return { height: labels.length * group + 2, shapes }
 }
 
-/** From the lowest to the highest value in round steps. A line needs no zero below it, or its trend would look flat. */
+/**
+ * From the lowest to the highest value in round steps, with a line at each. A line needs no zero below it, or its trend
+ * would look flat.
+ */
 function scaleOf(values: readonly number[]) {
   let low = Math.min(...values)
   let high = Math.max(...values)
   if (!(low >= 0 && high - low < high / 2)) low = Math.min(0, low)
   if (high === low) high = low + 1
-  const rough = (high - low) / 2
-  const power = 10 ** Math.floor(Math.log10(rough))
-  const step = power * ([5, 2].find((times) => rough / power >= times) ?? 1)
+  const power = 10 ** Math.floor(Math.log10((high - low) / 2))
   // 0.3 / 0.1 is a little less than 3.
-  const first = Math.floor(low / step + 1e-9)
-  const last = Math.ceil(high / step - 1e-9)
-  const middle = first + Math.floor((last - first) / 2)
-  const ticks = [...new Set([first, middle, last])].map((count) => count * step)
+  const stepsTo = (step: number) => [Math.floor(low / step + 1e-9), Math.ceil(high / step - 1e-9)] as const
+  const isCalm = (step: number) => stepsTo(step)[1] - stepsTo(step)[0] < MAX_LINES
+  const step = [power, 2 * power].find(isCalm) ?? 5 * power
+  const [first, last] = stepsTo(step)
+  const ticks = Array.from({ length: last - first + 1 }, (_, index) => (first + index) * step)
   return { low: first * step, high: last * step, ticks }
 }
 
@@ -133,6 +137,26 @@ function runsOf(points: ([number, number] | null)[]): [number, number][][] {
     else runs.push([])
   }
   return runs
+}
+
+/** The labels below a line: the first, the last, and as many between them as fit at equal distances. */
+function placesOf(labels: readonly string[], xOf: (index: number) => number) {
+  const last = labels.length - 1
+  const spansOf = (gaps: number) =>
+    Array.from({ length: gaps + 1 }, (_, index) => {
+      const place = Math.round((index * last) / Math.max(1, gaps))
+      const anchor = last > 0 && place === 0 ? undefined : last > 0 && place === last ? 'end' : 'middle'
+      const width = widthOf(labels[place]!, SMALL_FONT)
+      const left = xOf(place) - (anchor === 'end' ? width : anchor ? width / 2 : 0)
+      return { place, anchor, left, right: left + width } as const
+    })
+  for (let gaps = Math.min(last, MAX_X_LABELS - 1); gaps > 1; gaps--) {
+    // Over many points, a difference of one can't be seen.
+    if (last % gaps !== 0 && last < 3 * gaps) continue
+    const spans = spansOf(gaps)
+    if (spans.every(({ left }, index) => index === 0 || left >= spans[index - 1]!.right + LABEL_GAP)) return spans
+  }
+  return spansOf(Math.min(last, 1))
 }
 
 function drawLines({ labels, series }: ChartData, width: number): Drawing {
@@ -157,22 +181,7 @@ function drawLines({ labels, series }: ChartData, width: number): Drawing {
     const markers = labels.length > MARKER_MAX_POINTS ? [] : points.filter((point) => point !== null)
     return [...drawn, ...markers.map(([x, y]) => `<circle class="s${index}" cx="${at(x)}" cy="${at(y)}" r="3"/>`)]
   })
-  const count = Math.min(labels.length, MAX_X_LABELS)
-  const places = Array.from({ length: count }, (_, index) => Math.round((index * last) / Math.max(1, count - 1)))
-  const spans = [...new Set(places)].map((place) => {
-    const anchor = last > 0 && place === 0 ? undefined : last > 0 && place === last ? 'end' : 'middle'
-    const width = widthOf(labels[place] ?? '', SMALL_FONT)
-    const left = xOf(place) - (anchor === 'end' ? width : anchor ? width / 2 : 0)
-    return { place, anchor, left, right: left + width } as const
-  })
-  // The first and the last label are always shown; one between them only if it overlaps no other.
-  let taken = Number.NEGATIVE_INFINITY
-  const names = spans.flatMap(({ place, anchor, left, right }) => {
-    const isInner = place > 0 && place < last
-    if (isInner && (left < taken + LABEL_GAP || right + LABEL_GAP > spans.at(-1)!.left)) return []
-    taken = right
-    return written('xl', xOf(place), 164, labels[place] ?? '', anchor)
-  })
+  const names = placesOf(labels, xOf).map(({ place, anchor }) => written('xl', xOf(place), 164, labels[place]!, anchor))
   return { height: 170, shapes: [...grid, ...lines, ...names] }
 }
 
