@@ -26,18 +26,28 @@ export function tick(root: ParentNode, nowMs: number) {
   }
 }
 
-/** The answer whose cards are enabled: the last one, unless the user has written since or it was restored. */
+/** The answer whose cards may approve a cost: the last one, unless the user has written since or it was restored. */
 export function activeAnswer(items: readonly TranscriptItem[], restoredIds: ReadonlySet<string>) {
   const last = items.findLast(({ kind }) => kind === 'agent' || kind === 'user')
   return last?.kind === 'agent' && !restoredIds.has(last.id) ? last : null
 }
 
-/** The main buttons of the timelines that a later one in the same answer supersedes, whether drawn yet or not. */
+/** The approvals of the timelines that a later one in the same answer supersedes, whether drawn yet or not. */
 export function olderTimelineApprovals(answer: Element) {
   const timelines = [...answer.querySelectorAll('.vc-timeline, .part.waiting')].filter(
     (element) => element.matches('.vc') || element.textContent?.includes('"timeline"'),
   )
-  return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('.primary[data-send]')])
+  return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('[data-costs]')])
+}
+
+/** Only the last card of a job shows its video; the others shrink to their titles, unless theirs is playing. */
+export function foldOlderJobs(root: ParentNode) {
+  const cards = [...root.querySelectorAll<HTMLElement>('.vc-job')]
+  const last = new Map(cards.map((card) => [card.dataset.jobId, card]))
+  for (const card of cards) {
+    const isPlaying = [...card.querySelectorAll('video')].some(({ paused }) => !paused)
+    card.classList.toggle('older', last.get(card.dataset.jobId) !== card && !isPlaying)
+  }
 }
 
 /** Turns the video blocks of answers into cards, and keeps those of jobs up to date. */

@@ -14,6 +14,8 @@ const timeline = (title: string) =>
   })
 const state = (running: boolean) => ({ conversationId: 'c1', agent: { status: 'ready' }, turn: { running } })
 
+const job = (status: string) => block({ view: 'job', jobId: 12, title: '수분 크림', status })
+
 test('only the last approval of a new answer can be pressed, and only once', async () => {
   const chat = await bench.open('chat', { answers: { 'agent.send': () => ({ stopReason: 'end_turn' }) } })
   const { page, send } = chat
@@ -31,6 +33,9 @@ test('only the last approval of a new answer can be pressed, and only once', asy
     items: [{ id: 'old', kind: 'agent', markdown: timeline('예전') }],
   })
   await expect.poll(enabled).toEqual([false])
+  // What costs nothing stays usable, and the card names the way on.
+  await page.getByText('지난 카드예요. 이어서 하려면 말해 주세요.').waitFor()
+  expect(await page.getByRole('button', { name: '장면 고치기' }).isEnabled()).toBe(true)
   await page.getByRole('textbox', { name: '메시지' }).fill('다시')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: '보내기' }).waitFor()
@@ -50,5 +55,18 @@ test('only the last approval of a new answer can be pressed, and only once', asy
     '다시',
     '이대로 영상 만들어 줘.',
   ])
-  expect(await page.locator('.vc button:enabled').count()).toBe(0)
+  await expect.poll(enabled).toEqual([false, false, false])
+  expect(await page.locator('.vc-old:visible').count()).toBe(0)
+})
+
+test('a job shows its video once, in its last card', async () => {
+  const { page, send } = await bench.open('chat', {})
+  await send('agent.onState', state(false))
+  await send('agent.onRestoreConversation', {
+    id: 'c1',
+    items: ['RUNNING', 'DONE'].map((status, at) => ({ id: `i${at}`, kind: 'agent', markdown: job(status) })),
+  })
+  const titles = page.locator('.vc-title')
+  await expect.poll(() => titles.count()).toBe(2)
+  expect([await titles.first().isVisible(), await page.locator('.vc-money:visible').count()]).toEqual([true, 1])
 })
