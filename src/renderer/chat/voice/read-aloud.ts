@@ -13,7 +13,7 @@ function lastAnswer(items: readonly TranscriptItem[]) {
 }
 
 /** Reads the answer to a dictated message aloud, if the settings ask for that. */
-export function createReadAloud({ conversation, composer, notice }: ChatPage, isMicIdle: () => boolean) {
+export function createReadAloud({ conversation, composer, notice }: ChatPage, mayRead: () => boolean) {
   const { voice } = window
   const stopButton = byId('readingStop')
   /** Dictated messages whose turn has not ended yet. */
@@ -28,13 +28,13 @@ export function createReadAloud({ conversation, composer, notice }: ChatPage, is
 
   async function readLastAnswer() {
     const markdown = lastAnswer(conversation.transcript.items)
-    if (!markdown) return
+    if (!markdown || !mayRead()) return
     const mine = ++generation
     const status = await voice.status()
     if (!status.ok || !status.value.settings.readAloud || !status.value.models.tts.installed) return
     const spoken = await voice.speak(markdown)
     if (!spoken.ok) return notice(spoken.error, true)
-    if (!spoken.value || mine !== generation || !isMicIdle()) return
+    if (!spoken.value || mine !== generation || !mayRead()) return
     stopButton.hidden = false
     await play(spoken.value.pcm, spoken.value.sampleRate)
     if (document.activeElement === stopButton) composer.focus()

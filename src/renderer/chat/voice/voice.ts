@@ -19,12 +19,13 @@ export function addVoice(page: ChatPage) {
   let micState: VoiceState = 'idle'
   let recording: Recording | null = null
   let isCancelled = false
+  let isHidden = false
   /** The chat was hidden during this dictation. */
   let wasHidden = false
   /** The last dictation's error message; the next dictation removes it. */
   let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
-  const { stopReading } = createReadAloud(page, () => micState === 'idle')
+  const { stopReading } = createReadAloud(page, () => micState === 'idle' && !isHidden)
 
   function notice(text: string, warn = false) {
     page.notice(text, warn)
@@ -108,9 +109,12 @@ export function addVoice(page: ChatPage) {
     },
     { capture: true },
   )
-  // The microphone is released while the chat is hidden. What was recorded so far waits in the message box.
+  // While the chat is hidden, the microphone is released, and nothing is read that couldn't be stopped. What was recorded
+  // so far waits in the message box.
   agent.onTaskCardVisibilityChanged((isVisible) => {
+    isHidden = !isVisible
     if (isVisible) return
+    stopReading()
     wasHidden = true
     finishDictation(false)
   })
