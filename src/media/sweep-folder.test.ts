@@ -14,7 +14,11 @@ it('deletes what is too old, then the oldest of what is too much', async () => {
       utimesSync(join(folder, name), time, time)
     }
     mkdirSync(join(folder, 'kept'))
-    expect(await sweepFolder(folder)).toEqual({ removed: 1 })
+    writeFileSync(join(folder, 'kept', 'fresh'), '')
+    mkdirSync(join(folder, 'dropped'))
+    writeFileSync(join(folder, 'dropped', 'old'), '')
+    utimesSync(join(folder, 'dropped', 'old'), 0, 0)
+    expect(await sweepFolder(folder)).toEqual({ removed: 2 })
     expect(readdirSync(folder)).toEqual(['fresh', 'kept', 'yesterday'])
     expect(await sweepFolder(folder, { maxBytes: 1500 })).toEqual({ removed: 1 })
     expect(readdirSync(folder)).toEqual(['fresh', 'kept'])

@@ -103,6 +103,8 @@ export async function createChromiumShell(
 
   surface = await createLive({
     ...WINDOW,
+    // The app deletes what is too old there.
+    filesFolder: join(userDataPath, 'attachments'),
     openHiddenPage: pages.openHidden,
     events: {
       ...windows.liveEvents,

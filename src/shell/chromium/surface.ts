@@ -82,6 +82,8 @@ export type CreateLiveWindow = (options: {
   width: number
   height: number
   events: LiveWindowEvents
+  /** For copies of dropped files, which conversations still show after a restart. By default a temporary folder. */
+  filesFolder?: string
   /**
    * Opens a page that no window shows, in the same browser as the views. The live window opens its clipboard page
    * there, since all pages of one browser share a clipboard.

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
@@ -247,6 +247,23 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('button', { name: '위로' }).click()
   await window.getByRole('option', { name: '보고서.csv' }).dblclick()
   expect(await opened).toEqual({ canceled: false, filePaths: [path] })
+
+  // The next one begins in the same folder. With Shift a range is chosen, with Ctrl+A everything.
+  for (const name of ['1.jpg', '2.jpg', '3.jpg', '4.jpg']) await writeFile(join(folder, name), '')
+  const types = [{ name: '사진', extensions: ['jpg'] }]
+  const photos = (properties: ('openFile' | 'multiSelections')[]) =>
+    live
+      .showOpenDialog(1, { properties, filters: types })
+      .then(({ filePaths }) => filePaths.map((each) => basename(each)))
+  const several = photos(['openFile', 'multiSelections'])
+  await window.getByRole('option', { name: '2.jpg' }).click()
+  await window.getByRole('option', { name: '4.jpg' }).click({ modifiers: ['Shift'] })
+  await window.getByRole('button', { name: '열기' }).click()
+  expect(await several).toEqual(['2.jpg', '3.jpg', '4.jpg'])
+  const all = photos(['openFile', 'multiSelections'])
+  await window.getByRole('listbox').press('Control+a')
+  await window.getByRole('button', { name: '열기' }).click()
+  expect(await all).toEqual(['1.jpg', '2.jpg', '3.jpg', '4.jpg'])
 
   const saved = live.showSaveDialog(1, { defaultPath: path })
   await window.getByRole('textbox', { name: '파일 이름' }).press('Enter')

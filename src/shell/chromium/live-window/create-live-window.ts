@@ -22,7 +22,7 @@ import { createWindowServer } from './window-server.js'
  * Serves a page on loopback that shows the app's windows in any browser, and forwards the user's input to the views.
  */
 export async function createLiveWindow(
-  { width, height, events, openHiddenPage }: Parameters<CreateLiveWindow>[0],
+  { width, height, events, filesFolder, openHiddenPage }: Parameters<CreateLiveWindow>[0],
   { built = fileURLToPath(new URL('../../../', import.meta.url)), log = console.warn } = {},
 ): Promise<LiveWindow> {
   const script = await readFile(join(built, 'shell/chromium/live-window/page/view-script.js'), 'utf8')
@@ -174,7 +174,7 @@ export async function createLiveWindow(
     })
   }
 
-  const server = await createWindowServer(onSocket, { built, log })
+  const server = await createWindowServer(onSocket, { built, log, filesFolder })
   const clipboardAddress = `${server.url}clipboard`
   const clipboard = createAppClipboard(
     () => openHiddenPage(clipboardAddress),

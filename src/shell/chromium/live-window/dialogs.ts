@@ -7,8 +7,8 @@ import { listFolder } from './folder-listing.js'
 import type { Questions } from './questions.js'
 
 /** The initial folder and file name of a dialog. A path that doesn't exist is a proposed file name. */
-async function beginning(path: string | undefined) {
-  const whole = path && isAbsolute(path) ? resolve(path) : join(homedir(), path ?? '')
+async function beginning(path: string | undefined, usual: string) {
+  const whole = path && isAbsolute(path) ? resolve(path) : join(usual, path ?? '')
   if ((await stat(whole).catch(() => null))?.isDirectory()) return { folder: whole, name: '' }
   return { folder: existsSync(dirname(whole)) ? dirname(whole) : homedir(), name: basename(whole) }
 }
@@ -17,6 +17,9 @@ const isPath = (value: unknown): value is string => typeof value === 'string' &&
 
 /** Message boxes and file dialogs, shown in the live window. */
 export function createDialogs(questions: Questions) {
+  /** Where the user last chose something, for dialogs without a folder of their own. */
+  let lastFolder = homedir()
+
   const showMessageBox = (window: number | null, options: MessageBoxOptions) => {
     const buttons = options.buttons?.length ? options.buttons : ['확인']
     const last = buttons.length - 1
@@ -42,7 +45,7 @@ export function createDialogs(questions: Questions) {
 
   const showOpenDialog = async (window: number | null, options: OpenDialogOptions) => {
     const wants = new Set(options.properties ?? ['openFile'])
-    const { folder, name } = await beginning(options.defaultPath)
+    const { folder, name } = await beginning(options.defaultPath, lastFolder)
     const folders = wants.has('openDirectory')
     const nothing = { canceled: true, filePaths: [] as string[] }
     return questions.ask(
@@ -64,6 +67,7 @@ export function createDialogs(questions: Questions) {
       (answer) => {
         if (answer === null) return nothing
         if (!Array.isArray(answer) || answer.length === 0 || !answer.every(isPath)) return undefined
+        lastFolder = dirname(answer[0]!)
         return { canceled: false, filePaths: wants.has('multiSelections') ? answer : answer.slice(0, 1) }
       },
     )
@@ -72,7 +76,7 @@ export function createDialogs(questions: Questions) {
   const showSaveDialog = async (window: number | null, options: SaveDialogOptions) => {
     let path = options.defaultPath
     while (true) {
-      const { folder, name } = await beginning(path)
+      const { folder, name } = await beginning(path, lastFolder)
       const chosen = await questions.ask(
         window,
         {
@@ -88,6 +92,7 @@ export function createDialogs(questions: Questions) {
       )
       if (!chosen) return { canceled: true, filePath: '' }
       path = chosen
+      lastFolder = dirname(chosen)
       if (!existsSync(chosen)) return { canceled: false, filePath: chosen }
       const { response } = await showMessageBox(window, {
         type: 'warning',

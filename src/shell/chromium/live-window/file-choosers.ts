@@ -2,7 +2,7 @@ import type { FileFilter, OpenDialogOptions } from '../../shell.js'
 import type { DrawnView, PageConnection } from '../surface.js'
 
 const KINDS: Record<string, string[]> = {
-  'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic'],
+  'image/*': ['png', 'jpg', 'jpeg', 'jfif', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic', 'heif', 'tif', 'tiff'],
   'video/*': ['mp4', 'mov', 'webm', 'mkv', 'avi', 'm4v'],
   'audio/*': ['mp3', 'wav', 'm4a', 'aac', 'ogg', 'flac'],
   'application/pdf': ['pdf'],
@@ -10,7 +10,7 @@ const KINDS: Record<string, string[]> = {
   'text/plain': ['txt'],
   'application/json': ['json'],
   'image/png': ['png'],
-  'image/jpeg': ['jpg', 'jpeg'],
+  'image/jpeg': ['jpg', 'jpeg', 'jfif'],
   'video/mp4': ['mp4'],
 }
 

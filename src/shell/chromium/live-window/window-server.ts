@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -33,11 +33,14 @@ export interface WindowServer {
  */
 export async function createWindowServer(
   onSocket: (socket: WebSocket) => void,
-  { built = fileURLToPath(new URL('../../../', import.meta.url)), log = console.warn } = {},
+  {
+    built = fileURLToPath(new URL('../../../', import.meta.url)),
+    log = console.warn,
+    filesFolder,
+  }: { built?: string; log?: (text: string) => void; filesFolder?: string | undefined } = {},
 ): Promise<WindowServer> {
   const key = randomBytes(24).toString('base64url')
-  const uploads = childProcesses.makeTemporaryFolder('wrenfield-window-')
-  let uploadCount = 0
+  const temporary = childProcesses.makeTemporaryFolder('wrenfield-window-')
   const roots = {
     page: join(built, 'shell/chromium/live-window/page'),
     theme: join(built, 'renderer/theme'),
@@ -67,8 +70,9 @@ export async function createWindowServer(
   const receiveFile = async (request: IncomingMessage, response: ServerResponse) => {
     const wanted = new URL(request.url ?? '/', 'http://127.0.0.1').searchParams.get('name') ?? ''
     const name = basename(wanted.replace(/[\\/\0]/g, '_')).slice(-120)
-    const folder = join(uploads.path, String(++uploadCount))
-    await mkdir(folder)
+    // A folder of its own, since the page shows the file's name.
+    const folder = join(filesFolder ?? temporary.path, randomUUID())
+    await mkdir(folder, { recursive: true, mode: 0o700 })
     const path = join(folder, name === '' || name === '.' || name === '..' ? '파일' : name)
     await pipeline(request, createWriteStream(path, { mode: 0o600 }))
     response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify({ path }))
@@ -109,7 +113,7 @@ export async function createWindowServer(
     sockets.handleUpgrade(request, socket, head, onSocket)
   })
 
-  const placeholder = join(uploads.path, '파일')
+  const placeholder = join(temporary.path, '파일')
   await pipeline([''], createWriteStream(placeholder))
   const port = await listenOnLoopback(server)
 
@@ -134,7 +138,7 @@ export async function createWindowServer(
         const stopped = new Promise((done) => server.close(done))
         server.closeAllConnections()
         await stopped
-        uploads.remove()
+        temporary.remove()
       })()
       return closed
     },

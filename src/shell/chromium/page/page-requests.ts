@@ -13,7 +13,7 @@ interface HeldRequest extends DocumentRequest {
 const NEEDED: Record<string, keyof SchemePrivileges> = { Media: 'stream', Fetch: 'supportFetchAPI' }
 
 /** A response is sent whole, so a long medium is answered in pieces; its player asks for the rest. */
-const PIECE_BYTES = 4 * 1024 * 1024
+const PIECE_BYTES = 16 * 1024 * 1024
 
 /**
  * Chromium reads a medium from its middle only over http: on a scheme that it doesn't know, a video breaks at the first

@@ -101,7 +101,19 @@ export function createFileDialog(
   }
   const canChoose = (entry: FolderEntry) => (entry.folder ? question.kind === 'open' && question.folders : true)
 
-  const choose = (entry: FolderEntry, more = false) => {
+  /** Where a range begins: the last entry that was chosen without Shift. */
+  let start = ''
+  const chooseAll = (entries: FolderEntry[]) => {
+    chosen = new Set(entries.filter(canChoose).map((one) => one.name))
+  }
+  const choose = (entry: FolderEntry, { more = false, range = false } = {}) => {
+    const entries = shown()
+    const places = [entries.findIndex((one) => one.name === start), entries.indexOf(entry)].sort((a, b) => a - b)
+    if (several && range && places[0]! >= 0) {
+      chooseAll(entries.slice(places[0], places[1]! + 1))
+      return mark(entry)
+    }
+    start = entry.name
     if (!more || !several) chosen.clear()
     if (saving && !entry.folder) name.value = entry.name
     if (canChoose(entry)) {
@@ -137,7 +149,9 @@ export function createFileDialog(
         const row = element('div', entry.folder ? 'row folder' : 'row', entry.name)
         row.id = `${dialog.id}-${index}`
         row.setAttribute('role', 'option')
-        row.addEventListener('click', (event) => choose(entry, event.ctrlKey || event.metaKey))
+        row.addEventListener('click', (event) =>
+          choose(entry, { more: event.ctrlKey || event.metaKey, range: event.shiftKey }),
+        )
         row.addEventListener('dblclick', () => {
           choose(entry)
           enter(entry)
@@ -155,7 +169,7 @@ export function createFileDialog(
     const to = { ArrowDown: here + 1, ArrowUp: here - 1, Home: 0, End: entries.length - 1 }[event.key]
     if (to !== undefined) {
       const entry = entries[Math.max(0, Math.min(entries.length - 1, to))]
-      if (entry) choose(entry)
+      if (entry) choose(entry, { range: event.shiftKey })
     } else if (event.key === 'Enter') {
       if (active) enter(active)
       else answer()
@@ -170,6 +184,14 @@ export function createFileDialog(
       if (entry) choose(entry)
     } else return
     event.preventDefault()
+  })
+  dialog.addEventListener('keydown', (event) => {
+    if (event.code !== 'KeyA' || !(event.ctrlKey || event.metaKey) || event.target instanceof HTMLInputElement) return
+    // Otherwise the browser marks the whole dialog's text.
+    event.preventDefault()
+    if (!several) return
+    chooseAll(shown())
+    mark(active)
   })
   name.addEventListener('keydown', (event) => {
     if (event.key === 'Enter' && !event.isComposing) answer()
