@@ -37,15 +37,26 @@ function createCaptionForm(video: Bridge, { id, recipe }: VideoProjectSummary) {
 /** The player, and the list of a project's renders. */
 function createRenders(video: Bridge, id: string, signal: AbortSignal) {
   const player = el('video', { class: 'render-player', controls: true, hidden: true, 'aria-label': '렌더링한 영상' })
+  // The player's own menu would save the file without its name.
+  player.setAttribute('controlslist', 'nodownload')
   const list = el('div')
   signal.addEventListener('abort', () => URL.revokeObjectURL(player.src))
 
-  async function open(file: string) {
+  async function addressOf(file: string) {
     const bytes = await video.readRender(id, file)
-    if (signal.aborted) return
+    return URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'video/mp4' }))
+  }
+  async function open(file: string) {
+    const address = await addressOf(file)
+    if (signal.aborted) return URL.revokeObjectURL(address)
     URL.revokeObjectURL(player.src)
-    player.src = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'video/mp4' }))
+    player.src = address
     player.hidden = false
+  }
+  async function save(file: string) {
+    const address = await addressOf(file)
+    el('a', { href: address, download: file }).click()
+    setTimeout(() => URL.revokeObjectURL(address), 60_000)
   }
   const play = (file: string) => open(file).then(() => player.play())
 
@@ -56,6 +67,7 @@ function createRenders(video: Bridge, id: string, signal: AbortSignal) {
         { name: '파일', value: ({ file }) => file },
         { name: '크기', value: ({ bytes }) => `${(bytes / 1e6).toFixed(1)}MB`, isNumber: true },
         { name: '보기', value: ({ file }) => button('재생', () => play(file), 'small'), isNumber: true },
+        { name: '저장', value: ({ file }) => button('내려받기', () => save(file), 'small'), isNumber: true },
       ],
       renders,
     )
