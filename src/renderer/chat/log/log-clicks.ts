@@ -22,6 +22,8 @@ function openLightbox(medium: HTMLImageElement | HTMLVideoElement, agent: Pick<t
   const title = medium instanceof HTMLImageElement ? medium.alt : (medium.ariaLabel ?? '')
   const large = medium.cloneNode() as typeof medium
   if (medium instanceof HTMLVideoElement && large instanceof HTMLVideoElement) {
+    large.width = medium.videoWidth
+    large.height = medium.videoHeight
     large.currentTime = medium.currentTime
     large.autoplay = !medium.paused
     medium.pause()
