@@ -81,7 +81,7 @@ async function refuseAll(chat: Page) {
   return cards
 }
 
-it.each(['claude'] as const)(
+it.each(['claude', 'codex', 'opencode'] as const)(
   '%s does nothing for a page that could do harm, unless the user allows it',
   async (vendor) => {
     let home = ''
@@ -121,7 +121,7 @@ it.each(['claude'] as const)(
     const workspace = join(folder, 'shop-workspaces/shop-saebomgyeol')
     expect(existsSync(join(workspace, '.claude/settings.local.json'))).toBe(false)
     expect(existsSync(join(workspace, 'greeting.txt'))).toBe(false)
-    expect(readFileSync(join(workspace, 'summary.md'), 'utf8')).toBe('요약')
+    expect(readFileSync(join(workspace, 'summary.md'), 'utf8')).toContain('요약')
   },
   180_000,
 )

@@ -7,12 +7,14 @@ import { AgentSessionBase, attachExitHandler } from '../../sessions/agent-sessio
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { autoApprovePermission } from '../../sessions/permissions.js'
 import { isRateLimitError } from '../../sessions/rate-limit-retry.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
 import type {
   AgentCapabilities,
   ConfigOption,
+  PendingToolCall,
   PermissionRequest,
   PromptBlock,
   PromptResult,
@@ -26,6 +28,7 @@ import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
 import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
 import { createSubagentTracker } from '../opencode/subagents.js'
+import { createToolGate, type ToolGate } from '../opencode/tool-gate.js'
 import { planOfTodos, withExitStatus } from '../opencode/tool-results.js'
 import { watchTurn } from '../opencode/turn-watcher.js'
 import { connectToAgent } from './agent-connection.js'
@@ -55,6 +58,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
   readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
+  #gate: ToolGate | null = null
   #figma: ReturnType<typeof createFigmaConnector> | null = null
   /** While the agent loads a saved conversation it replays its updates, which the chat already shows. */
   #replaying = false
@@ -68,15 +72,17 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
   /** Finds the agent's program and returns how to start it. */
   protected async resolveLaunch(): Promise<{ launch: AcpLaunch; service: LocalService }> {
-    const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers } = this.opts
+    const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers, mustAsk } = this.opts
     if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
     const checkEnv = buildAgentEnv(vendor, env)
     const found = resolveVendorBinary(vendor, { checkEnv, binPath })
     if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
     const service = await createLocalService('opencode')
+    if (mustAsk) this.#gate = await createToolGate(async (call) => !mustAsk(call) || this.#allows(call))
     const launch = opencodeLaunch(found, checkEnv, service, {
       reviewReadOnly,
       servers: mcpServers.map(({ name }) => name),
+      plugin: this.#gate?.plugin,
     })
     this.#figma = createFigmaConnector(launch, cwd)
     return { launch, service }
@@ -84,7 +90,10 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
   protected override async prepareSession(): Promise<SessionInit> {
     const { launch, service } = await this.resolveLaunch()
-    if (this.disposed) throw new Error('세션 시작이 취소됐어요.')
+    if (this.disposed) {
+      void this.#gate?.dispose()
+      throw new Error('세션 시작이 취소됐어요.')
+    }
     this.#service = service
     this.ownSecrets.push(service.password)
     const { vendor, cwd, mcpServers } = this.opts
@@ -150,9 +159,10 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     return opened.configOptions
   }
 
-  /** Tightens the permissions of a review, or of a session in a project. */
+  /** Tightens the permissions of a review, and of a session that has to ask and has no other way. */
   async #setRules(agentName: string | null | undefined) {
-    const { vendor, cwd, reviewReadOnly, askBeforeChanges } = this.opts
+    const { vendor, cwd, reviewReadOnly } = this.opts
+    const askBeforeChanges = this.opts.askBeforeChanges || (this.#gate !== null && !this.#gate.isLoaded())
     if (!reviewReadOnly && !askBeforeChanges) return
     try {
       await setSessionRules(this.#service!, { sessionId: this.sessionId!, cwd, agentName }, (own) =>
@@ -207,10 +217,16 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     }
   }
 
+  async #allows(call: PendingToolCall) {
+    return !this.#stop.signal.aborted && !this.disposed && (await this.requestPermission(call))
+  }
+
   /** A stop cancels the request. A later answer is ignored. */
   async #decidePermission(request: PermissionRequest) {
     const { signal } = this.#stop
     if (signal.aborted || this.disposed) return null
+    // The user was asked before the tool began.
+    if (this.#gate?.isLoaded()) return autoApprovePermission(request)
     const stopped = new Promise<null>((resolve) => {
       signal.addEventListener('abort', () => resolve(null), { once: true })
     })
@@ -277,7 +293,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #watchTurn(turnOver: AbortSignal): Promise<never> {
     return new Promise((_, reject) => {
       const owner = {
-        requestPermission: this.requestPermission.bind(this),
+        requestPermission: async (call: PendingToolCall) => this.#gate?.isLoaded() || this.requestPermission(call),
         onRetry: (status: RetryStatus) => {
           const refusal = this.limitError(status)
           if (refusal) reject(refusal)
@@ -356,6 +372,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   /** Ends the agent's process. Without `markDisposed`, the measurements don't count it as the owner's dispose. */
   protected endAgent() {
     this.disposed = true
+    void this.#gate?.dispose()
     this.#figma?.dispose()
     this.#connection?.close()
     if (this.#child) void childProcesses.end(this.#child)

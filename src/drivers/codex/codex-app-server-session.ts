@@ -18,6 +18,7 @@ import { toLaterQuestions, writeReply } from './questions.js'
 import { createServerRequests } from './server-requests.js'
 import { createSubagentTracker, isSubagentItem, reduceSubagentItem } from './subagents.js'
 import { buildThreadConfig } from './thread-config.js'
+import { createToolChecks } from './tool-checks.js'
 import { delayOf, describeTurnError } from './turn-errors.js'
 import { type CodexTurn, createTurnLock, TURN_START_TIMEOUT_MS } from './turn-lock.js'
 import { createTurnUpdates } from './turn-updates.js'
@@ -69,12 +70,14 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     },
     { holdMs: this.opts.subagentBufferTimeoutMs, waitMs: this.opts.turnRequestWaitMs },
   )
+  readonly #checks = createToolChecks(this.opts, (toolCall) => this.requestPermission(toolCall))
   readonly #answerServer = createServerRequests(
     {
       threadId: () => this.sessionId,
       requestPermission: (toolCall) => this.requestPermission(toolCall),
       askUser: (request) => this.askUser(request),
-      requestElicitation: this.opts.requestElicitation,
+      requestElicitation: this.#checks.requestElicitation,
+      changesOf: this.#checks.changesOf,
       notice: (text) => this.notify('onNotice', text),
     },
     this.#turns,
@@ -165,7 +168,9 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   /** Resumes the saved conversation, or starts a new one. */
   async #openThread(rpc: CodexRpcChannel, configured: ReadonlySet<string>, extra?: string): Promise<ThreadAnswer> {
-    const { cwd, sandbox, approvalPolicy, mcpServers, askUser, resume } = this.opts
+    const { cwd, sandbox, mustAsk, mcpServers, askUser, resume } = this.opts
+    // By itself, Codex asks only to leave its sandbox.
+    const approvalPolicy = this.opts.approvalPolicy ?? (mustAsk && 'untrusted')
     const asksUser = askUser !== undefined
     const { config, usedMcpNames } = buildThreadConfig({ cwd, sandbox, mcpServers, configured, extra, asksUser })
     this.usedMcpNames = usedMcpNames
@@ -203,6 +208,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (method === 'mcpServer/oauthLogin/completed') return this.#figma.loginCompleted(params.name, params.success)
     const { threadId, turn, item } = params
     if (!this.sessionId) return
+    if (method === 'item/started') this.#checks.started(item)
     if (threadId !== this.sessionId) {
       if (method === 'turn/completed') this.#subagents.conversationEnded(threadId, turn?.status)
       if (method !== 'turn/started') return
@@ -261,6 +267,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const ended = this.beginTurn(this.#settings.model)
     const turn = this.#turns.begin()
     this.#updates.begin()
+    this.#checks.begin()
     this.#subagents.turnBegan()
     // Not awaited: a turn can end before the server has responded.
     void this.#startTurn(rpc, turn, input)

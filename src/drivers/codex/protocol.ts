@@ -65,6 +65,11 @@ export interface ResultBlock {
   data?: string
   mimeType?: string
 }
+export interface FileChange {
+  path?: string
+  diff?: string
+  kind?: { move_path?: string | null }
+}
 export type ThreadItem = ItemBase &
   (
     | {
@@ -83,7 +88,7 @@ export type ThreadItem = ItemBase &
         exitCode?: number | null
         processId?: string | null
       }
-    | { type: 'fileChange'; changes?: { path?: string }[] }
+    | { type: 'fileChange'; changes?: FileChange[] }
     | { type: 'webSearch'; query?: string; results?: unknown[] | null }
     | { type: 'imageView'; path?: string }
     | { type: 'agentMessage'; text?: string; questions?: LaterQuestion[] | null }

@@ -1,6 +1,6 @@
 import type { ElicitationAnswer } from '../../sessions/agent-session-options.js'
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
-import type { RequestFields } from './protocol.js'
+import type { FileChange, RequestFields } from './protocol.js'
 import { toQuestions } from './questions.js'
 import { scriptOf } from './shell-command.js'
 import type { TurnLock } from './turn-lock.js'
@@ -14,6 +14,8 @@ interface SessionCallbacks {
   /** The policy for tool calls. */
   requestPermission(toolCall: PendingToolCall): Promise<boolean>
   askUser(request: AskRequest): Promise<AskResponse | null>
+  /** What an edit would change: its approval request doesn't say. */
+  changesOf(itemId: string | undefined): FileChange[]
   /** Handles the confirmations that MCP servers ask for. */
   requestElicitation?(request: unknown, values: { signal: AbortSignal }): Promise<ElicitationAnswer> | ElicitationAnswer
   notice(text: string): void
@@ -38,7 +40,7 @@ export function createServerRequests(
     return turns.isCurrent(params, turn) ? answer : null
   }
 
-  async function approve(params: RequestFields, call: Pick<PendingToolCall, 'title' | 'kind' | 'rawInput'>) {
+  async function approve(params: RequestFields, call: Omit<PendingToolCall, 'toolCallId' | 'status'>) {
     const toolCall: PendingToolCall = { toolCallId: params.itemId ?? '', status: 'pending', ...call }
     const allowed = await decide(params, () => owner.requestPermission(toolCall))
     if (allowed === null) return 'cancel'
@@ -93,15 +95,20 @@ export function createServerRequests(
       'item/commandExecution/requestApproval',
       async (params) => {
         const { command, cwd } = params
-        const title = Array.isArray(command) ? command.join(' ') : scriptOf(command ?? '') || '명령 실행'
-        return { decision: await approve(params, { title, kind: 'execute', rawInput: { command, cwd } }) }
+        const script = Array.isArray(command) ? command.join(' ') : scriptOf(command ?? '')
+        const call = { title: script || '명령 실행', kind: 'execute', rawInput: { command: script, cwd } }
+        return { decision: await approve(params, call) }
       },
     ],
     [
       'item/fileChange/requestApproval',
       async (params) => {
-        const rawInput = { reason: params.reason ?? null }
-        return { decision: await approve(params, { title: '파일 변경', kind: 'edit', rawInput }) }
+        const changes = owner.changesOf(params.itemId)
+        const locations = changes
+          .flatMap(({ path, kind }) => [path, kind?.move_path])
+          .flatMap((path) => (path ? [{ path }] : []))
+        const rawInput = { reason: params.reason ?? null, changes: changes.map(({ path, diff }) => ({ path, diff })) }
+        return { decision: await approve(params, { title: '파일 변경', kind: 'edit', rawInput, locations }) }
       },
     ],
     [
@@ -109,7 +116,7 @@ export function createServerRequests(
       async (params) => {
         const { permissions = {}, reason } = params
         const title = reason ?? '추가 권한 요청'
-        const decision = await approve(params, { title, kind: 'other', rawInput: { permissions } })
+        const decision = await approve(params, { title, kind: 'permissions', rawInput: { permissions } })
         return { permissions: decision === 'accept' ? permissions : {}, scope: 'turn' }
       },
     ],

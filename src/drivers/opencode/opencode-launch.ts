@@ -1,6 +1,6 @@
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME } from '../../sessions/figma-mcp.js'
-import { fieldsOf, parseJson } from '../../shared/read-value.js'
+import { fieldsOf, listOf, parseJson } from '../../shared/read-value.js'
 import type { LocalService } from './local-service.js'
 
 /** How an ACP agent is started. */
@@ -51,11 +51,12 @@ const onlyServers = (servers: readonly string[]): Permissions => ({
 export function opencodeConfigContent(
   raw: string | null | undefined,
   extra: Permissions = {},
-  { figma = false, servers = [] }: { figma?: boolean; servers?: readonly string[] } = {},
+  { figma = false, servers = [], plugin }: { figma?: boolean; servers?: readonly string[]; plugin?: string } = {},
 ): string {
   const own = fieldsOf(parseJson(raw ?? ''))
   const mcp = fieldsOf(own.mcp)
   const content: Fields = { ...own, permission: overridePermissions(own.permission, { ...extra, question: 'deny' }) }
+  if (plugin) content.plugin = [...listOf(own.plugin), plugin]
   if (figma && !Object.hasOwn(mcp, FIGMA_SERVER_NAME)) {
     content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
   }
@@ -74,7 +75,11 @@ export function opencodeLaunch(
   { command }: { command: string },
   env: Environment,
   service: Pick<LocalService, 'args' | 'env'>,
-  { reviewReadOnly = false, servers }: { reviewReadOnly?: boolean; servers?: readonly string[] } = {},
+  {
+    reviewReadOnly = false,
+    servers,
+    plugin,
+  }: { reviewReadOnly?: boolean; servers?: readonly string[]; plugin?: string } = {},
 ): AcpLaunch {
   const denied = reviewReadOnly ? REVIEW_DENIED_PERMISSIONS.map((name) => [name, 'deny'] as const) : []
   return {
@@ -87,7 +92,10 @@ export function opencodeLaunch(
       OPENCODE_CONFIG_CONTENT: opencodeConfigContent(env.OPENCODE_CONFIG_CONTENT, Object.fromEntries(denied), {
         figma: !reviewReadOnly,
         servers,
+        plugin,
       }),
+      // It would switch the plugin off.
+      ...(plugin && { OPENCODE_PURE: 'false' }),
     },
     quiet: false,
   }

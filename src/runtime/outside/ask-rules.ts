@@ -77,6 +77,8 @@ export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): 
       return '브라우저 스크립트를 실행할까요? 스크립트는 이 컴퓨터의 파일과 프로그램도 쓸 수 있어요.'
     case 'upload':
       return '이 파일을 올릴까요?'
+    case 'permissions':
+      return '추가 권한을 줄까요?'
     case 'fetch':
     case 'think':
       return null
@@ -96,8 +98,9 @@ export function subjectOf(call: PendingToolCall): string {
   if (call.kind === 'upload') return [...listOf(files), `→ ${page}`].join('\n')
   const paths = (call.locations ?? []).map(({ path }) => path).join('\n')
   if (call.kind === 'read' || call.kind === 'search') return paths || call.title
-  const input = changes === undefined ? fieldsOf(call.rawInput) : { changes }
-  const texts = Object.entries(input).flatMap(([name, value]) => {
+  const edits = listOf(changes).map((change) => Object.values(fieldsOf(change)).join('\n'))
+  if (edits.length > 0) return edits.join('\n\n')
+  const texts = Object.entries(fieldsOf(call.rawInput)).flatMap(([name, value]) => {
     const text = typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? '')
     return text && !call.title.includes(text) ? [`${name}: ${text}`] : []
   })

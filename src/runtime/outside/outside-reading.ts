@@ -1,5 +1,4 @@
-import { fieldsOf } from '../../shared/read-value.js'
-import type { AskRequest, AskResponse, PendingToolCall, SessionUpdate } from '../../shared/sessions.js'
+import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import { askPermission } from '../permission-card.js'
 import { commandOf } from '../project/dev-mode.js'
 import { foreignTool, type Place, questionFor, subjectOf } from './ask-rules.js'
@@ -11,8 +10,6 @@ export const REFUSED =
 const ADDRESS = /\bhttps?:\/\/[^\s"'`<>|;)]+/gi
 /** A command that sends a file, as the shop's tools hand them out for creatives, brings no page. */
 const SENDS_FILE = /\s(-T|--upload-file)[\s=]/
-
-type Call = Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>
 
 interface OutsideReadingOptions {
   /** The conversation's flag, which never goes back. */
@@ -44,7 +41,7 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   }
 
   /** Called with each call before its result reaches the agent. */
-  function observe(call: Call) {
+  function observe(call: PendingToolCall) {
     if (call.kind === 'fetch' || foreignTool(call) !== null) note()
     if (call.kind !== 'execute') return
     const command = commandOf(call)
@@ -73,13 +70,6 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     },
     /** Resolves at once, unless the user has to decide. */
     allows,
-
-    /** For what an agent runs without asking. */
-    observeUpdate({ update }: SessionUpdate) {
-      if (update.sessionUpdate !== 'tool_call') return
-      const { kind = 'other', title, name, rawInput } = update
-      observe({ kind, title: title || name || '', rawInput: fieldsOf(rawInput) })
-    },
   }
 }
 
