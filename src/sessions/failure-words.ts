@@ -3,10 +3,21 @@ import { messageOf } from '../shared/message-of.js'
 
 /** What an agent's request to its model can fail with. */
 export type FailureReason =
-  'login' | 'connection' | 'busy' | 'limit' | 'spending' | 'context' | 'model' | 'policy' | 'rejected' | 'unknown'
+  | 'login'
+  | 'key'
+  | 'connection'
+  | 'busy'
+  | 'limit'
+  | 'spending'
+  | 'context'
+  | 'model'
+  | 'policy'
+  | 'rejected'
+  | 'unknown'
 
 const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
   login: (agent) => `${agent} 로그인이 필요해요. 설정에서 다시 로그인해 주세요.`,
+  key: (agent) => `${agent} API 키가 올바르지 않아요. 설정에서 키를 확인해 주세요.`,
   connection: (agent) => `${agent} 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.`,
   busy: (agent) => `${agent} 서버가 붐벼 답하지 못했어요. 잠시 뒤 다시 시도해 주세요.`,
   limit: (agent) => `${agent} 사용량 한도에 닿았어요. 잠시 후 다시 시도해 주세요.`,
@@ -20,7 +31,8 @@ const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
 
 /** For errors without a code of their own. The first match counts. */
 const SIGNS: readonly [RegExp, FailureReason][] = [
-  [/authenticat|unauthori[sz]ed|api key|\b40[13]\b/i, 'login'],
+  [/api key/i, 'key'],
+  [/authenticat|unauthori[sz]ed|\b40[13]\b/i, 'login'],
   [/rate.?limit|usage limit|quota|too many requests|\b429\b/i, 'limit'],
   [/context.?(window|length|limit)|(prompt|input) is too long|too many tokens/i, 'context'],
   [/model.{0,60}(not found|not exist|not supported)|(unknown|invalid) model/i, 'model'],

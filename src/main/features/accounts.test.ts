@@ -107,7 +107,7 @@ test("Claude keeps its conversation when it changes to a key, and that key's fai
   const second = await beginTurn()
   second.session.say('환경에 claude-secret 값이 있어요.')
   second.session.finishTurn(new Error('Invalid API key: claude-secret'))
-  expect(await second.answer).toEqual({ error: 'Invalid API key: ***' })
+  expect(await second.answer).toEqual({ error: 'Claude API 키가 올바르지 않아요. 설정에서 키를 확인해 주세요.' })
   expect(state().agent.status).toBe('failed')
 
   // A key of unknown format is masked in the diagnostics too.
