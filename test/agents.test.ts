@@ -155,7 +155,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'failed' }))
   })
 
-  it('takes back an answer that broke off, and says that it tries again', async () => {
+  it('keeps an answer that broke off until there is another, and says that it tries again', async () => {
     const start = agent.updates.length
     const turn = agent.session.prompt('연결 끊어 줘').catch(() => {})
     const delays = () =>
@@ -164,7 +164,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     await agent.session.cancel()
     await turn
     expect(delays()[1]).toMatch(/^연결이 끊겨 다시 시도하고 있어요 \(2.+\)$/)
-    expect(agent.textSince(start)).toMatch(/^(여기까지 쓰다가)?$/)
+    expect(agent.textSince(start)).toBe('여기까지 쓰다가')
   })
 
   itIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {

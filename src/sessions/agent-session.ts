@@ -115,7 +115,11 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.turnHasOutput = false
     this.userCancelled = false
     this.answer.interrupt()
-    return this.runTurn(input)
+    try {
+      return await this.runTurn(input)
+    } finally {
+      this.answer.settle()
+    }
   }
 
   #turnWasEmpty() {
@@ -216,19 +220,18 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     this.deliver({ sessionId: this.sessionId, update })
   }
 
-  /**
-   * Shows why the agent waits before it sends its request again. It will also write the unfinished text of its answer again.
-   */
+  /** Shows why the agent waits before it sends its request again. */
   reportDelay(delay: Delay) {
     if (this.userCancelled) return
-    const retracted = this.answer.takeBack()
-    if (retracted) this.emitUpdate(retracted)
+    this.answer.breakOff()
     this.emitUpdate({ sessionUpdate: 'turn_delay', text: describeDelay(delay) })
   }
 
   /** Forwards a complete record, for agents that already use this format. */
   protected deliver(record: SessionUpdate) {
     if (this.disposed) return
+    const retracted = this.answer.replacedBy(record.update)
+    if (retracted) this.notify('onUpdate', { ...record, update: retracted })
     if (record.update.sessionUpdate === 'tool_call') this.answer.interrupt()
     this.trackUpdateMetrics(record.update)
     this.notify('onUpdate', record)
@@ -259,6 +262,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   markCancelled() {
     this.cancelAsks()
+    this.answer.settle()
     this.userCancelled = true
     for (const running of [this.startMetrics, this.promptMetrics]) if (running) running.record.status = 'cancelled'
   }

@@ -49,8 +49,10 @@ export function connectOfflinePage(
   }
   const pauseAfterReloads = () => Math.min(POLL_MS * 2 ** reloads, LONGEST_PAUSE_MS)
 
-  function showOfflinePage(target: string) {
-    page
+  async function showOfflinePage(target: string) {
+    clearTimeout(timer)
+    // A busy computer shows it late. Until then the page seems to be one that the user has gone on to.
+    await page
       .loadFile(offlineFile, { hash: encodeURIComponent(target) })
       .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))
     pollAndReload(target, () => page.getURL().startsWith('file:'))

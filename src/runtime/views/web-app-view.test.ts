@@ -122,6 +122,11 @@ test('the web app comes back by itself once its server answers, unless the user 
     return page.getURL()
   }
   const fail = () => page.emit('did-fail-load', {}, -102, '', `${SHOP}/reports`, true)
+  // A busy computer takes its time even for the offline page.
+  vi.spyOn(page, 'loadFile').mockImplementationOnce(async (path) => {
+    await new Promise((loaded) => setTimeout(loaded, 5_000))
+    await page.loadFile(path)
+  })
   fail()
   expect(await shownAfter(30)).toContain('/offline.html')
   isBack = true
