@@ -1,4 +1,4 @@
-import { byId } from '../../shared/elements.js'
+import { byId, el } from '../../shared/elements.js'
 import { createSaveButton } from './media-card.js'
 
 const COPIED_MS = 1_200
@@ -15,28 +15,26 @@ async function copyCode(button: HTMLElement) {
   }, COPIED_MS)
 }
 
-/** Shows one picture or video over everything, until a click beside it or Esc. A video goes on where it was. */
+/** Moves the player itself, so that a video goes on, and puts it back when the box closes. */
+function borrow(video: HTMLVideoElement, box: HTMLDialogElement) {
+  const place = el('div')
+  place.style.height = `${video.offsetHeight}px`
+  video.replaceWith(place)
+  // An answer that was drawn anew meanwhile has a player of its own.
+  box.addEventListener('close', () => place.replaceWith(video), { once: true })
+  return video
+}
+
+/** Shows one picture or video over everything, until a click beside it or Esc. */
 function openLightbox(medium: HTMLImageElement | HTMLVideoElement, agent: Pick<typeof window.agent, 'saveMedia'>) {
   const box = byId('lightbox', HTMLDialogElement)
-  const source = medium.dataset.source ?? ''
-  const title = medium instanceof HTMLImageElement ? medium.alt : (medium.ariaLabel ?? '')
-  const large = medium.cloneNode() as typeof medium
-  if (medium instanceof HTMLVideoElement && large instanceof HTMLVideoElement) {
-    large.width = medium.videoWidth
-    large.height = medium.videoHeight
-    large.currentTime = medium.currentTime
-    large.autoplay = !medium.paused
-    medium.pause()
-    box.addEventListener(
-      'close',
-      () => {
-        medium.currentTime = large.currentTime
-      },
-      { once: true },
-    )
-  }
-  box.replaceChildren(large, createSaveButton(agent, source, title))
+  const isPicture = medium instanceof HTMLImageElement
+  const title = isPicture ? medium.alt : (medium.ariaLabel ?? '')
+  const wasPlaying = !isPicture && !medium.paused
+  const large = isPicture ? Object.assign(el('img'), { src: medium.src, alt: title }) : borrow(medium, box)
+  box.replaceChildren(large, createSaveButton(agent, medium.dataset.source ?? '', title))
   box.showModal()
+  if (wasPlaying) void medium.play()
 }
 
 /** Handles clicks on the links, copy buttons and pictures in answers. Delegated, since answers are redrawn often. */
