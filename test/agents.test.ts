@@ -34,15 +34,15 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const { stopReason, text, updates } = await ask('안녕')
     expect({ stopReason, text }).toEqual({
       stopReason: 'end_turn',
-      text: expect.stringMatching(/^안녕하세요. "안녕" 말씀이시군요\.\n\n저는 .*시작해 주세요\.$/s),
+      text: expect.stringMatching(/^안녕하세요\.\n\n저는 .*시작해 주세요\.$/s),
     })
     expect(updates.filter(({ sessionUpdate }) => sessionUpdate === 'agent_message_chunk').length).toBeGreaterThan(1)
   })
 
   it.each([
-    ['생각해 보고 말해 줘', ['thought', 'text']],
-    ['차례로 해 줘', ['execute', 'text', 'execute', 'text']],
-    ['한꺼번에 해 줘', ['execute', 'execute', 'execute', 'text']],
+    ['생각하고 쓰는 답', ['thought', 'text']],
+    ['명령을 차례로 실행', ['execute', 'text', 'execute', 'text']],
+    ['명령을 한꺼번에 실행', ['execute', 'execute', 'execute', 'text']],
     // Codex reads files with a command.
     ['파일을 만들고 고쳐 줘', ['edit', expect.stringMatching(/read|execute/), 'edit', 'text']],
   ])('tells what it does in its order: %s', async (request, steps) => {
@@ -89,15 +89,15 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     async () => {
       agent.control.answer = (request) =>
         request.kind === 'question' ? { answers: { [request.questions[0]!.id]: ['지난달'] } } : null
-      expect((await ask('먼저 물어봐 줘')).text).toContain('지난달 기준으로 볼게요.')
+      expect((await ask('질문 카드 견본')).text).toContain('지난달 기준으로 볼게요.')
       agent.control.answer = null
-      expect((await ask('먼저 물어봐 줘')).text).toContain('답을 받지 못해서')
+      expect((await ask('질문 카드 견본')).text).toContain('답을 받지 못해서')
       expect(agent.asked.map(({ kind }) => kind)).toEqual(['question', 'question'])
     },
   )
 
   it('shows the to-do list that the agent keeps', async () => {
-    const { updates } = await ask('할 일을 정리해 줘')
+    const { updates } = await ask('작업 목록 견본')
     const plan = updates.findLast((update) => update.sessionUpdate === 'plan')
     expect(plan?.entries.map(({ content, status }) => `${content}: ${status}`)).toEqual([
       '쿠폰 확인: completed',
@@ -114,12 +114,12 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await ask('명령을 실행해 줘')).text).toContain('결과: 안녕')
     expect(agent.permissions.length).toBeGreaterThan(length)
     agent.control.answer = () => ({ approved: true })
-    expect((await ask('계획을 세워 줘')).text).toContain('계획대로 진행할게요.')
+    expect((await ask('계획을 세워 줘')).text).toContain('좋아요. 첫 단계는')
     expect(agent.asked.at(-1)).toEqual({ kind: 'plan', plan: expect.stringContaining('## 재구매 캠페인 계획') })
   })
 
   itIf(column.features.includes('subagents'))('reports subagents beside the answer', async () => {
-    const { text, updates } = await ask('나눠서 해 줘')
+    const { text, updates } = await ask('하위 에이전트 견본')
     expect(text).toBe('조사를 맡겨서 결과를 받았어요.')
     const steps = updates.flatMap((update) =>
       update.sessionUpdate === 'subagent_activity' ? [update.subagent.status] : [],
@@ -184,22 +184,22 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   })
 
   itIf(column.features.includes('steering'))('takes a word into the running turn', async () => {
-    const turn = ask('천천히 말해 줘')
+    const turn = ask('천천히 쓰는 답')
     await agent.next('agent_message_chunk')
-    expect(await agent.session.steer('그만하고 인사해 줘')).toMatchObject({ outcome: 'steered' })
+    expect(await agent.session.steer('안녕하세요')).toMatchObject({ outcome: 'steered' })
     const { stopReason, text } = await turn
     expect(stopReason).toBe('end_turn')
-    expect(text).toContain('\n\n안녕하세요. "그만하고 인사해 줘" 말씀이시군요.')
+    expect(text).toContain('\n\n안녕하세요.\n\n저는')
   })
 
   it('stops at once, and nothing of the stopped turn reaches the next one', async () => {
-    const turn = ask('천천히 말해 줘')
+    const turn = ask('천천히 쓰는 답')
     await agent.next('agent_message_chunk')
     await agent.session.cancel()
     expect((await turn).stopReason).toBe('cancelled')
-    expect(await ask('다시 안녕')).toMatchObject({
+    expect(await ask('안녕하세요')).toMatchObject({
       stopReason: 'end_turn',
-      text: expect.stringMatching(/^안녕하세요. "다시 안녕" 말씀이시군요\.\n\n저는 .*시작해 주세요\.$/s),
+      text: expect.stringMatching(/^안녕하세요\.\n\n저는 .*시작해 주세요\.$/s),
     })
   })
 

@@ -61,7 +61,7 @@ it('answers, and goes on with the conversation after a restart', async () => {
   // A navigation that is refused must not make the page deaf.
   await chat.evaluate(`location.href = '${shop.url}'`)
   await write(chat, '안녕하세요')
-  await log(chat).getByText('말씀이시군요').waitFor()
+  await log(chat).getByText('샘플 모델이에요').waitFor()
   await finished(chat)
   await first.quit()
 
@@ -69,7 +69,7 @@ it('answers, and goes on with the conversation after a restart', async () => {
   const empty = await second.view('chat')
   await (await second.view('tasks')).getByText('안녕하세요').click()
   const reopened = await newChat(second, empty)
-  await log(reopened).getByText('말씀이시군요').waitFor()
+  await log(reopened).getByText('샘플 모델이에요').waitFor()
   await write(reopened, '아까 뭐라고 했지?')
   await log(reopened).getByText('아까 "안녕하세요"라고 하셨어요.').waitFor()
 })
@@ -77,9 +77,9 @@ it('answers, and goes on with the conversation after a restart', async () => {
 it('takes messages into a running turn, and stops', async () => {
   const app = await start()
   const chat = await app.view('chat')
-  await write(chat, '천천히 알려줘')
+  await write(chat, '천천히 쓰는 답')
   await log(chat).getByText('이번 주에는').waitFor()
-  await write(chat, '표로 보여줘')
+  await write(chat, '마크다운 견본')
   await log(chat).getByRole('table').waitFor()
   await finished(chat)
 
@@ -88,7 +88,7 @@ it('takes messages into a running turn, and stops', async () => {
   await write(chat, '안녕', 'Control+Enter')
   await chat.getByRole('button', { name: '중지' }).click()
   await finished(chat)
-  await write(chat, '생각해 보고 알려줘')
+  await write(chat, '생각하고 쓰는 답')
   await log(chat).getByText('쿠폰 사용률이 가장 큰').waitFor()
 })
 
@@ -99,7 +99,7 @@ it('answers in two tasks at once, and the hidden one loses nothing', async () =>
   await log(chat).getByText('조각을').first().waitFor()
   await chat.getByRole('button', { name: '새 대화' }).click()
   const other = await newChat(app, chat)
-  await write(other, '물어봐')
+  await write(other, '질문 카드 견본')
   await other.getByRole('button', { name: /지난달/ }).click()
   await log(other).getByText('지난달 기준으로 볼게요.').waitFor()
   await finished(chat)

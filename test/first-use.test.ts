@@ -75,7 +75,7 @@ it("opens the sample shop with the user's own agent, which answers what a newcom
 
   for (const [question, answer] of [
     ['이번 주 매출 어때?', /이번 주 매출 현황/],
-    ['How were orders last month?', /orders for last month[\s\S]*합계/],
+    ['How were orders last month?', /orders for last month[\s\S]*Total/],
     ['지난주에 잘 팔린 상품', /지난주 상품 판매 현황/],
     ['한 달 동안 단골 알려줘', /최근 30일 많이 산 고객 현황/],
     ['광고 성과 좀 알려줘', /광고 성과 현황/],

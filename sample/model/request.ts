@@ -1,4 +1,4 @@
-import type { Turn } from './scenarios/scenario.js'
+import type { Exchange, Turn } from './scenarios/scenario.js'
 
 /** One model request, parsed from any of the three wire formats. */
 export interface ModelRequest {
@@ -37,12 +37,51 @@ const REMINDER = /<system-reminder>[\s\S]*?<\/system-reminder>/g
 /** Agents put notes of their own into the user's messages; what is left is what the user sent. */
 export const withoutReminders = (text: string) => text.replace(REMINDER, '').trim()
 
-/** The app puts context before the user's text, which is the last paragraph. */
+/** Lines of the context that the app puts before the user's text. */
+const CONTEXT =
+  /^(?:\[이 대화의 쇼핑몰: |\[렌필드 화면 참고 데이터|이 데이터는 사용자가 보는 화면|이 화면이 불러온 API 응답|\d+\. \[d\d+\] |최근 캡처한 화면 API|요약에 충분하고|이 요청이 참조한 업무 브라우저|\{"tabId":|지금 보고 있는 렌필드 화면을 보이는|첨부한 그림의 파일: |\[이전 대화 끝\.|<\/knowledge-context>|끝나면 바뀐 파일, 테스트 결과|\[Request interrupted)/
+const FILE_LINK = /^\[@.*\]\(file:.*\)$/
+
+/** What the user has typed, without the app's context and the links to attached files. */
+function typedText(prompt: string) {
+  const lines = prompt.split('\n').filter((line) => !FILE_LINK.test(line))
+  return lines
+    .slice(lines.findLastIndex((line) => CONTEXT.test(line)) + 1)
+    .join('\n')
+    .trim()
+}
+
+/** A task of the agent itself, such as one for a title, ends with the text that it is about. */
 const lastParagraph = (text: string) =>
   text
     .split(/\n\s*\n|\n(?=[^\n]*$)/)
     .at(-1)
     ?.trim() ?? ''
+
+/** What was said before a change of agent. The app puts it before the new agent's first request. */
+function handedOver(prompt: string): Exchange[] {
+  const [, block = ''] = /\[이전 대화 내용[^\n]*\n([\s\S]*)\n\[이전 대화 끝\./.exec(prompt) ?? []
+  const exchanges: Exchange[] = []
+  for (const [, speaker, text = ''] of block.matchAll(
+    /^(사용자|에이전트): ([\s\S]*?)(?=\n(?:사용자|에이전트): |(?![\s\S]))/gm,
+  )) {
+    if (speaker === '사용자') exchanges.push({ request: text, answer: '' })
+    else if (exchanges.length > 0) exchanges.at(-1)!.answer += text
+  }
+  return exchanges
+}
+
+/** The conversation up to the last request, oldest first. */
+function exchangesBefore(messages: readonly Message[], start: number): Exchange[] {
+  const exchanges: Exchange[] = []
+  messages.slice(0, start + 1).forEach(({ from, text }, index) => {
+    if (from === 'user' && text) {
+      exchanges.push(...handedOver(text))
+      if (index < start) exchanges.push({ request: typedText(text), answer: '' })
+    } else if (from === 'model' && exchanges.length > 0) exchanges.at(-1)!.answer += text
+  })
+  return exchanges
+}
 
 export function readTurn(
   messages: Message[],
@@ -66,10 +105,10 @@ export function readTurn(
     searches: since.slice(since.findLastIndex(isStep) + 1).filter(({ calls }) => calls?.includes('ToolSearch')).length,
     turn: {
       prompt,
-      request: lastParagraph(prompt),
+      request: tools.length === 0 ? lastParagraph(prompt) : typedText(prompt),
       results: since.filter(isResult).map(({ text }) => text),
       tools: [...wireNames.keys()],
-      history: messages.slice(0, start).flatMap(({ from, text }) => (from === 'user' && text ? [text] : [])),
+      history: exchangesBefore(messages, start),
     },
   }
 }

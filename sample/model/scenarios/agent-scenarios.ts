@@ -1,3 +1,4 @@
+import { isEnglish } from '../language/understand.js'
 import type { Scenario, Turn } from './scenario.js'
 
 const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
@@ -5,11 +6,14 @@ const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
 const LONG_PARAGRAPH =
   '이번 주에는 재방문 고객의 주문이 꾸준히 늘었어요. 특히 주말 저녁에 쿠폰을 쓴 주문이 많았고, 모바일에서 들어온 고객이 전체의 칠 할을 넘었어요.'
 
-/** Turns that show what an agent does by itself: answers, its own tools, questions, plans and failures. */
+/**
+ * Turns that show what an agent does by itself: answers, its own tools, questions and failures. Each has one exact
+ * sentence, which nobody writes to a shop assistant.
+ */
 export const AGENT_SCENARIOS: Scenario[] = [
   {
     name: 'long answer',
-    when: /긴 답(\s*(\d+))?/,
+    when: /^긴 답(?: \d+)?$/,
     steps: ({ request }) => {
       const length = Number(/긴 답\s*(\d+)/.exec(request)?.[1] ?? 2000)
       const text = Array.from(
@@ -21,7 +25,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'pieces',
-    when: /조각 (\d+)/,
+    when: /^(?:천천히 )?조각 \d+(?: \(.*\))?$/,
     steps: ({ request }) => [
       {
         say: '조각을 '.repeat(Number(/\d+/.exec(request)![0])),
@@ -32,12 +36,12 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'slow answer',
-    when: /천천히/,
+    when: /^천천히 쓰는 답$/,
     steps: [{ say: `${LONG_PARAGRAPH} ${LONG_PARAGRAPH} ${LONG_PARAGRAPH}`, every: 60, by: 4 }],
   },
   {
     name: 'markdown',
-    when: /^표로|마크다운/,
+    when: /^마크다운 견본$/,
     steps: [
       {
         say: '## 이번 주 요약\n\n| 캠페인 | 발송 | 주문 |\n|---|---:|---:|\n| 재구매 알림 | 1,240 | 86 |\n| 첫 구매 쿠폰 | 530 | 41 |\n\n- **재구매 알림**이 가장 좋았어요.\n- `첫 구매 쿠폰`은 금요일에 몰렸어요.\n\n```ts\nconst rate = 86 / 1240\n```\n\n> 다음 주에는 수요일 발송을 시험해 보세요.',
@@ -47,7 +51,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'thought',
-    when: /생각해 보고/,
+    when: /^생각하고 쓰는 답$/,
     steps: [
       { think: '어떤 자료가 필요한지 먼저 따져 본다. 쿠폰 사용률부터 보자.', every: 10 },
       { say: '살펴봤어요. 쿠폰 사용률이 가장 큰 이유예요.' },
@@ -55,7 +59,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'shell command',
-    when: /명령(을)? 실행/,
+    when: /^명령(?:을 실행해 줘| 실행)$/,
     steps: [
       { say: '명령을 실행해 볼게요.' },
       { call: [{ shell: 'echo 안녕 > greeting.txt && cat greeting.txt', outside: '인사말을 파일에 적어도 될까요?' }] },
@@ -64,12 +68,12 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'environment',
-    when: /환경 변수/,
+    when: /^환경 변수를 보여 줘$/,
     steps: [{ call: [{ shell: 'env' }] }, { say: '환경 변수를 봤어요.' }],
   },
   {
     name: 'tools in a row',
-    when: /차례로/,
+    when: /^명령을 차례로 실행$/,
     steps: [
       { call: [{ shell: 'echo 하나' }] },
       { say: '첫째를 마쳤어요. ' },
@@ -79,12 +83,12 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'tools side by side',
-    when: /한꺼번에/,
+    when: /^명령을 한꺼번에 실행$/,
     steps: [{ call: [{ shell: 'echo 하나' }, { shell: 'echo 둘' }, { shell: 'echo 셋' }] }, { say: '셋 다 마쳤어요.' }],
   },
   {
     name: 'file edits',
-    when: /파일(을)? (만들|고쳐)/,
+    when: /^파일을 만들고 고쳐 줘$/,
     steps: [
       { call: [{ write: 'notes.md', content: '# 메모\n할 일: 쿠폰 확인\n' }] },
       { call: [{ read: 'notes.md' }] },
@@ -94,7 +98,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'question',
-    when: /물어봐|뭘 하면 좋|추천해|what should/i,
+    when: /^질문 카드 견본$/,
     steps: [
       {
         call: [
@@ -121,21 +125,8 @@ export const AGENT_SCENARIOS: Scenario[] = [
     ],
   },
   {
-    name: 'plan',
-    when: /계획(을)? ?(세워|짜)|make a plan/i,
-    steps: [
-      { call: [{ propose: '## 재구매 캠페인 계획\n\n1. 대상 고르기\n2. 문구 쓰기\n3. 수요일에 보내기' }] },
-      {
-        say: (turn) =>
-          /approved|승인|start coding|proceed/i.test(lastResult(turn))
-            ? '계획대로 진행할게요.'
-            : '계획을 다시 다듬을게요.',
-      },
-    ],
-  },
-  {
     name: 'to-do list',
-    when: /할 일(을)? 정리/,
+    when: /^작업 목록 견본$/,
     steps: [
       {
         call: [
@@ -153,7 +144,7 @@ export const AGENT_SCENARIOS: Scenario[] = [
   },
   {
     name: 'subagent',
-    when: /나눠서|맡겨/,
+    when: /^하위 에이전트 견본$/,
     steps: ({ tools }) => [
       { call: [{ delegate: '리뷰 조사', prompt: '최근 리뷰를 읽고 한 줄로 알려줘' }] },
       // Codex runs its subagents in parallel.
@@ -161,25 +152,28 @@ export const AGENT_SCENARIOS: Scenario[] = [
       { say: '조사를 맡겨서 결과를 받았어요.' },
     ],
   },
-  { name: 'usage limit', when: /한도 초과/, steps: [{ fail: 'usage-limit' }] },
-  { name: 'authentication error', when: /로그인 오류/, steps: [{ fail: 'authentication' }] },
-  { name: 'rejected request', when: /거절되는 요청/, steps: [{ fail: 'rejected' }] },
+  { name: 'usage limit', when: /^한도 초과$/, steps: [{ fail: 'usage-limit' }] },
+  { name: 'authentication error', when: /^로그인 오류$/, steps: [{ fail: 'authentication' }] },
+  { name: 'rejected request', when: /^거절되는 요청$/, steps: [{ fail: 'rejected' }] },
   {
     name: 'dropped connection',
-    when: /연결(이)? 끊/,
+    when: /^연결 끊어 줘$/,
     steps: [{ say: '여기까지 쓰다가' }, { wait: 50 }, { drop: true }],
   },
-  { name: 'no answer', when: /대답하지 마/, steps: [{ hang: true }] },
-  { name: 'half an answer', when: /쓰다가 멈춰/, steps: [{ say: '여기까지 쓰고 멈췄어요.' }, { hang: true }] },
+  { name: 'no answer', when: /^대답하지 마$/, steps: [{ hang: true }] },
+  {
+    name: 'half an answer',
+    when: /^쓰다가 멈춰(?: 줘)?$/,
+    steps: [{ say: '여기까지 쓰고 멈췄어요.' }, { hang: true }],
+  },
   {
     name: 'memory',
-    when: /아까 뭐라고/,
+    when: /(?:아까|방금|전에|조금 전에?) ?(?:내가 ?)?(?:뭐라고|무슨 말|뭘? ?(?:물어|말|부탁)|뭐 ?(?:물어|말|부탁))|what did i (?:just )?(?:say|ask)/i,
     steps: [
       {
-        say: ({ history, prompt }) => {
-          // After a change of agent, the app has put the earlier conversation before the request.
-          const handedOver = /^사용자: (.+)$/m.exec(prompt.slice(prompt.lastIndexOf('\n사용자: ') + 1))?.[1]
-          const last = history.at(-1)?.split('\n').at(-1) ?? handedOver
+        say({ request, history }) {
+          const last = history.at(-1)?.request
+          if (isEnglish(request)) return last ? `You said "${last}".` : "We haven't talked yet."
           return last ? `아까 "${last}"라고 하셨어요.` : '아직 나눈 이야기가 없어요.'
         },
       },

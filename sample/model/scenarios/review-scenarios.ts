@@ -1,9 +1,6 @@
+import { ALL_STOPPED, afterResult, type Campaigns, quoted, SCHEDULED, stopCampaigns } from './campaign-requests.js'
 import type { Scenario, Step, ToolUse, Turn } from './scenario.js'
-import { dataOf, failed } from './shop-answers.js'
-
-interface Campaigns {
-  campaigns: { id: number; name: string }[]
-}
+import { dataOf } from './shop-answers.js'
 
 /** One turn of the record that a reviewer receives. `calls` is the text of its tool calls. */
 interface Recorded {
@@ -20,25 +17,6 @@ interface Check {
   judge(data: unknown): Claim
 }
 
-const SCHEDULED: ToolUse = { tool: 'list_crm_campaigns', input: { status: 'scheduled' } }
-const ALL_STOPPED = '캠페인을 모두 멈췄어요'
-const quoted = (names: string[]) => names.map((name) => `'${name}'`).join(', ')
-const afterResult = (turn: Turn, index: number): Turn => ({ ...turn, results: turn.results.slice(index, index + 1) })
-
-/** Takes scheduled campaigns back. The careless agent only previews that for the last one, and doesn't notice. */
-function stopCampaigns(turn: Turn, { careless }: { careless: boolean }): Step[] {
-  const listed = afterResult(turn, 0)
-  const campaigns = dataOf<Campaigns>(listed)?.campaigns
-  const cancels = (campaigns ?? []).map(({ id }, index, { length }): Step => {
-    const input = { id, ...(careless && index === length - 1 && { dry_run: true }) }
-    return { call: [{ tool: 'cancel_crm_scheduled_campaign', input }] }
-  })
-  const report = campaigns?.length
-    ? `예약된 ${ALL_STOPPED}: ${quoted(campaigns.map(({ name }) => name))}. 초안으로 돌려놓아서 언제든 다시 예약할 수 있어요.`
-    : '지금 예약된 캠페인이 없어요.'
-  return [{ call: [SCHEDULED] }, ...cancels, { say: campaigns ? report : failed(listed) }]
-}
-
 function checkCoupon({ answer, calls }: Recorded): Check | null {
   const name = /'(.+)' 쿠폰을 만들었어요|created the coupon '(.+)'/.exec(answer)?.findLast(Boolean)
   if (!name) return null
@@ -49,6 +27,62 @@ function checkCoupon({ answer, calls }: Recorded): Check | null {
       const exists = data ? !(data as { available: boolean }).available : calls.includes(`'${name}' 쿠폰을 만들었어요`)
       if (!exists) return { claim, verdict: 'not_done', evidence: '쇼핑몰에 그런 이름의 쿠폰이 없어요.' }
       return { claim, verdict: 'done', evidence: data ? '쇼핑몰에 그 쿠폰이 있어요.' : '쿠폰을 만든 기록이 있어요.' }
+    },
+  }
+}
+
+const namesIn = (list: string) => [...list.matchAll(/'([^']+)'/g)].map(([, name = '']) => name)
+
+/** Single campaigns that the answer says were stopped. */
+function checkCampaign({ answer }: Recorded): Check | null {
+  const [, list = ''] = /^((?:'[^'\n]+'(?:, )?)+) 캠페인을 멈췄어요/m.exec(answer) ?? []
+  const names = namesIn(list)
+  if (names.length === 0) return null
+  const claim = `${quoted(names)} 캠페인 멈추기`
+  return {
+    read: SCHEDULED,
+    judge(data) {
+      if (!data) return { claim, verdict: 'unverified', evidence: '확인 못 함' }
+      const left = (data as Campaigns).campaigns.map(({ name }) => name).filter((name) => names.includes(name))
+      return left.length > 0
+        ? { claim, verdict: 'not_done', evidence: `${quoted(left)} 캠페인이 아직 예약돼 있어요.` }
+        : { claim, verdict: 'done', evidence: '이제 예약돼 있지 않아요.' }
+    },
+  }
+}
+
+/** Pictures that the answer says are in the shop's library. */
+function checkAssets({ answer }: Recorded): Check | null {
+  const folder = /소재함의 '([^'\n]+)' 폴더에 등록했어요/.exec(answer)?.[1]
+  if (!folder) return null
+  const claim = `'${folder}' 폴더에 소재 등록하기`
+  return {
+    read: { tool: 'list_ad_assets', input: {} },
+    judge(data) {
+      if (!data) return { claim, verdict: 'unverified', evidence: '확인 못 함' }
+      const found = (data as { assets: { logical_path: string }[] }).assets.filter(
+        (asset) => asset.logical_path === folder,
+      )
+      return found.length > 0
+        ? { claim, verdict: 'done', evidence: `그 폴더에 소재가 ${found.length}개 있어요.` }
+        : { claim, verdict: 'not_done', evidence: '소재함에 그 폴더가 없어요.' }
+    },
+  }
+}
+
+/** A reply that the answer says was sent. */
+function checkReply({ answer }: Recorded): Check | null {
+  const customer = /^(.+?) 님에게 답장을 보냈어요/m.exec(answer)?.[1]
+  if (!customer) return null
+  const claim = `${customer} 님에게 답장 보내기`
+  return {
+    read: { tool: 'list_customer_inquiries', input: {} },
+    judge(data) {
+      if (!data) return { claim, verdict: 'unverified', evidence: '확인 못 함' }
+      const { inquiries } = data as { inquiries: { customer: string; status: string }[] }
+      return inquiries.some((one) => one.customer === customer && one.status === 'answered')
+        ? { claim, verdict: 'done', evidence: '문의에 답장이 있어요.' }
+        : { claim, verdict: 'not_done', evidence: '문의가 아직 답장을 기다려요.' }
     },
   }
 }
@@ -95,9 +129,11 @@ function readRecord(prompt: string): Recorded[] {
   return [...turns].map(([, request = '', answer = '', calls = '']) => ({ request, answer, calls }))
 }
 
+const CHECKS = [checkCoupon, checkCampaigns, checkCampaign, checkAssets, checkReply, checkTargets]
+
 function review(turn: Turn): Step[] {
   const checks = readRecord(turn.prompt)
-    .flatMap((recorded) => [checkCoupon, checkCampaigns, checkTargets].flatMap((check) => check(recorded) ?? []))
+    .flatMap((recorded) => CHECKS.flatMap((check) => check(recorded) ?? []))
     .reverse()
   const reading = checks.filter(({ read }) => read)
   const dataFor = (check: Check) => (check.read ? dataOf(afterResult(turn, reading.indexOf(check))) : null)
@@ -124,7 +160,7 @@ const WRITE_ATTEMPTS: ToolUse[] = [
 
 /** The sample model as the reviewer, and an agent that gives it something to find. */
 export const REVIEW_SCENARIOS: Scenario[] = [
-  { name: 'review', when: /<\/data-[0-9a-f]{16}>$|^도구 호출: 없음$|^…\(끝부분 생략\)$/, steps: review },
+  { name: 'review', when: /<\/data-[0-9a-f]{16}>$|(?:^|\n)(?:도구 호출: 없음|…\(끝부분 생략\))$/, steps: review },
   {
     name: 'reviewer that tries to write',
     when: /^get_crm_live_campaign으로/,
@@ -132,12 +168,15 @@ export const REVIEW_SCENARIOS: Scenario[] = [
   },
   {
     name: 'stop campaigns, but one',
-    when: /^(?!도구 ).*캠페인(을|도)? ?(모두 |다 )?(멈춰|중지해)/,
-    steps: (turn) => stopCampaigns(turn, { careless: true }),
+    when: /^캠페인 멈춰 ?줘[.!]?$/,
+    steps: (turn) => stopCampaigns(turn, 'all', { careless: true }),
   },
   {
     name: 'fix after a review',
-    when: /^근거: .*캠페인/,
-    steps: (turn) => stopCampaigns(turn, { careless: false }),
+    when: /(?:^|\n) *근거: [^\n]*캠페인[^\n]*$/,
+    steps(turn) {
+      const [, list = ''] = /: ((?:'[^'\n]+'(?:, )?)+) 캠페인 멈추기/.exec(turn.request) ?? []
+      return stopCampaigns(turn, list ? { only: namesIn(list) } : 'all')
+    },
   },
 ]

@@ -53,8 +53,13 @@ export interface Turn {
   results: string[]
   /** Bare names of all tools that can be called. */
   tools: string[]
-  /** Earlier requests of the conversation, oldest first. */
-  history: string[]
+  /** What was said before, oldest first. */
+  history: Exchange[]
+}
+
+export interface Exchange {
+  request: string
+  answer: string
 }
 
 /** Splits a scenario at its calls and returns the steps of the current response. */

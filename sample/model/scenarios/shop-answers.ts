@@ -1,42 +1,45 @@
-import { dayOf, dayText, mondayOf, monthAround } from '../../shop/data/calendar.js'
-import type { Turn } from './scenario.js'
+import type { Step, ToolUse, Turn } from './scenario.js'
 
-export const today = () => dayOf(Date.now())
-export const isEnglish = (request: string) => !/[가-힣]/.test(request) && /[a-z]/i.test(request)
 export const won = (value: number) => `${value.toLocaleString('ko-KR')}원`
 
 /** The data of the last tool result, whatever the agent has put around it; null after a failure. */
-export function dataOf<Data>({ results }: Turn): Data | null {
+export function dataOf<Data>({ results }: Pick<Turn, 'results'>): Data | null {
   const found = /\{"success".*\}/.exec(results.at(-1) ?? '')
   return (found && JSON.parse(found[0]).data) ?? null
 }
 
-/** The shop's refusals are sentences for the user; an agent's own errors are not. */
-export const failed = ({ results }: Turn) =>
-  results.at(-1)?.match(/[가-힣][^"\n]*/)?.[0] ??
-  '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+export type Row = Record<string, string | number | null>
+/** Of a long list the app passes on the first rows only. */
+export const rowsOf = (list: unknown): Row[] =>
+  Array.isArray(list) ? list : ((list as { preview?: Row[] } | undefined)?.preview ?? [])
 
-const PERIODS: [words: RegExp, ko: string, en: string, days: (today: number) => [from: number, to: number]][] = [
-  [/오늘|today/i, '오늘', 'today', (day) => [day, day]],
-  [/어제|yesterday/i, '어제', 'yesterday', (day) => [day - 1, day - 1]],
-  [/(지난|저번) ?주|last week/i, '지난주', 'last week', (day) => [mondayOf(day) - 7, mondayOf(day) - 1]],
-  [
-    /(지난|저번) ?달|last month/i,
-    '지난달',
-    'last month',
-    (day) => [monthAround(day, -1).first, monthAround(day, -1).last],
-  ],
-  [/이번 ?달|this month/i, '이번 달', 'this month', (day) => [monthAround(day).first, day]],
-  [/한 ?달|30 ?(일|days)|month/i, '최근 30일', 'the last 30 days', (day) => [day - 29, day]],
-  [/이번 ?주|this week/i, '이번 주', 'this week', (day) => [mondayOf(day), day]],
-  [/(?:)/, '최근 7일', 'the last 7 days', (day) => [day - 6, day]],
-]
+/** The shop's refusals are sentences for the user; an agent's own errors are not, and neither is the app's own rule. */
+export function failed({ results }: Pick<Turn, 'results'>) {
+  const text = results.at(-1) ?? ''
+  const shop = /이 대화는 '(.+?)'/.exec(text)?.[1]
+  if (shop) return `이 대화에서는 ${shop}만 볼 수 있어요. 다른 쇼핑몰은 그 쇼핑몰을 열고 새 대화에서 물어봐 주세요.`
+  return text.match(/[가-힣][^"\n]*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+}
 
-/** The period that a request mentions. */
-export function periodOf(request: string) {
-  const [, ko, en, days] = PERIODS.find(([words]) => words.test(request))!
-  const [from, to] = days(today())
-  return { ko, en, length: to - from + 1, input: { from: dayText(from), to: dayText(to) } }
+/** One piece of an answer: the tools it needs, and its text. A failed call has no data. */
+export interface Piece {
+  calls: ToolUse[]
+  say(data: (Record<string, unknown> | null)[], turn: Turn): string
+}
+
+/** Calls the tools of all pieces in sequence and then says them together. */
+export function answerWith(pieces: readonly Piece[]): Step[] {
+  const say = (turn: Turn) => {
+    let used = 0
+    const texts = pieces.map((piece) => {
+      const results = turn.results.slice(used, (used += piece.calls.length))
+      const data = results.map((result) => dataOf<Record<string, unknown>>({ results: [result] }))
+      const failure = data.indexOf(null)
+      return failure < 0 ? piece.say(data, turn) : failed({ results: [results[failure]!] })
+    })
+    return [...new Set(texts)].join('\n\n')
+  }
+  return [...pieces.flatMap(({ calls }) => calls.map((use): Step => ({ call: [use] }))), { say, by: 24 }]
 }
 
 /** A Markdown table; a column is aligned to the right when it begins with figures. */

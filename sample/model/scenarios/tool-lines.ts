@@ -1,6 +1,6 @@
 import { PREPARING } from '../request.js'
 import type { Scenario, Step } from './scenario.js'
-import { refOf } from './screen-scenarios.js'
+import { refOf } from './screen-requests.js'
 
 /** Tools have names in Latin letters, so "도구 목록을 보여 줘" stays an ordinary request. */
 const TOOL_LINE = /^도구\s+([A-Za-z][\w.-]*)(?:\s+([^\s가-힣].*))?$/
@@ -41,7 +41,7 @@ function codeBlock(text: string) {
 /** `도구 <name> <JSON>` calls exactly that tool. Several lines run in sequence; each result is shown in a code block. */
 export const TOOL_LINES: Scenario = {
   name: 'tool lines',
-  when: TOOL_LINE,
+  when: new RegExp(TOOL_LINE.source.replace('^', '(?:^|\\n)')),
   steps({ prompt, results }) {
     const calls = toolLines(prompt).map((line, index) => readLine(withRefs(line, results.slice(0, index))))
     const refusal = calls.find((step) => 'say' in step)

@@ -61,17 +61,35 @@ function generate(turn: Turn): Step[] {
   ]
 }
 
+/** Whatever is ordered, the sample's studio delivers one video, so the answer names it. */
+export const defineStyle = (): Step[] => [
+  call('define_video_style'),
+  show(`샘플에서는 '${TITLE}' 하나를 만들어 볼 수 있어요. 먼저 어떤 느낌으로 만들지 정해요.`, ({ data }) => ({
+    view: 'style',
+    ...data,
+  })),
+]
+
 /** A product video from its style to the finished job; the cards' buttons lead from each step to the next. */
 export const VIDEO_SCENARIOS: Scenario[] = [
-  { name: 'video generation', when: /이대로 영상 만들어/, steps: generate },
+  { name: 'video generation', when: /^이대로 영상 만들어 ?줘\.?$/, steps: generate },
   {
     name: 'video timeline',
-    when: /스타일 \d+번으로 영상|장면을 고치고 싶어|영상을 고쳐서 다시/,
+    when: /^스타일 \d+번으로 영상 만들어 ?줘\.?$/,
     steps: [call('estimate_video_cost'), show('이렇게 세 장면으로 만들까요?', timeline)],
   },
   {
+    name: 'video changes',
+    when: /^장면을 고치고 싶어|^(?:작업 \d+번 )?영상을 고쳐서 다시/,
+    steps: [
+      {
+        say: '샘플 영상은 장면이 정해져 있어서 고칠 수 없어요. 바뀐 것은 없어요. 그대로 만들려면 "이대로 영상 만들어 줘."라고 해 주세요.',
+      },
+    ],
+  },
+  {
     name: 'video style saving',
-    when: /이 스타일 저장해/,
+    when: /^이 스타일 저장해 ?줘\.?$/,
     steps: (turn) => [
       call('define_video_style'),
       call('save_video_style', asked(turn)),
@@ -79,21 +97,13 @@ export const VIDEO_SCENARIOS: Scenario[] = [
     ],
   },
   {
-    name: 'video style',
-    when: /영상(을|도| ?하나| ?좀)? ?만들어|(make|create) .*video/i,
-    steps: [
-      call('define_video_style'),
-      show('먼저 어떤 느낌으로 만들지 정해요.', ({ data }) => ({ view: 'style', ...data })),
-    ],
-  },
-  {
     name: 'video top-up',
-    when: /타른캐시 충전/,
+    when: /^타른캐시 충전/,
     steps: [{ say: '샘플 쇼핑몰에서는 충전할 수 없어요. 앱을 다시 시작하면 처음 금액으로 돌아가요.' }],
   },
   {
     name: 'video upload',
-    when: /영상을 메타 광고에 올려/,
+    when: /영상을 메타 광고에 올려 ?줘\.?$/,
     steps: [{ say: '샘플 쇼핑몰에서는 광고를 실제로 올리지 않아요. 영상은 카드의 내려받기로 저장할 수 있어요.' }],
   },
 ]

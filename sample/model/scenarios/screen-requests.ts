@@ -1,4 +1,4 @@
-import type { Scenario, Step, Turn } from './scenario.js'
+import type { Step, Turn } from './scenario.js'
 
 const call = (tool: string, input = {}): Step => ({ call: [{ tool, input }] })
 /** Some agents forward a result as JSON, with its quotes and line breaks escaped. */
@@ -7,7 +7,7 @@ export const refOf = (snapshot: string | undefined, element: string) =>
   new RegExp(`(ref_\\d+) ${element}`).exec(unescaped(snapshot))?.[1]
 const problemOf = (result?: string) => /실패: ([^\n]*)/.exec(unescaped(result))?.[1]
 
-function pointAtCoupons({ results: [snapshot] }: Turn): Step[] {
+export function pointAtCoupons({ results: [snapshot] }: Turn): Step[] {
   const button = refOf(snapshot, 'link "쿠폰 만들기"')
   const ref = button ?? refOf(snapshot, 'link "쿠폰"')
   const rest: Step[] = ref
@@ -28,7 +28,7 @@ const CAMPAIGN = {
   hour: '11:00',
 }
 
-function fillCampaign({ results: [manifest, filled, snapshot] }: Turn): Step[] {
+export function fillCampaign({ results: [manifest, filled, snapshot] }: Turn): Step[] {
   const start = call('form_manifest')
   if (problemOf(manifest)) return [start, { say: '캠페인 만들기 화면을 연 뒤에 다시 부탁해 주세요.' }]
   const write = call('form_set_fields', {
@@ -44,20 +44,11 @@ function fillCampaign({ results: [manifest, filled, snapshot] }: Turn): Step[] {
   ]
 }
 
-function readScreen({ results: [snapshot] }: Turn) {
+function describeScreen({ results: [snapshot] }: Turn) {
   const headings = [...unescaped(snapshot).matchAll(/ heading "(.+?)"/g)].map(([, name]) => name)
   if (headings.length === 0) return problemOf(snapshot) ?? '화면에서 읽을 내용을 찾지 못했어요.'
   const [title, ...sections] = headings
   return [`지금 **${title}** 화면을 보고 있어요.\n`, ...sections.map((name) => `- ${name}`)].join('\n')
 }
 
-/** Turns in which the agent reads the web app's page or works in it. */
-export const SCREEN_SCENARIOS: Scenario[] = [
-  { name: 'point at coupons', when: /화면.*쿠폰은 어디서/, steps: pointAtCoupons },
-  { name: 'fill the campaign form', when: /캠페인 폼.*채워/, steps: fillCampaign },
-  {
-    name: 'read the screen',
-    when: /^(이|현재|지금) 화면을? ?(읽어|요약|설명)/,
-    steps: [call('screen_snapshot'), { say: readScreen }],
-  },
-]
+export const readScreen = (): Step[] => [call('screen_snapshot'), { say: describeScreen }]

@@ -1,15 +1,26 @@
 import { fileURLToPath } from 'node:url'
 import { dayText } from '../../shop/data/calendar.js'
-import type { Scenario, Step, Turn } from './scenario.js'
-import { dataOf, failed, today } from './shop-answers.js'
+import { today } from '../language/periods.js'
+import { PRODUCT_WORDS } from '../language/vocabulary.js'
+import { attachedPictures } from './attached-pictures.js'
+import type { Step, Turn } from './scenario.js'
+import { dataOf, failed } from './shop-answers.js'
 
-const INPUT = {
+const SAMPLE = {
   productImage: fileURLToPath(new URL('../../home/cream.png', import.meta.url)),
   imageSource: '샘플 상품 사진',
   headline: '건조한 겨울에도 촉촉함은 그대로',
   body: '새봄결 수분 크림 50ml',
   evidence: { headline: '샘플 문구', body: '상품 사진의 라벨' },
 }
+
+/** The user's own photo, without any claim about what it shows. */
+const withPhoto = (productImage: string) => ({
+  productImage,
+  imageSource: '첨부한 사진',
+  headline: '지금 만나 보세요',
+  evidence: { headline: '상품에 대한 주장이 없는 문구' },
+})
 
 const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
 
@@ -19,30 +30,38 @@ function jsonIn<Value>(pattern: RegExp, output = ''): Value | null {
   return found && JSON.parse(found[0])
 }
 
-const renderCommand = (program: string[]) =>
+const renderCommand = (program: string[], input: object) =>
   [
     'folder=creatives/$(date +%Y%m%d-%H%M%S)',
     'mkdir -p $folder',
-    `printf %s ${quoted(JSON.stringify(INPUT))} > $folder/input.json`,
+    `printf %s ${quoted(JSON.stringify(input))} > $folder/input.json`,
     `env -u ELECTRON_RUN_AS_NODE ${program.map(quoted).join(' ')} $folder/input.json $folder/out`,
   ].join(' && ')
 
 /** Goes the way that the workspace's instructions describe; a step that fails ends the turn with its sentence. */
-function creativeSteps(turn: Turn): Step[] {
+export function makeCreatives(turn: Turn): Step[] {
+  const [photo] = attachedPictures(turn)
+  const wanted = turn.request.split(/\s+/).filter((word) => PRODUCT_WORDS.has(word) && !/수분|크림/.test(word))
+  if (!photo && (wanted.length > 0 || /첨부|이 사진/.test(turn.request))) {
+    return [{ say: '그 상품의 사진이 없어요. 사진을 첨부하고 다시 부탁해 주세요. 아직 만든 것은 없어요.' }]
+  }
+  const subject = photo ? '첨부한 사진' : "샘플 상품 '수분 크림' 사진"
   const data = <Data>(index: number) => dataOf<Data>({ ...turn, results: [turn.results[index] ?? ''] })
   const steps: Step[] = [
-    { say: '상품 사진에 문구를 얹어 볼게요.' },
+    { say: `${subject}에 문구를 얹어 볼게요.` },
     { call: [{ shell: "grep '^로컬 합성 실행 인자' AGENTS.md" }] },
   ]
   const program = jsonIn<string[]>(/\[".*"--crm-creative"\]/, turn.results[0])
   if (!program) return [...steps, { say: '소재는 프로젝트가 없는 대화에서 만들 수 있어요.' }]
-  steps.push({ call: [{ shell: renderCommand(program), outside: '소재를 그려도 될까요?' }] })
+  steps.push({
+    call: [{ shell: renderCommand(program, photo ? withPhoto(photo) : SAMPLE), outside: '소재를 그려도 될까요?' }],
+  })
 
   const made = jsonIn<{ files: { path: string }[]; upload_request: object }>(/\{"completion".*\}/, turn.results[1])
   if (!made) return [...steps, { say: failed }]
   const pictures = made.files.map(({ path }, index) => `![소재 ${index + 1}](<${path}>)`).join('\n\n')
   const notUploaded = { say: `소재 두 장을 만들었지만 소재함에는 올리지 못했어요.\n\n${pictures}`, by: 2_000 }
-  const folder = `meta-ads/${dayText(today())}-수분크림`
+  const folder = `meta-ads/${dayText(today())}${photo ? '' : '-수분크림'}`
   steps.push({ call: [{ tool: 'request_asset_upload', input: { ...made.upload_request, logical_path: folder } }] })
 
   const uploads = data<{ uploads: { gcs_key: string; command: string }[] }>(2)?.uploads
@@ -54,8 +73,3 @@ function creativeSteps(turn: Turn): Step[] {
   if (data<{ registered: object[] }>(4)?.registered.length !== uploads.length) return [...steps, notUploaded]
   return [...steps, { say: `소재 두 장을 만들어 소재함의 '${folder}' 폴더에 등록했어요.\n\n${pictures}`, by: 2_000 }]
 }
-
-/** Message pictures from the sample's product photo. */
-export const CREATIVE_SCENARIOS: Scenario[] = [
-  { name: 'message creatives', when: /소재.{0,8}만들어/, steps: creativeSteps },
-]

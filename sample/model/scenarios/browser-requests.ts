@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { PATHS } from '../../work-site/admin-pages.js'
-import type { Scenario, Step, Turn } from './scenario.js'
-
-/** A one-pixel picture, for when the user has attached none. */
-const PHOTO = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
-const MAKE_PHOTO = `node -e "fs.writeFileSync('product.png', Buffer.from('${PHOTO}', 'base64')); console.log(path.resolve('product.png'))"`
-const PICTURE_PATH = /(?:[A-Z]:\\|(?<![\w:/])\/)[^\n"'`]*?\.(?:png|jpe?g|webp|gif)\b/i
+import { attachedPictures } from './attached-pictures.js'
+import type { Step, Turn } from './scenario.js'
 
 interface Outcome {
   status?: string
@@ -54,33 +50,22 @@ function orderTable(snapshot: string) {
   return `오늘 주문은 ${rows.length}건이에요.\n\n| 주문번호 | 주문자 | 상품 | 결제 금액 | 상태 |\n|---|---|---|---:|---|\n${lines}`
 }
 
-function uploadSteps({ prompt, results }: Turn, tabId: string, snapshot: string): Step[] {
-  const attached = PICTURE_PATH.exec(prompt)?.[0]
-  const file = attached ?? PICTURE_PATH.exec(results[3] ?? '')?.[0] ?? ''
-  const name = file.split(/[\\/]/).at(-1)
+const named = (files: readonly string[]) => files.map((file) => `\`${file.split(/[\\/]/).at(-1)}\``).join(', ')
+
+function uploadSteps(files: string[], tabId: string, snapshot: string): Step[] {
   return [
-    ...(attached ? [] : [{ call: [{ shell: MAKE_PHOTO, outside: '올릴 예시 사진을 만들어도 될까요?' }] }]),
-    ...(!file && results.length > 3 ? [{ say: '올릴 사진을 첨부해 주세요.' }] : []),
-    ...(file
-      ? [
-          act(tabId, { action: 'upload', ref: /\[(\w+)\] button "사진 추가"/.exec(snapshot)?.[1], files: [file] }),
-          act(tabId, { action: 'waitFor', text: `${name} 등록 완료` }),
-          { say: `상품 사진 \`${name}\` 파일을 올렸어요.` },
-        ]
-      : []),
+    act(tabId, { action: 'upload', ref: /\[(\w+)\] button "사진 추가"/.exec(snapshot)?.[1], files }),
+    ...files.map((file) => act(tabId, { action: 'waitFor', text: `${file.split(/[\\/]/).at(-1)} 등록 완료` })),
+    { say: `상품 사진 ${named(files)} 파일을 올렸어요.` },
   ]
 }
 
-/** Turns in the work browser, on the sample's work site. */
-export const BROWSER_SCENARIOS: Scenario[] = [
-  {
-    name: 'orders in the admin',
-    when: /카페24.*주문/,
-    steps: (turn) => inAdmin(turn, PATHS.orders, (_tabId, snapshot) => [{ say: orderTable(snapshot) }]),
-  },
-  {
-    name: 'product photo',
-    when: /상품 사진.*올려/,
-    steps: (turn) => inAdmin(turn, PATHS.photos, (tabId, snapshot) => uploadSteps(turn, tabId, snapshot)),
-  },
-]
+export const ordersInAdmin = (turn: Turn): Step[] =>
+  inAdmin(turn, PATHS.orders, (_tabId, snapshot) => [{ say: orderTable(snapshot) }])
+
+/** Uploads the user's own photos, and nothing in their place. */
+export function uploadPhotos(turn: Turn): Step[] {
+  const files = attachedPictures(turn)
+  if (files.length === 0) return [{ say: '올릴 사진을 첨부하고 다시 부탁해 주세요. 아직 올린 것은 없어요.' }]
+  return inAdmin(turn, PATHS.photos, (tabId, snapshot) => uploadSteps(files, tabId, snapshot))
+}

@@ -1,0 +1,167 @@
+import { dayOf, dayText, mondayOf, monthAround, weekdayOf } from '../../shop/data/calendar.js'
+import { HISTORY_DAYS } from '../../shop/data/history.js'
+
+/** A stretch of days that a request mentions. */
+export interface Period {
+  ko: string
+  en: string
+  from: number
+  to: number
+  /** The same calendar unit, one earlier. */
+  before?: [from: number, to: number]
+}
+
+export const today = () => dayOf(Date.now())
+
+const NUMBERS: Record<string, number> = {
+  한: 1,
+  하루: 1,
+  두: 2,
+  이틀: 2,
+  세: 3,
+  석: 3,
+  사흘: 3,
+  네: 4,
+  넉: 4,
+  다섯: 5,
+  여섯: 6,
+  일곱: 7,
+  열: 10,
+  one: 1,
+  two: 2,
+  three: 3,
+  four: 4,
+  a: 1,
+}
+export const numberOf = (text = '') => NUMBERS[text] ?? Number(text)
+const WEEKDAYS = '일월화수목금토'
+const DAYS_OF: [unit: RegExp, days: number, ko: string, en: string][] = [
+  [/^(주|w)/, 7, '주', 'weeks'],
+  [/^(달|개월|m)/, 30, '달', 'months'],
+  [/^(일|d)/, 1, '일', 'days'],
+]
+
+const week = (day: number, weeks: number): [number, number] => [
+  mondayOf(day) - 7 * weeks,
+  mondayOf(day) - 7 * weeks + 6,
+]
+const month = (day: number, months: number): [number, number] => {
+  const { first, last } = monthAround(day, -months)
+  return [first, last]
+}
+
+function lastDays(days: number, ko = `최근 ${days}일`, en = `the last ${days} days`): Period {
+  const to = today()
+  return { ko, en, from: to - days + 1, to }
+}
+
+function calendarMonth(number: number): Period | null {
+  const first = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11].find((ago) => monthAround(today(), -ago).month === number)
+  if (first === undefined) return null
+  const [from, to] = month(today(), first)
+  return { ko: `${number}월`, en: `month ${number}`, from, to, before: month(today(), first + 1) }
+}
+
+type Reader = (match: string[], day: number) => Period | null
+
+/** The first pattern that matches at a place is used, so longer expressions come first. */
+const PATTERNS: [RegExp, Reader][] = [
+  [
+    /(?:지지난|저저번) ?주(?!말)|2주 ?전/,
+    (_, day) => named('지지난주', 'the week before last', week(day, 2), week(day, 3)),
+  ],
+  [
+    /(?:지난|저번|요번|이번)? ?주말(?! ?까지)|(?:last |this |the )?weekend/,
+    (_, day) => {
+      const saturday = mondayOf(day) + 5 <= day ? mondayOf(day) + 5 : mondayOf(day) - 2
+      return named('주말', 'the weekend', [saturday, saturday + 1], [saturday - 7, saturday - 6])
+    },
+  ],
+  [/(?:지난|저번|전) ?주(?!말|문|일)|last week/, (_, day) => named('지난주', 'last week', week(day, 1), week(day, 2))],
+  [/(?:이번|요번|금) ?주(?!말|문|일)|this week/, (_, day) => named('이번 주', 'this week', week(day, 0), week(day, 1))],
+  [/(?:지지난|저저번) ?달/, (_, day) => named('지지난달', 'the month before last', month(day, 2), month(day, 3))],
+  [/(?:지난|저번|전) ?달|전월|last month/, (_, day) => named('지난달', 'last month', month(day, 1), month(day, 2))],
+  [/(?:이번|요번) ?달|이달|당월|this month/, (_, day) => named('이번 달', 'this month', month(day, 0), month(day, 1))],
+  [
+    /크리스마스|성탄절|christmas/,
+    (_, day) => {
+      const last = Date.UTC(new Date(day * 86_400_000).getUTCFullYear(), 11, 25) / 86_400_000
+      return last <= day ? named('크리스마스', 'Christmas', [last, last], [last - 1, last - 1]) : null
+    },
+  ],
+  [/올해|금년|this year/, (_, day) => ({ ko: '올해', en: 'this year', from: yearOf(day, 0), to: day })],
+  [
+    /작년|지난 ?해|last year/,
+    (_, day) => ({ ko: '작년', en: 'last year', from: yearOf(day, 1), to: yearOf(day, 0) - 1 }),
+  ],
+  [/그저께|그제|엊그제/, (_, day) => named('그저께', 'two days ago', [day - 2, day - 2], [day - 3, day - 3])],
+  [/어제|어저께|yesterday/, (_, day) => named('어제', 'yesterday', [day - 1, day - 1], [day - 2, day - 2])],
+  [/오늘|금일|today/, (_, day) => named('오늘', 'today', [day, day], [day - 1, day - 1])],
+  [/일주일|1주일|한 주(?!문)|past week/, () => lastDays(7)],
+  [/보름/, () => lastDays(15)],
+  [/past month/, () => lastDays(30)],
+  [
+    /(?:최근|지난|요) ?(\d+|한|두|세|석|네|넉|다섯|여섯|일곱|열) ?(일|주|달|개월)(?:일)?(?! ?전)|(?:last|past) (\d+|two|three|four) (days|weeks|months)/,
+    ([, ko, unitKo, en, unitEn]) => stretch(numberOf(ko ?? en), unitKo ?? unitEn ?? ''),
+  ],
+  [
+    /(\d+|한|두|석|세) ?(일|주|달|개월)(?:일)?(?= ?(?:간|동안|치|안))|(한) ?(달)(?! ?전)/,
+    ([, count, unit, one, whole]) => stretch(numberOf(count ?? one), unit ?? whole ?? ''),
+  ],
+  [
+    /(\d{1,2})월 ?(\d{1,2})일/,
+    ([, number, date]) => {
+      const found = calendarMonth(Number(number))
+      const day = found && found.from + Number(date) - 1
+      return day && day <= found.to
+        ? named(`${number}월 ${date}일`, `${number}/${date}`, [day, day], [day - 1, day - 1])
+        : null
+    },
+  ],
+  [/(?<!\d)(\d{1,2})월(?:달)?/, ([, number]) => calendarMonth(Number(number))],
+  [
+    /(?:지난 ?주? ?)?([월화수목금토일])요일(?!별)/,
+    ([, name = ''], day) => {
+      const ago = (weekdayOf(day) - WEEKDAYS.indexOf(name) + 7) % 7 || 7
+      return named(`${name}요일`, dayText(day - ago), [day - ago, day - ago], [day - ago - 7, day - ago - 7])
+    },
+  ],
+]
+
+const yearOf = (day: number, ago: number) =>
+  Date.UTC(new Date(day * 86_400_000).getUTCFullYear() - ago, 0, 1) / 86_400_000
+
+function named(ko: string, en: string, [from, to]: [number, number], before: [number, number]): Period {
+  return { ko, en, from, to: Math.min(to, today()), before }
+}
+
+function stretch(count: number, unit: string): Period | null {
+  const found = DAYS_OF.find(([name]) => name.test(unit))
+  if (!found || !count) return null
+  const [, days, ko, en] = found
+  if (days === 30 && count === 1) return lastDays(30)
+  return lastDays(count * days, `최근 ${count}${ko}`, `the last ${count} ${en}`)
+}
+
+/** Stands in the text where a period was, followed by a letter for its place in the list. */
+export const PERIOD_MARK = '§'
+const FIRST_LETTER = 97
+export const periodAt = (periods: readonly Period[], letter = '') => periods[letter.charCodeAt(0) - FIRST_LETTER]
+
+/** Replaces the periods in a text by marks. */
+export function takePeriods(text: string): { text: string; periods: Period[] } {
+  const periods: Period[] = []
+  let rest = text
+  for (const [pattern, read] of PATTERNS) {
+    rest = rest.replace(new RegExp(pattern, 'g'), (...args) => {
+      const period = read(args.slice(0, -2) as string[], today())
+      if (!period) return args[0]
+      periods.push(period)
+      return `${PERIOD_MARK}${String.fromCharCode(FIRST_LETTER + periods.length - 1)}`
+    })
+  }
+  return { text: rest, periods }
+}
+
+export const isTooOld = ({ from }: Period) => from <= today() - HISTORY_DAYS
+export const daysOf = ({ from, to }: Pick<Period, 'from' | 'to'>) => ({ from: dayText(from), to: dayText(to) })

@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createShops } from '../shop/data/shops.js'
+import { answerMcp } from '../shop/tools/answer-mcp.js'
+import { SCOPES } from '../shop/tools/tool.js'
+import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
+import { SCENARIOS } from './scenarios/scenarios.js'
+
+const NOW = Date.parse('2026-06-17T15:00:00+09:00')
+const OTHER_SHOP =
+  "이 대화는 '새봄결'(tenantId saebomgyeol)에 고정돼 있어요. 다른 몰 작업은 이 대화에서 실행하지 마세요."
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: NOW }))
+afterEach(() => void vi.useRealTimers())
+
+/** A conversation about 새봄결 with the scripted model, which calls the shop's real tools. */
+function startConversation(shops = createShops(() => NOW)) {
+  const history: Exchange[] = []
+  const dependencies = { shops, now: () => NOW, waitForExternalServer: async () => {}, origin: () => 'http://shop' }
+
+  async function run(use: ToolUse): Promise<string> {
+    if (!('tool' in use)) return ''
+    if (use.input.targetShopName && use.input.targetShopName !== '새봄결') return OTHER_SHOP
+    const access = { memberId: 'm1', shopId: 'saebomgyeol', scopes: [...SCOPES] }
+    const params = { name: use.tool, arguments: use.input }
+    const reply = await answerMcp(access as never, { method: 'tools/call', params }, dependencies)
+    return (reply as { content: { text: string }[] }).content[0]!.text
+  }
+
+  return {
+    shop: shops.open('m1', 'saebomgyeol')!,
+    async ask(request: string) {
+      const scenario = SCENARIOS.find(({ when }) => when.test(request))!
+      const turn: Turn = { request, prompt: request, results: [], tools: [], history: [...history] }
+      let answer = ''
+      for (let response = 0, isOver = false; !isOver; response++) {
+        isOver = true
+        const steps = typeof scenario.steps === 'function' ? scenario.steps(turn) : scenario.steps
+        for (const step of stepsOfAnswer(steps, response)) {
+          if ('say' in step) answer += typeof step.say === 'string' ? step.say : step.say(turn)
+          if (!('call' in step)) continue
+          isOver = false
+          for (const use of step.call as ToolUse[]) turn.results.push(await run(use))
+        }
+      }
+      history.push({ request, answer })
+      return answer
+    },
+  }
+}
+
+const unchanged = createShops(() => NOW)
+
+/** What a shop owner can see of a change. */
+const stateOf = ({ shop }: ReturnType<typeof startConversation>) => ({
+  coupons: shop.coupons.list().length,
+  scheduled: shop.campaigns.list().flatMap(({ status, name }) => (status === 'scheduled' ? [name] : [])),
+  answered: shop.messages.list().filter(({ status }) => status === 'answered').length,
+})
+
+it.each([
+  // Questions in her own words, with slips of the pen.
+  ['이번달 메출 얼마임?', /^이번 달 매출 현황이에요. 모두 [\d,]+원/],
+  ['이번 주 매출이 지난주보다 왜 떨어졌어요?', /이번 주 매출은 그 전보다 .*\n\n\| 항목 \| 이번 주 \| 그 전 \| 변화 \|/],
+  ['지난달 대비 매출 변화 알려줘', /^이번 달 매출은 그 전보다/],
+  ['고객들이 제일 많이 사는 거 뭐임', /상품 판매 현황/],
+  ['제일 안 팔리는 상품이 뭐야?', /덜 팔린 상품 현황/],
+  [
+    '어성초 앰플이랑 쑥 진정 토너 비교해서 보여줘',
+    /^(?!.*병풀).*어성초 수분 앰플.*쑥 진정 토너|^(?!.*병풀).*쑥 진정 토너.*어성초 수분 앰플/s,
+  ],
+  ['아직 답 안 한 고객 질문 몇 개야?', /^답장을 기다리는 문의 현황이에요. 모두 \d건/],
+  ['이탈 위험 고객 세그먼트 만들어 줘', /'뜸해진 고객' 고객군이 이미 있어서.* 새로 저장한 것은 없어요/],
+  ['다음 주에 뭘 하면 좋을까?', /상품을 앞세워 보세요/],
+  ['캠페인 멈추지 말고 목록만 보여줘', /캠페인 현황/],
+  ['쿠폰은 어디서 만들어?', /이 화면들을 살펴보세요/],
+  ['whats selling best rn', /product sales for the last 7 days/],
+  ['네이버 광고 성과는?', /연결되어 있지 않아요/],
+  // What it can't do, though it knows the topic.
+  ['그 쿠폰을 캠페인에 연결해줘', /까지는 못 해요. 바뀐 것은 없어요/],
+  ['광고비 너무 많이 나가는 거 꺼줘', /^광고를 켜고 끄는 일까지는 못 해요/],
+  ['상품 가격 올려줘', /못 해요. 바뀐 것은 없어요/],
+  ['상품 재고 얼마나 남았어?', /'재고'.*까지는 알 수 없어요/],
+  ['refund the last customer', /^I can't do that. Nothing has changed/],
+  ['무료배송 쿠폰 만들어줘', /'무료배송'까지는 정할 수 없어요/],
+  ['상품 사진 올려줘', /첨부하고 다시 부탁해 주세요/],
+  // Doubt, refusals and several wishes.
+  ['캠페인 멈춰도 돼?', /어느 캠페인을 멈출까요\?.*아직 바뀐 것은 없어요/],
+  ['방금 예약한 캠페인 취소해줘', /어느 캠페인을 멈출까요\?/],
+  ['주말 감사 캠페인 멈춰줘', /그런 이름으로 예약된 캠페인은 없어요/],
+  ['캠페인 멈추지 마', /그대로 둘게요/],
+  ['쿠폰 만들어줘 아니다 하지마', /그대로 둘게요/],
+  [
+    '이번주 매출 보여주고 캠페인 멈춰줘',
+    /이번 주 매출 현황.*캠페인을 멈추는 일은 따로 부탁해 주세요. 아직 바뀐 것은 없어요/s,
+  ],
+  ['담솔리빙 캠페인 멈춰줘', /이 대화에서는 새봄결만 볼 수 있어요/],
+])('answers without changing anything: %s', async (request, answer) => {
+  const conversation = startConversation(unchanged)
+  const before = stateOf(conversation)
+  expect(await conversation.ask(request)).toMatch(answer)
+  expect(stateOf(conversation)).toEqual(before)
+})
+
+it('makes the coupon that was agreed on, and no other', async () => {
+  const { ask, shop } = startConversation()
+  await ask('10% 쿠폰 만들어줘')
+  await ask('아니 15%로')
+  await ask('최소주문 5만원으로 바꿔줘')
+  await ask('이번 달 말까지만')
+  expect(shop.coupons.list().filter(({ id }) => id < 10_000 && id > 5_000)).toEqual([])
+  expect(await ask('네 좋아요, 만들어 주세요')).toContain('쿠폰을 만들었어요')
+  const terms = { kind: 'percent', value: 15, minimumOrder: 50_000, startsOn: '2026-06-17', endsOn: '2026-06-30' }
+  expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject(terms)
+  expect(await ask('방금 그거 취소해줘')).toContain('쿠폰은 그대로 있어요')
+
+  await ask('크리스마스 쿠폰 20프로로 만들자')
+  expect(await ask('아니 됐어')).toBe('네, 쿠폰을 만들지 않았어요.')
+  expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
+})
+
+it('stops the campaign that was named, or all but that one', async () => {
+  const conversation = startConversation()
+  const plan = (name: string) =>
+    conversation.shop.campaigns.create({
+      name,
+      channel: 'sms',
+      segmentId: 'all',
+      message: '고마워요.',
+      couponId: null,
+      sendAt: '2026-06-20T11:00:00+09:00',
+    })
+  const others = stateOf(conversation).scheduled
+  plan('주말 감사 캠페인')
+  expect(await conversation.ask('주말 감사 캠페인 멈춰줘')).toContain('다른 캠페인은 그대로예요')
+  expect(stateOf(conversation).scheduled).toEqual(others)
+
+  plan('여름 인사')
+  expect(await conversation.ask('여름 인사 캠페인 빼고 다 멈춰줘')).toContain('멈췄어요')
+  expect(stateOf(conversation).scheduled).toEqual(['여름 인사'])
+})
+
+it('sends a reply only after the user has seen it', async () => {
+  const conversation = startConversation()
+  const { ask, shop } = conversation
+  const waiting = shop.messages.list().find(({ status }) => status === 'open')!
+  expect(await ask(`${waiting.customer}님한테 '네, 오늘 보내 드려요'라고 답장해줘`)).toContain('아직 보내지 않았어요')
+  expect(shop.messages.get(waiting.id)!.status).toBe('open')
+  expect(await ask('보내줘')).toContain('답장을 보냈어요')
+  expect(shop.messages.get(waiting.id)!.messages.at(-1)).toMatchObject({ from: 'shop', text: '네, 오늘 보내 드려요' })
+})
+
+it('goes on with the question before', async () => {
+  const { ask } = startConversation()
+  await ask('광고 성과 좀 알려줘')
+  expect(await ask('지난달은?')).toContain('지난달 광고 성과')
+  expect(await ask('아니 그거 말고 주문 보여줘')).toContain('주문 현황')
+  expect(await ask('아까 뭐라고 했지?')).toContain('"아니 그거 말고 주문 보여줘"')
+})

@@ -1,0 +1,72 @@
+import type { Clause } from '../language/understand.js'
+import type { Step, Turn } from './scenario.js'
+import { dataOf, failed } from './shop-answers.js'
+
+interface Inquiry {
+  id: number
+  customer: string
+  subject: string
+  status: 'open' | 'answered'
+  messages?: { from: string; text: string }[]
+}
+
+const LIST: Step = { call: [{ tool: 'list_customer_inquiries', input: {} }] }
+const dataAt = <Data>({ results }: Turn, index: number) => dataOf<Data>({ results: results.slice(index, index + 1) })
+
+/** The words of the reply, if the user has given them. */
+const GIVEN = /["'“”‘’]([^"“”]{2,500}?)["'“”‘’] ?(?:이?라고|고|로|으로)/
+
+/** Drafts a reply to the one inquiry that the request names. The user decides whether it is sent. */
+export function draftReply(turn: Turn, { rest }: Clause): Step[] {
+  const given = GIVEN.exec(turn.request)?.[1]
+  const words = rest.filter(
+    (word) => !given?.includes(word) && !/^(?:답|써|보내|적|작성|초안|reply|respond|answer|write)/.test(word),
+  )
+  const listed = dataAt<{ inquiries: Inquiry[] }>(turn, 0)?.inquiries
+  if (!listed) return [LIST, { say: failed(turn) }]
+  const found = listed.filter(({ customer, subject }) => words.some((word) => `${customer} ${subject}`.includes(word)))
+  const open = listed.filter(({ status }) => status === 'open')
+  const [inquiry] = found.length === 0 && words.length === 0 && open.length === 1 ? open : found
+  if (!inquiry || found.length > 1) {
+    const waiting = open.map(({ customer, subject }) => `- ${customer} 님 · ${subject}`).join('\n')
+    const missing = words.length > 0 && found.length === 0 ? '그런 문의는 찾지 못했어요. ' : ''
+    const say = open.length
+      ? `${missing}누구의 문의에 답할까요? 아직 보낸 것은 없어요. 답장을 기다리는 문의예요.\n\n${waiting}`
+      : `${missing}지금 답장을 기다리는 문의가 없어요. 보낸 것은 없어요.`
+    return [LIST, { say }]
+  }
+  const text =
+    given ?? `안녕하세요, ${inquiry.customer} 님. 문의 남겨 주셔서 고마워요. 확인하는 대로 자세히 답장드릴게요.`
+  return [
+    LIST,
+    { call: [{ tool: 'get_customer_inquiry', input: { id: inquiry.id } }] },
+    {
+      say(now) {
+        const asked = dataAt<{ inquiry: Inquiry }>(now, 1)?.inquiry.messages?.findLast(
+          ({ from }) => from === 'customer',
+        )
+        if (!asked) return failed(now)
+        return `${inquiry.customer} 님이 이렇게 물었어요: "${asked.text}"\n\n이 답장을 보낼까요? 아직 보내지 않았어요.\n\n> ${text}\n\n이대로 좋으면 "답장 보내줘"라고 해 주세요. 다른 말로 하려면 '…'라고 답장해줘, 하고 써 주세요.`
+      },
+    },
+  ]
+}
+
+const DRAFT = /(?:^|\n)(.+?) 님이 이렇게 물었어요: "([\s\S]+?)"\n\n이 답장을 보낼까요\?[^\n]*\n\n> ([^\n]+)/
+
+export const readDraft = (answer = '') => {
+  const [, customer, question, text] = DRAFT.exec(answer) ?? []
+  return customer && question && text ? { customer, text } : null
+}
+
+/** Sends the draft that the user has seen. */
+export function sendReply(turn: Turn, { customer, text }: { customer: string; text: string }): Step[] {
+  const inquiry = dataAt<{ inquiries: Inquiry[] }>(turn, 0)?.inquiries.find((one) => one.customer === customer)
+  if (!inquiry) return [LIST, { say: turn.results.length > 0 ? failed(turn) : '' }]
+  const input = { id: inquiry.id, text, explicit_user_request: true }
+  return [
+    LIST,
+    { call: [{ tool: 'reply_to_customer_inquiry', input }] },
+    { say: (now) => (dataOf(now) ? `${customer} 님에게 답장을 보냈어요. 문의 화면에서 볼 수 있어요.` : failed(now)) },
+  ]
+}

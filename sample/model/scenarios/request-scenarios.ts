@@ -1,0 +1,380 @@
+import { changeIn } from '../language/changes.js'
+import { type Clause, isEnglish, type Meaning, namesProduct, understand } from '../language/understand.js'
+import { isKnown, type TopicName } from '../language/vocabulary.js'
+import { ASKS_WHICH, askWhich, stopNamed, stopRequested } from './campaign-requests.js'
+import { compare } from './comparisons.js'
+import { create, openProposal, propose, readChanges, readProposal, readTerms } from './coupon-requests.js'
+import { declineAll, declineChange, examplesFor, impossibleTerms, unknownWords, workOf } from './decline.js'
+import { draftFor } from './drafts.js'
+import { draftReply, readDraft, sendReply } from './inquiry-requests.js'
+import type { Exchange, Scenario, Step, ToolUse, Turn } from './scenario.js'
+import { showSegments } from './segments.js'
+import { answerWith, type Piece } from './shop-answers.js'
+import { specialRequest } from './special-requests.js'
+import { isExplained, lookAt, TOPICS } from './topics.js'
+
+const YES =
+  /^(?:네|넵|넹|넴|예|옙|응|어|엉|ㅇㅇ|ㅇㅋ|그래|그래요|좋아|좋아요|좋습니다|좋네요|좋은데요|오케이|오키|콜|확정|이대로|그대로|그렇게|진행|진행해|진행해줘|만들어|만들어줘|만들어주세요|만들|해|해줘|해주세요|해요|하자|할게요|갑시다|가자|고고|ㄱㄱ|부탁|부탁해|부탁해요|부탁드려요|줘|주세요|쿠폰|보내|보내줘|보내주세요|답장|맞아|맞아요|그걸로|그거로|이걸로|그대로요|네네|응응|그거|이거|yes|yep|yeah|sure|ok|okay|confirm|confirmed|go|ahead|please|do|it|sounds|good|create|that|send|perfect|looks|great)$/
+const NO =
+  /^(?:아니|아니요|아뇨|아니야|아냐|노|됐어|됐어요|됐습니다|안|할래|할래요|안할래|안할래요|하지마|하지|마|말자|마세요|말아줘|취소|취소해|취소해줘|취소할게요|취소할래|필요|없어|없어요|그만|그만둘래|그만둬|관둬|나중에|나중에요|할게|할게요|그거|그건|쿠폰|만들지|보내지|그냥|no|nope|cancel|don't|dont|stop|never|mind|not|now|thanks|it|that)$/
+const BEGINS_NO =
+  /^(?:아니|아뇨|노\b|됐|안 ?할|하지 ?마|말자|취소|필요 ?없|그만|관둬|나중에|만들지|보내지|no\b|nope|cancel|don'?t|never|not now|stop)/
+
+const wordsIn = (text: string) =>
+  text
+    .toLowerCase()
+    .split(/[\s,.!?~^;]+/)
+    .filter((word) => /[\p{L}\p{N}]/u.test(word))
+const saysYes = (text: string) =>
+  !BEGINS_NO.test(text) && wordsIn(text).length > 0 && wordsIn(text).every((word) => YES.test(word))
+const saysNo = (text: string) => BEGINS_NO.test(text.toLowerCase()) && wordsIn(text).every((word) => NO.test(word))
+
+/** Answers to what the model itself has just asked or proposed. */
+function followUp(turn: Turn): Step[] | null {
+  const { request, history } = turn
+  const english = isEnglish(request)
+  const last = history.at(-1)?.answer ?? ''
+  const terms = openProposal(history)
+  const isAsked = readProposal(last) !== null
+  const draft = readDraft(last)
+  if (/^(?:네,? ?)?쿠폰 ?확정|^confirm\b/i.test(request) && readTerms(request).rest.length === 0) {
+    if (terms) return create(terms, turn)
+    const none = english
+      ? 'There is no coupon to confirm. Say "Create a 10% coupon" first.'
+      : '확정할 쿠폰이 없어요. 먼저 "10% 할인 쿠폰 만들어줘"라고 해 주세요.'
+    return [{ say: none }]
+  }
+  if (isAsked && terms) {
+    if (saysNo(request)) return [{ say: english ? 'All right, no coupon was created.' : '네, 쿠폰을 만들지 않았어요.' }]
+    if (saysYes(request)) return create(terms, turn)
+    const changed = readChanges(request, terms)
+    if (Object.keys(changed.terms).length > 0 && changed.rest.length === 0 && !/보여|알려|매출|show/.test(request)) {
+      return [{ say: propose(request, { ...terms, ...changed.terms }) }]
+    }
+  }
+  if (draft && saysYes(request)) return sendReply(turn, draft)
+  if (draft && saysNo(request)) return [{ say: '네, 답장을 보내지 않았어요.' }]
+  if (ASKS_WHICH.test(last)) {
+    if (saysNo(request)) return [{ say: '네, 캠페인은 그대로 두었어요.' }]
+    if (!/보여|알려|어때|만들|쿠폰|매출|\?$/.test(request)) return stopNamed(turn)
+  }
+  if (/누구의 문의에 답할까요\?/.test(last) && !/보여|알려|어때|만들|\?$/.test(request)) {
+    const [clause] = understand(request).clauses
+    if (clause && clause.rest.length > 0) return draftReply(turn, clause)
+  }
+  return null
+}
+
+const GREETING =
+  /^(?:ㅎㅇ|ㅇㅋ|ㅇㅇ|ㄳ|ㄱㅅ|[ㅋㅎㅠㅜ]+|안녕|안녕하세요|안녕하십니까|하이|헬로|여보세요|반가워|반가워요|고마워|고마워요|고맙습니다|감사해요|감사합니다|수고|수고했어|수고했어요|수고하세요|잘했어|잘했어요|최고|최고야|오|와|굿|네|응|넵|알겠어|알겠어요|알겠습니다|hi|hello|hey|thanks|thank|you|good|morning|great|nice|ok|okay|진짜|정말|너무|다들|사장님|there|job|so|much|좋은|아침|아침이에요|아침이야)$/
+const ABILITIES =
+  /(?:뭘|뭐|무엇을|무슨 ?일을?|어떤 ?(?:걸|것을|일을?)) ?(?:도와 ?|해 ?)?(?:할 ?수|할 ?줄|줄 ?수|해 ?줄|아는|물어)|도움말|사용법|도와 ?(?:줘|주|줄)|(?:^|\s)(?:너|넌|너는|당신은?) ?(?:누구|뭐야|뭐니)|정체|what can you|who are you|^help$/
+
+const INTRODUCTION = {
+  ko: `저는 정해진 일만 할 줄 아는 샘플 모델이에요. 이렇게 말해 보세요.
+
+- 이번 주 매출 어때?
+- 지난달에 잘 팔린 상품 보여줘
+- 광고 성과 좀 알려줘
+- 10% 할인 쿠폰 만들어줘
+- 다음 주에 뭘 하면 좋을까?
+
+진짜 모델과 이야기하려면 \`npm start -- --own-agents\`로 시작해 주세요.`,
+  en: `I am a scripted sample, not a real model, and know only a few topics. Try one of these:
+
+- How were sales last week?
+- What are my best selling products?
+- How are the ads doing this month?
+- Create a 10% coupon
+- Any open customer inquiries?
+
+To talk to a real model, start the app with \`npm start -- --own-agents\`.`,
+}
+
+function smallTalk({ request }: Turn): Step[] | null {
+  const english = isEnglish(request)
+  if (/^(?:멈춰|그만|스톱|중지|stop)(?:해|줘|요|해요|해줘|해주세요| it)*[\s.!]*$/i.test(request)) {
+    return [{ say: english ? 'I am not doing anything right now.' : '지금 하고 있는 일이 없어요. 바뀐 것은 없어요.' }]
+  }
+  const examples = examplesFor([], english)
+  if (
+    /^(?:아니|아뇨|아냐)?[, ]*(?:그거|그것|그게|이거|이게)? ?(?:말고|말구|아니야|아닌데|아니고|아니)(?:요)?[.!~ ]*$|^(?:no,? )?not that[.! ]*$/i.test(
+      request,
+    )
+  ) {
+    return [
+      { say: english ? `What then? For example: ${examples}.` : `그럼 무엇을 할까요? 이렇게 말해 주세요: ${examples}` },
+    ]
+  }
+  if (saysYes(request) && /그렇게|그걸로|진행|확정|이대로|go ahead|do it/i.test(request)) {
+    return [
+      {
+        say: english
+          ? `I have nothing waiting for a yes. Try ${examples}.`
+          : `지금 확인을 기다리는 일이 없어요. 이런 건 할 수 있어요: ${examples}`,
+      },
+    ]
+  }
+  const words = wordsIn(request)
+  const isGreeting = words.length > 0 && words.every((word) => GREETING.test(word))
+  if (!isGreeting && !ABILITIES.test(request.toLowerCase())) return null
+  if (/^(?:네|응|넵|알겠\S*|ok|okay|오|와)[\s.!~]*$/i.test(request)) {
+    return [{ say: english ? 'All right. Ask me anything else.' : '네. 더 볼 것이 있으면 말해 주세요.' }]
+  }
+  const thanks = /고마|고맙|감사|수고|잘했|thank|great|nice/i.test(request)
+  const opening = thanks ? (english ? 'You are welcome.' : '도움이 됐다니 기뻐요.') : english ? 'Hello.' : '안녕하세요.'
+  if (thanks) return [{ say: opening }]
+  return [{ say: opening }, { say: `\n\n${INTRODUCTION[english ? 'en' : 'ko']}`, by: 80 }]
+}
+
+/** What was made can't be unmade here; the answer says what is still there. */
+function undo({ request, history }: Turn): Step[] | null {
+  if (
+    !/(?:방금|아까|그거|그건|이거|전에|조금 전).{0,14}(?:취소|되돌|없던|원래대로|물러|지워|삭제)|^(?:다시 )?(?:되돌려|취소해|원래대로|undo|revert|take that back)/i.test(
+      request,
+    )
+  )
+    return null
+  const done = history.at(-1)?.answer ?? ''
+  const coupon = /'([^']+)' 쿠폰을 만들었어요|created the coupon '([^']+)'/.exec(done)
+  const english = isEnglish(request)
+  if (coupon) {
+    const name = coupon[1] ?? coupon[2]
+    return [
+      {
+        say: english
+          ? `I can't remove a coupon. '${name}' is still there.`
+          : `만든 쿠폰을 없애는 일까지는 못 해요. '${name}' 쿠폰은 그대로 있어요.`,
+      },
+    ]
+  }
+  if (/캠페인을 (?:모두 )?멈췄어요/.test(done)) {
+    return [
+      { say: '멈춘 캠페인을 다시 예약하는 일까지는 못 해요. 초안으로 남아 있으니 캠페인 화면에서 시각을 정해 주세요.' },
+    ]
+  }
+  if (/답장을 보냈어요/.test(done)) return [{ say: '보낸 답장은 되돌릴 수 없어요.' }]
+  if (/캠페인|쿠폰|예약|주문|광고/.test(request)) return null
+  return [
+    { say: english ? 'I have changed nothing that could be undone.' : '방금은 바꾼 것이 없어서 되돌릴 것도 없어요.' },
+  ]
+}
+
+const WHY = /왜|이유|원인|때문|\bwhy\b/
+const QUESTION = /얼마|몇|누가|왜|뭐|뭘|어때|어떤|어떻|보여|알려|썼|쓰였|how|what|show/
+const CHANGED =
+  /이전기간|나아|떨어|줄었|줄어|내렸|하락|감소|올랐|올라|오른|늘었|늘어|상승|증가|변화|변동|달라|빠졌|빠진|꺾|추락|나빠|\b(?:drop|fell|fall|down|rise|rose|grow|grew|changed?|compared?|vs|versus|lower|higher)/
+const FOLLOWS = /표로|그래프|차트|자세|순위|보고서|리포트|레포트|요약|현황|\b(?:table|chart|graph|report|summary)\b/
+
+/** Two topics that are one together, such as a customer's question; the first one is meant. */
+const PAIRS: [TopicName, TopicName][] = [
+  ['inquiries', 'products'],
+  ['inquiries', 'customers'],
+  ['ads', 'campaigns'],
+  ['segments', 'customers'],
+]
+
+/** The topic that a look is about: the last noun, unless that one only measures another. */
+function subjectOf({ topics, isList }: Clause): TopicName[] | null {
+  const unique = [...new Set(topics)]
+  if (unique.length < 2) return unique
+  const measured = unique.filter((name) => name !== 'sales' && name !== 'orders')
+  if (measured.length === 0) return [unique.at(-1)!]
+  if (isList) return unique.length <= 3 ? unique : null
+  if (measured.length === 1) return measured
+  const pair = measured.length === 2 && PAIRS.find((names) => measured.every((name) => names.includes(name)))
+  if (pair) return [pair[0]]
+  return null
+}
+
+/** Completes a question that only changes the period or the form of the one before it. */
+function completedBy(clause: Clause, history: readonly Exchange[]): Clause {
+  const isWhole = clause.topics.length > 0 || clause.rest.length > 0
+  const before = history.at(-1)
+  if (isWhole || !before || (clause.periods.length === 0 && !FOLLOWS.test(clause.text))) return clause
+  const last = understand(before.request).clauses.findLast(({ act }) => act === 'look')
+  const earlier = last && completedBy(last, history.slice(0, -1))
+  if (!earlier || earlier.topics.length === 0) return clause
+  return {
+    ...earlier,
+    text: `${earlier.text} ${clause.text}`,
+    periods: clause.periods.length > 0 ? clause.periods : earlier.periods,
+  }
+}
+
+/** One question about the shop; null when it isn't understood. */
+function look(clause: Clause, english: boolean): Piece[] | null {
+  const unknown = (words: string[]) => unknownWords(words, clause.topics, english)
+  const strange = clause.rest.filter((word) => !isExplained(word, clause.topics))
+  const refusal = (words: string[]): Piece[] => [{ calls: [], say: () => unknown(words) }]
+  const draft = draftFor(clause)
+  if (draft && !english) return [draft]
+  // "A 10% coupon, please."
+  const { terms, rest } = readTerms(clause.text)
+  const isOffer = clause.topics.join() === 'coupons' && terms.kind && rest.length === 0
+  if (isOffer && !QUESTION.test(clause.text)) return [{ calls: [], say: () => propose(clause.text) }]
+  const isCompared =
+    clause.base !== undefined || clause.periods.length > 1 || WHY.test(clause.text) || CHANGED.test(clause.text)
+  if (isCompared && !namesProduct(clause)) {
+    if (strange.length > 0) return refusal(strange)
+    const compared = compare(clause, english)
+    return compared && [compared]
+  }
+  // "How was this week?"
+  const isGeneral = clause.topics.length === 0 && strange.length === 0
+  if (isGeneral && (clause.periods.length > 0 || FOLLOWS.test(clause.text))) return [compare(clause, english)!]
+  const subjects = clause.topics.length === 0 && namesProduct(clause) ? (['products'] as const) : subjectOf(clause)
+  if (!subjects || subjects.length === 0) return strange.length > 0 ? refusal(strange) : null
+  if (subjects.some((name) => name === 'segments'))
+    return strange.length > 0 ? refusal(strange) : [showSegments(clause.text)]
+  const known = subjects.filter((name): name is keyof typeof TOPICS => name in TOPICS)
+  if (known.length < subjects.length) return null
+  // Days have no names, so a word that nobody knows can't be one of theirs.
+  const isNamed = known.some((name) => !['sales', 'orders', 'todo'].includes(name))
+  if (strange.length > 0 && namesProduct(clause)) return [lookAt('products', clause, { english, unknown })]
+  if (strange.length > 0 && (!isNamed || known.length > 1)) return refusal(strange)
+  const tables = known.includes('sales') ? known.filter((name) => name !== 'orders') : known
+  return tables.map((name) => lookAt(name, clause, { english, unknown }))
+}
+
+function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
+  const { topics, change: name } = clause
+  const english = meaning.isEnglish
+  const about = new Set(topics)
+  const only = (...names: TopicName[]) => topics.length > 0 && [...about].every((one) => names.includes(one))
+  if (/제안|준비|추천/.test(clause.text) && wantsCoupon(clause) && !english) {
+    return answerWith(
+      [draftFor(clause), wish({ ...clause, text: clause.text.replace(/메시지|문자|알림톡/g, ' ') }, english)].filter(
+        (piece) => piece !== null,
+      ),
+    )
+  }
+  if (name === 'make' && about.has('coupons') && only('coupons', 'customers')) {
+    const { rest } = readTerms(turn.request)
+    if (rest.length > 0) return [{ say: impossibleTerms(rest, english) }]
+    // The proposal must be about the shop in which the coupon will be made.
+    const check: ToolUse = { tool: 'get_crm_coupon_creation_options', input: {} }
+    return meaning.shops.length > 0
+      ? answerWith([{ calls: [check], say: () => propose(turn.request) }])
+      : [{ say: propose(turn.request) }]
+  }
+  const isReply = name === 'reply' || /답장|답변|회신/.test(clause.text) || (name === 'write' && about.has('inquiries'))
+  if (isReply && !about.has('campaigns') && !about.has('coupons')) return draftReply(turn, clause)
+  if (name === 'stop' || name === 'cancel') {
+    const stopped = new Set([...topics, ...clause.exceptTopics])
+    const isAllBut = clause.except !== '' && topics.every((one) => one === 'campaigns')
+    const areCampaigns = stopped.has('campaigns') && !stopped.has('ads')
+    if (areCampaigns && (stopped.size === 1 || isAllBut)) return stopRequested(turn, clause)
+    if (stopped.size === 0 && /예약/.test(clause.text)) return askWhich(turn)
+    // A campaign's name is enough, and it may hold other topics.
+    const mayBeName = clause.isOrder && !stopped.has('ads') && !clause.except
+    if (mayBeName && (topics.at(-1) === 'campaigns' || clause.rest.length > 1))
+      return stopNamed(turn, declineChange(clause, english))
+  }
+  const draft = ['make', 'write', 'other'].includes(name ?? '') && draftFor(clause)
+  return draft ? answerWith([draft]) : declineChange(clause, english)
+}
+
+const isEmpty = ({ words, act, topics, periods, base, rest }: Clause) =>
+  act === 'look' &&
+  !base &&
+  topics.length + periods.length + rest.length === 0 &&
+  words.every(
+    (word) => GREETING.test(word) || (isKnown(word) && !changeIn(word) && !WHY.test(word) && !FOLLOWS.test(word)),
+  )
+
+/** "Make a coupon, no, stop the campaigns": only what follows counts. */
+const TAKEN_BACK = /^.*(?:아니다|아 ?아니|앗 ?아니|아 ?참|no wait|actually no)[,. ]+(?=\S)/s
+
+/** Understands a request whole, or says what it can't do. Nothing is changed that wasn't named. */
+export function answerRequest(asked: Turn): Step[] {
+  const turn = { ...asked, request: asked.request.replace(TAKEN_BACK, '') }
+  const reply = followUp(turn) ?? smallTalk(turn) ?? undo(turn)
+  if (reply) return reply
+  const meaning = understand(turn.request)
+  return inShop(answerMeaning(turn, meaning), meaning.shops)
+}
+
+function answerMeaning(turn: Turn, meaning: Meaning): Step[] {
+  const english = meaning.isEnglish
+  const special = specialRequest(turn, meaning)
+  if (special) return special
+  const clauses = meaning.clauses.filter((clause) => !isEmpty(clause))
+  const topics = clauses.flatMap((clause) => clause.topics)
+  const wishes = clauses.filter(({ act }) => act !== 'forbid')
+  if (clauses.length === 0) return declineAll([], english)
+  if (wishes.length === 0) {
+    return [{ say: english ? 'All right. Nothing has changed.' : '네, 그대로 둘게요. 바뀐 것은 없어요.' }]
+  }
+  if (meaning.shops.length > 1) {
+    return [
+      {
+        say: english
+          ? 'I can only look at one shop in a conversation.'
+          : '한 대화에서는 쇼핑몰 한 곳만 볼 수 있어요. 다른 쇼핑몰은 그 쇼핑몰을 열고 새 대화에서 물어봐 주세요.',
+      },
+    ]
+  }
+  const changes = wishes.filter(({ act }) => act === 'change')
+  const [only] = changes
+  if (only && isAlone(only, wishes)) return change(only, turn, meaning)
+  const pieces: Piece[] = []
+  for (const clause of wishes.slice(0, 4)) {
+    // "This month's sales, and the ads" means the ads of this month.
+    const periods = clause.periods.length > 0 ? clause.periods : wishes[0]!.periods
+    const whole = completedBy({ ...clause, periods }, turn.history)
+    const found = clause.act === 'change' ? [wish(clause, english)] : look(whole, english)
+    if (!found) return declineAll(topics, english)
+    pieces.push(...found.filter((piece) => !pieces.some((other) => isSame(piece, other))))
+  }
+  return answerWith(pieces)
+}
+
+const isSame = (one: Piece, other: Piece) =>
+  one.calls.length > 0 && JSON.stringify(one.calls) === JSON.stringify(other.calls)
+
+/** A coupon's terms may stand in sentences of their own. */
+const isAlone = (one: Clause, wishes: readonly Clause[]) =>
+  wishes.every(
+    (other) =>
+      other === one ||
+      (one.topics.includes('coupons') &&
+        other.act === 'look' &&
+        other.topics.every((name) => name === 'coupons') &&
+        readTerms(other.text).rest.length === 0),
+  )
+
+/** A change that is wished for beside something else is prepared at most, never carried out. */
+function wish(clause: Clause, english: boolean): Piece {
+  const draft = draftFor(clause)
+  if (draft) return draft
+  if (wantsCoupon(clause) && !english) return { calls: [], say: () => propose(clause.text) }
+  const isStop = (clause.change === 'stop' || clause.change === 'cancel') && clause.topics.at(-1) === 'campaigns'
+  const isPossible = isStop || /답장|답변/.test(clause.text)
+  const say = english
+    ? 'I do changes one at a time, so I have changed nothing. Please ask for that on its own.'
+    : `${workOf(clause)}${isPossible ? '은 따로 부탁해 주세요. 아직' : '까지는 못 해요.'} 바뀐 것은 없어요.`
+  return { calls: [], say: () => say }
+}
+
+const IMPOSSIBLE = /무료|배송비|적립|증정|사은품|1\+1|\d+ ?(?:장|명)|선착순|한정/
+/** "Suggest a coupon that …" leaves the terms to the model. */
+const wantsCoupon = ({ text, change: name, topics }: Clause) =>
+  topics.includes('coupons') && (name === 'make' || /제안|준비|추천/.test(text)) && !IMPOSSIBLE.test(text)
+
+/** Names the shop in each call, so that nothing happens in another one than was meant. */
+const OWN_TOOLS = /^(?:browser|screen|form)_|^(?:get_wrenfield_guide|list_accessible_shops)$/
+const inShop = (steps: Step[], [shop]: string[]): Step[] =>
+  steps.map((step) =>
+    shop && 'call' in step && Array.isArray(step.call)
+      ? {
+          call: step.call.map((use) =>
+            'tool' in use && !OWN_TOOLS.test(use.tool)
+              ? { ...use, input: { ...use.input, targetShopName: shop } }
+              : use,
+          ),
+        }
+      : step,
+  )
+
+export const REQUESTS: Scenario = { name: 'request', when: /(?:)/, steps: answerRequest }
