@@ -42,7 +42,9 @@ const folder = process.argv[2]
 if (!folder) throw new Error('a folder for the sample is needed')
 const sessionKey = keptKey(folder)
 const [shop, model] = await Promise.all([
-  atPort(PORTS.shop, (port) => startSampleShop({ port, sessionKey, workSitePort: PORTS.workSite })),
+  atPort(PORTS.shop, (port) =>
+    startSampleShop({ port, sessionKey, workSitePort: PORTS.workSite, folder: join(folder, 'shops') }),
+  ),
   atPort(PORTS.model, (port) => startSampleModel({ port })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)

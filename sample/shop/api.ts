@@ -77,6 +77,13 @@ const ROUTES: Record<string, (call: Call) => unknown> = {
   'GET /api/crm/coupons': ({ shop }) => ({ items: shop.coupons.list() }),
   'POST /api/crm/coupons': ({ shop, body }) => settled(shop.coupons.create(body)),
 
+  'GET /api/assets': ({ shop }) => ({
+    items: shop.assets
+      .list()
+      .map(({ id, folder, name, type }) => ({ id, folder, name, type }))
+      .reverse(),
+  }),
+
   'GET /api/orders': ({ shop, query }) => shop.orderDesk.latest(Number(query.get('limit')) || 400),
   'GET /api/orders/alerts': ({ shop }) => shop.orderDesk.alerts(),
   'POST /api/orders/alerts': ({ shop, body }) => settled(shop.orderDesk.saveAlerts(body)),

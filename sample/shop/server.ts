@@ -10,6 +10,7 @@ import { adminAccount, startWorkSite } from '../work-site/server.js'
 import { createAccessTokens } from './access.js'
 import { answerApi, Download } from './api.js'
 import { cafe24AccountRoutes } from './cafe24-account.js'
+import { keepIn } from './data/kept.js'
 import { createShops } from './data/shops.js'
 import { createOAuth } from './oauth.js'
 import { type LoginProvider, startLoginProvider } from './provider.js'
@@ -51,6 +52,8 @@ export interface SampleShopOptions {
   now?: () => number
   /** Signs the session cookies. With the same key, a login stays valid after a restart. */
   sessionKey?: string
+  /** Where changes to the shops are kept. Without it, they end with the server. */
+  folder?: string
   /** How long a token for the tools lasts. */
   tokenLifeMs?: number
   /** Simulates the delay of tools that depend on another company's server. */
@@ -64,12 +67,13 @@ export async function startSampleShop({
   workSitePort = 0,
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
+  folder,
   tokenLifeMs = 3_600_000,
   waitForExternalServer = () => setTimeout(3_000),
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
   const password = `wren-${randomBytes(3).toString('hex')}`
-  const shops = createShops(now)
+  const shops = createShops(now, folder === undefined ? undefined : keepIn(folder))
   const sessions = createSessions(sessionKey, now)
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
   const access = createAccessTokens(sessionKey, now, tokenLifeMs)

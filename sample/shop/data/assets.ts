@@ -1,4 +1,5 @@
 import { newLongId } from '../../shared/http.js'
+import type { Kept } from './kept.js'
 
 export interface Upload {
   id: string
@@ -13,8 +14,13 @@ export interface Upload {
 }
 
 /** A shop's library of pictures and videos. A file is announced, uploaded, and then registered. */
-export function createAssets() {
+export function createAssets(kept: Kept, changed: () => void) {
   const uploads = new Map<string, Upload>()
+  for (const upload of kept.read<Omit<Upload, 'content'>[]>('assets', [])) {
+    const content = Buffer.from(kept.read(`asset-${upload.id}`, ''), 'base64')
+    uploads.set(upload.id, { ...upload, content })
+  }
+  const list = () => [...uploads.values()].filter(({ isRegistered }) => isRegistered)
   return {
     announce(file: Pick<Upload, 'folder' | 'name' | 'type' | 'size'>): Upload {
       const upload = { ...file, id: newLongId(), content: null, isRegistered: false }
@@ -22,6 +28,19 @@ export function createAssets() {
       return upload
     },
     upload: (id: string) => uploads.get(id),
-    list: () => [...uploads.values()].filter(({ isRegistered }) => isRegistered),
+    /** Adds a file to the library once all of it has arrived. */
+    register(id: string): Upload | null {
+      const upload = uploads.get(id)
+      if (!upload?.content || upload.content.length !== upload.size) return null
+      upload.isRegistered = true
+      kept.write(`asset-${id}`, upload.content.toString('base64'))
+      kept.write(
+        'assets',
+        list().map(({ content, ...entry }) => entry),
+      )
+      changed()
+      return upload
+    },
+    list,
   }
 }

@@ -2,6 +2,7 @@ import { DAY_MS, dayOf, monthAround } from './calendar.js'
 import type { Coupons } from './coupons.js'
 import { sumBy } from './figures.js'
 import { HISTORY_DAYS, type History } from './history.js'
+import type { Kept } from './kept.js'
 import { campaignsOfMonth } from './plan.js'
 import { createRandom } from './random.js'
 import type { Campaign, CampaignChannel, CampaignInput, CampaignStatus, Result, Segment } from './records.js'
@@ -21,12 +22,14 @@ export function createCampaigns(
   book: ShopBook,
   history: History,
   coupons: Coupons,
+  kept: Kept,
   now: () => number,
   changed: () => void,
 ) {
-  /** Campaigns created or changed since the start; they precede those of the marketing calendar. */
-  const stored = new Map<number, StoredCampaign>()
-  let nextId = 5001
+  /** Campaigns created or changed by hand; they precede those of the marketing calendar. */
+  const stored = new Map(kept.read<StoredCampaign[]>('campaigns', []).map((campaign) => [campaign.id, campaign]))
+  // Those of the marketing calendar have the date as their number.
+  let nextId = Math.max(5000, ...[...stored.keys()].filter((id) => id < 1_000_000)) + 1
 
   function segments(): Segment[] {
     const today = dayOf(now())
@@ -160,6 +163,7 @@ export function createCampaigns(
       sendAt: sendAt === null ? null : new Date(sendAt).toISOString(),
       audience: segments().find((segment) => segment.id === segmentId)!.size,
     })
+    kept.write('campaigns', [...stored.values()])
     changed()
     return { ok: true, campaign: get(id)! }
   }

@@ -1,16 +1,17 @@
 import { dayOf, dayText, monthAround, parseDay } from './calendar.js'
 import { sumBy } from './figures.js'
 import type { History } from './history.js'
+import type { Kept } from './kept.js'
 import { couponsOfMonth, standingCoupons } from './plan.js'
 import { createRandom } from './random.js'
 import type { Coupon, CouponInput, CouponStatus, Result } from './records.js'
 import type { ShopBook } from './shop-book.js'
 import { checkFields, isOneOf, isText, isWhole } from './validation.js'
 
-/** The shop's coupons: those of its marketing calendar and those made since the start. */
-export function createCoupons(book: ShopBook, history: History, now: () => number, changed: () => void) {
-  const made: (CouponInput & { id: number })[] = []
-  let nextId = 5001
+/** The shop's coupons: those of its marketing calendar and those made by hand. */
+export function createCoupons(book: ShopBook, history: History, kept: Kept, now: () => number, changed: () => void) {
+  const made = kept.read<(CouponInput & { id: number })[]>('coupons', [])
+  let nextId = Math.max(5000, ...made.map(({ id }) => id)) + 1
 
   function statusOf({ startsOn, endsOn }: CouponInput): CouponStatus {
     const today = dayText(dayOf(now()))
@@ -84,6 +85,7 @@ export function createCoupons(book: ShopBook, history: History, now: () => numbe
       const { name, kind, value, minimumOrder, startsOn, endsOn, issue } = input
       const coupon = { id: nextId++, name: String(name).trim(), kind, value, minimumOrder, startsOn, endsOn, issue }
       made.unshift(coupon as CouponInput & { id: number })
+      kept.write('coupons', made)
       changed()
       return { ok: true, coupon: list().find(({ id }) => id === coupon.id)! }
     },

@@ -1,5 +1,6 @@
 import { DAY_MS, dayOf, dayText, startOfDay } from './calendar.js'
 import { customerName, type History } from './history.js'
+import type { Kept } from './kept.js'
 import { createRandom } from './random.js'
 import type { Result, Thread, ThreadSummary } from './records.js'
 import type { ShopBook } from './shop-book.js'
@@ -17,8 +18,8 @@ const THANKS = [
 ]
 
 /** Customer enquiries and the shop's replies. */
-export function createMessages(book: ShopBook, history: History, now: () => number, changed: () => void) {
-  const replies = new Map<number, Message[]>()
+export function createMessages(book: ShopBook, history: History, kept: Kept, now: () => number, changed: () => void) {
+  const replies = new Map(kept.read<[id: number, replies: Message[]][]>('replies', []))
 
   function readThread(day: number, place: number): Thread | null {
     const id = day * 10 + place
@@ -94,6 +95,7 @@ export function createMessages(book: ShopBook, history: History, now: () => numb
       if (!isText(text, 1000)) return { ok: false, error: '답장을 1,000자 안으로 적어 주세요.' }
       const message: Message = { from: 'shop', author, text: text.trim(), at: new Date(now()).toISOString() }
       replies.set(id, [...(replies.get(id) ?? []), message])
+      kept.write('replies', [...replies])
       changed()
       return { ok: true, thread: get(id)! }
     },

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { dayOf } from './calendar.js'
+import type { Kept } from './kept.js'
 import { readOrders } from './orders.js'
 import type { DeskOrder, OrderAlerts } from './records.js'
 import type { ShopBook } from './shop-book.js'
@@ -10,9 +11,14 @@ const LISTED_DAYS = 180
 type Saved = { ok: true; alerts: OrderAlerts } | { ok: false; error: string; fields: Record<string, string> }
 
 /** The latest orders with their customers' contacts, and the shop's settings for order alerts. */
-export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readOrders>[1], now: () => number) {
+export function createOrderDesk(
+  book: ShopBook,
+  sources: Parameters<typeof readOrders>[1],
+  kept: Kept,
+  now: () => number,
+) {
   const courierToken = `courier-${randomBytes(12).toString('hex')}`
-  let alerts: OrderAlerts = {
+  let alerts = kept.read<OrderAlerts>('alerts', {
     enabled: true,
     channel: 'app',
     onWeekends: false,
@@ -22,7 +28,7 @@ export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readO
     volume: '60',
     colour: '#673be0',
     note: '',
-  }
+  })
 
   return {
     latest(limit: number) {
@@ -59,6 +65,7 @@ export function createOrderDesk(book: ShopBook, sources: Parameters<typeof readO
         }
       }
       alerts = next
+      kept.write('alerts', alerts)
       return { ok: true, alerts }
     },
   }

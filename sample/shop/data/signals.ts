@@ -3,6 +3,7 @@ import { DAY_MS, dayOf, parseDay, startOfDay } from './calendar.js'
 import type { Campaigns } from './campaigns.js'
 import type { Coupons } from './coupons.js'
 import type { History } from './history.js'
+import type { Kept } from './kept.js'
 import type { Messages } from './messages.js'
 import type { Signal } from './records.js'
 import type { ShopBook } from './shop-book.js'
@@ -19,11 +20,12 @@ export function createSignals(
   book: ShopBook,
   shopNumber: number,
   sources: Sources,
+  kept: Kept,
   now: () => number,
   changed: () => void,
 ) {
   const { coupons, campaigns, messages, history } = sources
-  const done = new Set<number>()
+  const done = new Set(kept.read<number[]>('done', []))
 
   function list(): Signal[] {
     const today = dayOf(now())
@@ -86,6 +88,7 @@ export function createSignals(
     finish(id: number) {
       if (!list().some((signal) => signal.id === id)) return false
       done.add(id)
+      kept.write('done', [...done])
       changed()
       return true
     },

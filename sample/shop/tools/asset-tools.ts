@@ -75,11 +75,9 @@ export const ASSET_TOOLS: ShopTool[] = [
       const registered = []
       const failed = []
       for (const { gcs_key } of entriesOf(values.files)) {
-        const upload = shop.assets.upload(String(gcs_key))
-        if (upload && upload.content?.length === upload.size) {
-          upload.isRegistered = true
-          registered.push(assetOf(upload, origin))
-        } else failed.push({ gcs_key, reason: '파일이 끝까지 올라오지 않았어요.' })
+        const upload = shop.assets.register(String(gcs_key))
+        if (upload) registered.push(assetOf(upload, origin))
+        else failed.push({ gcs_key, reason: '파일이 끝까지 올라오지 않았어요.' })
       }
       return { message: `소재 ${registered.length}개를 등록했어요.`, data: { registered, failed } }
     },

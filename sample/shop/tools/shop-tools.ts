@@ -10,6 +10,7 @@ const GUIDE = [
   { path: '/crm/coupons', title: '쿠폰', text: '쿠폰을 만들고 사용 현황을 봐요.' },
   { path: '/crm/messages', title: '문의', text: '고객 문의를 읽고 답장해요.' },
   { path: '/dashboard/meta', title: '메타 광고', text: '광고 캠페인과 광고 세트의 비용과 매출을 봐요.' },
+  { path: '/creatives', title: '소재함', text: '메시지와 광고에 쓸 그림과 영상을 모아 봐요.' },
   { path: '/reports', title: '리포트', text: '매출·상품·쿠폰·광고 표를 날짜별로 보고 CSV로 내려받아요.' },
 ]
 const REPORTS = [

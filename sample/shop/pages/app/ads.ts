@@ -20,6 +20,7 @@ const flow = (daily: AdCampaign['daily']) =>
   trendChart({
     label: '날짜별 광고 매출과 광고비',
     days: daily.map(({ day }) => day),
+    isRunning: true,
     series: [
       { name: '광고 매출', values: daily.map(({ revenue }) => revenue), look: 'main' },
       { name: '광고비', values: daily.map(({ spend }) => spend), look: 'second' },

@@ -3,6 +3,7 @@ import { editCampaign, newCampaign } from './campaign-form.js'
 import { showCampaign, showCampaigns } from './campaigns.js'
 import { newCoupon } from './coupon-form.js'
 import { showCoupons } from './coupons.js'
+import { showCreatives } from './creatives.js'
 import { el } from './element.js'
 import { createFrame } from './frame.js'
 import { showMessages } from './messages.js'
@@ -46,6 +47,7 @@ async function start() {
       ['/crm/campaigns/:id/edit', editCampaign],
       ['/crm/coupons', showCoupons],
       ['/crm/coupons/new', newCoupon],
+      ['/creatives', showCreatives],
       ['/crm/messages', showMessages],
       ['/crm/messages/:id', showMessages],
       ['/orders', showOrders],

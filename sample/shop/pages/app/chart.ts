@@ -25,8 +25,10 @@ export function trendChart(options: {
   text: (value: number) => string
   edgeText: (value: number) => string
   height?: number
+  /** The last day isn't over: a line down to its values would look like a fall. */
+  isRunning?: boolean
 }) {
-  const { label, days, series, text, edgeText, height = 220 } = options
+  const { isRunning = false, label, days, series, text, edgeText, height = 220 } = options
   const top = roundUp(Math.max(1, ...series.flatMap(({ values }) => values)))
   const drawing = svg('svg', { height, width: '100%', 'aria-hidden': 'true' })
   const tip = el('div', { class: 'chart-tip', 'aria-live': 'polite' })
@@ -60,11 +62,12 @@ export function trendChart(options: {
         })
       })
     }
-    const points = values.map((value, index) => `${x(index).toFixed(1)} ${y(value).toFixed(1)}`).join(' L ')
+    const whole = isRunning && look !== 'soft' && values.length > 1 ? values.slice(0, -1) : values
+    const points = whole.map((value, index) => `${x(index).toFixed(1)} ${y(value).toFixed(1)}`).join(' L ')
     const line = svg('path', { class: `line ${look}`, d: `M ${points}` })
     if (look !== 'main') return [line]
     return [
-      svg('path', { class: 'area', d: `M ${x(0)} ${bottom} L ${points} L ${x(values.length - 1)} ${bottom} Z` }),
+      svg('path', { class: 'area', d: `M ${x(0)} ${bottom} L ${points} L ${x(whole.length - 1)} ${bottom} Z` }),
       line,
     ]
   }
@@ -100,7 +103,7 @@ export function trendChart(options: {
       ),
     )
     tip.replaceChildren(
-      el('b', {}, day(days[active]!)),
+      el('b', {}, isRunning && active === days.length - 1 ? '오늘, 지금까지' : day(days[active]!)),
       ...series.map(({ name, values, look }) =>
         el('span', { class: look }, name, el('i', {}, text(values[active] ?? 0))),
       ),

@@ -11,6 +11,7 @@ const SECTIONS: [path: string, name: string, icon: IconName][] = [
   ['/crm/coupons', '쿠폰', 'coupon'],
   ['/crm/messages', '메시지', 'message'],
   ['/dashboard/meta', '광고', 'ads'],
+  ['/creatives', '소재함', 'picture'],
   ['/video', '영상 편집', 'video'],
   ['/reports', '리포트', 'report'],
 ]

@@ -14,7 +14,14 @@ function change(now: number, before: number) {
 }
 
 function figure(name: string, text: string, difference: Node, shape: number[], href: string) {
-  return el('a', { class: 'figure', href }, el('span', {}, name), el('strong', {}, text), difference, sparkline(shape))
+  return el(
+    'a',
+    { class: 'figure', href },
+    el('span', {}, name),
+    el('strong', {}, text),
+    difference,
+    sparkline(shape.slice(0, -1)),
+  )
 }
 
 function inbox(signals: Signal[]) {
@@ -92,6 +99,7 @@ export const showOverview: View = async ({ query, signal, choose }) => {
         trendChart({
           label: '날짜별 매출',
           days: dates,
+          isRunning: true,
           series: [
             { name: '이번 기간', values: valuesOf('revenue'), look: 'main' },
             { name: '지난 기간', values: previousDaily.map(({ revenue }) => revenue), look: 'soft' },
@@ -110,6 +118,7 @@ export const showOverview: View = async ({ query, signal, choose }) => {
           trendChart({
             label: '날짜별 쿠폰 사용',
             days: dates,
+            isRunning: true,
             series: [{ name: '사용한 쿠폰', values: valuesOf('couponUses'), look: 'bars' }],
             text: (value) => `${number(value)}장`,
             edgeText: (value) => number(value),
@@ -132,6 +141,7 @@ export const showOverview: View = async ({ query, signal, choose }) => {
           trendChart({
             label: '날짜별 광고 매출과 광고비',
             days: dates,
+            isRunning: true,
             series: [
               { name: '광고 매출', values: valuesOf('adRevenue'), look: 'main' },
               { name: '광고비', values: valuesOf('adSpend'), look: 'second' },

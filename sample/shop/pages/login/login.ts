@@ -6,6 +6,12 @@ interface Members {
 const find = <Element extends HTMLElement>(id: string) => document.getElementById(id) as Element
 const problem = find('problem')
 
+/** In a low window the message could stand below its edge. */
+function showProblem(text: string) {
+  problem.textContent = text
+  problem.scrollIntoView({ block: 'nearest' })
+}
+
 async function send<Answer>(path: string, body: object = {}): Promise<Answer | null> {
   problem.textContent = ''
   try {
@@ -16,9 +22,9 @@ async function send<Answer>(path: string, body: object = {}): Promise<Answer | n
     })
     const answer = await response.json()
     if (response.ok) return answer
-    problem.textContent = answer.message
+    showProblem(answer.message)
   } catch {
-    problem.textContent = '서버에 연결하지 못했어요. 잠시 뒤 다시 시도해 주세요.'
+    showProblem('서버에 연결하지 못했어요. 잠시 뒤 다시 시도해 주세요.')
   }
   return null
 }
@@ -62,8 +68,7 @@ find('provider').addEventListener('click', async () => {
   const answer = await send<{ url: string }>('/api/auth/provider')
   if (answer) location.assign(answer.url)
 })
-if (location.search.includes('failed=provider'))
-  problem.textContent = '이음 계정으로 로그인하지 못했어요. 다시 시도해 주세요.'
+if (location.search.includes('failed=provider')) showProblem('이음 계정으로 로그인하지 못했어요. 다시 시도해 주세요.')
 start().catch(() => {
-  problem.textContent = '체험 계정을 불러오지 못했어요. 화면을 새로 고쳐 주세요.'
+  showProblem('체험 계정을 불러오지 못했어요. 화면을 새로 고쳐 주세요.')
 })
