@@ -101,6 +101,7 @@ function hasShop() {
 // The sample's environment lacks the variables that locate installed programs.
 if (!electron) env.WRENFIELD_CHROMIUM = findChromium()
 if (hasOwnAgents || !hasShop()) await startSample()
+console.log('끝내려면 Ctrl+C')
 
 if (electron) {
   const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })

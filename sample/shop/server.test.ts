@@ -1,6 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs'
 import { request } from 'node:https'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { keepIn } from './data/kept.js'
 import type { Coupon, Figures, Overview, Report } from './data/records.js'
+import { createShops } from './data/shops.js'
 import { type SampleShop, startSampleShop } from './server.js'
 
 const NOW = Date.parse('2026-06-17T15:00:00+09:00')
@@ -148,4 +153,35 @@ test('a login through the outside service leaves the site and comes back signed 
 
   form.set('redirect_uri', 'https://elsewhere.example/')
   expect(await visit(`${authorize.origin}/consent`, form)).toBe('400')
+})
+
+test('what was made is there after a restart', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'shops-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const open = () => createShops(() => NOW, keepIn(folder)).open('m1', 'saebomgyeol')!
+  const first = open()
+  const coupon = { kind: 'percent', value: 10, minimumOrder: 20_000, startsOn: '2026-06-17', endsOn: '2026-06-30' }
+  const campaign = {
+    name: '감사 인사',
+    channel: 'sms',
+    segmentId: 'all',
+    message: '고마워요.',
+    couponId: null,
+    sendAt: null,
+  }
+  expect(first.coupons.create({ ...coupon, name: '여름', issue: 'download' }).ok).toBe(true)
+  expect(first.campaigns.create(campaign).ok).toBe(true)
+  const waiting = first.messages.list().find(({ status }) => status === 'open')!
+  expect(first.messages.reply(waiting.id, '김서연', '오늘 보내 드려요.').ok).toBe(true)
+  const upload = first.assets.announce({ folder: 'meta-ads', name: 'a.png', type: 'image/png', size: 3 })
+  upload.content = Buffer.from('abc')
+  first.assets.register(upload.id)
+
+  const next = open()
+  expect(next.coupons.list().find(({ name }) => name === '여름')).toMatchObject(coupon)
+  expect(next.campaigns.list().find(({ name }) => name === '감사 인사')?.status).toBe('draft')
+  expect(next.messages.get(waiting.id)?.messages.at(-1)?.text).toBe('오늘 보내 드려요.')
+  expect(next.assets.upload(upload.id)?.content?.toString()).toBe('abc')
+  // A new number, so that neither of the two is lost.
+  expect(next.coupons.create({ ...coupon, name: '가을', issue: 'download' })).toMatchObject({ coupon: { id: 5002 } })
 })

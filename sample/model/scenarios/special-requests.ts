@@ -3,6 +3,7 @@ import { dayText } from '../../shop/data/calendar.js'
 import { daysOf, numberOf, type Period, today } from '../language/periods.js'
 import { type Clause, isEnglish, type Meaning } from '../language/understand.js'
 import { advise, plan } from './advice.js'
+import { attachedPictures } from './attached-pictures.js'
 import { ordersInAdmin, uploadPhotos } from './browser-requests.js'
 import { makeCreatives } from './creative-requests.js'
 import type { Step, ToolUse, Turn } from './scenario.js'
@@ -135,6 +136,32 @@ const SPECIALS: Special[] = [
     when: /(?:소재|배너|카드뉴스|이미지|포스터).{0,14}(?:만들|그려|제작)|(?:make|create) .*(?:banner|creative|poster)/,
     unless: /광고 ?(?:세트|캠페인)|영상|말고/,
     steps: makeCreatives,
+  },
+  {
+    name: 'asset library',
+    when: /소재함|소재 ?(?:목록|보여|뭐 ?있)/,
+    acts: ['look'],
+    unless: /광고|바꿔/,
+    steps: () =>
+      one([{ tool: 'list_ad_assets', input: {} }], ([data]) => {
+        const rows = rowsOf(data!.assets)
+        if (rows.length === 0)
+          return '소재함이 아직 비어 있어요. "수분 크림 사진으로 메시지 소재 만들어줘"라고 해 보세요.'
+        const cells = rows.slice(-10).map((row) => [String(row.file_name), String(row.logical_path)])
+        return `소재함에 소재가 ${rows.length}개 있어요. 왼쪽 메뉴의 **소재함**에서 볼 수 있어요.\n\n${table(['파일', '폴더'], cells)}`
+      }),
+  },
+  {
+    name: 'attached files',
+    when: /^첨부한 파일을 봐 줘\.$|^이 ?(?:사진|그림|파일) ?(?:봐|어때)/,
+    steps: (turn) => {
+      const count = attachedPictures(turn).length
+      return [
+        {
+          say: `${count > 0 ? `사진 ${count}장을 받았어요.` : '파일을 받았지만 내용은 읽지 못해요.'} 사진으로는 이런 일을 할 수 있어요: "상품 사진 올려줘", "이 사진으로 메시지 소재 만들어줘"`,
+        },
+      ]
+    },
   },
   {
     name: 'picture',

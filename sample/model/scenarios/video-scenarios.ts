@@ -15,7 +15,7 @@ const SCORES = [
 
 interface Answer {
   data: { styleId?: number; quoteWon?: number; spendableWon?: number; durationS?: number; images?: string[] }
-  job?: { jobId: number }
+  job?: { jobId: number; status: string }
 }
 
 /** The result of one of the turn's calls; null after a failure. */
@@ -46,6 +46,9 @@ const timeline = ({ data }: Answer) => ({
   criteria: { matched: 6, total: 7, note: '배경 음악은 아직 정하지 않았어요' },
 })
 
+const MOST_LOOKS = 8
+
+/** Orders the video, and looks at its job until it is done. */
 function generate(turn: Turn): Step[] {
   const job = answerOf(turn, 0)?.job
   const start = [
@@ -53,11 +56,21 @@ function generate(turn: Turn): Step[] {
     show('영상을 만들기 시작했어요.', (answer) => ({ view: 'job', ...answer.job })),
   ]
   if (!job) return start
-  return [
-    ...start,
+  const running = turn.results.slice(1).filter((result) => /"status":\s*"(?:QUEUED|RUNNING)"/.test(result)).length
+  const looks = Array.from({ length: Math.min(running + 1, MOST_LOOKS) }, (): Step[] => [
     { wait: 2_500 },
     call('get_video_job', { job_id: job.jobId }),
-    show('완성된 영상을 스타일 기준과 맞춰 봤어요.', (answer) => ({ view: 'job', ...answer.job, criteria: SCORES })),
+  ])
+  return [
+    ...start,
+    ...looks.flat(),
+    answerOf(turn)?.job?.status === 'DONE'
+      ? show('완성된 영상을 스타일 기준과 맞춰 봤어요.', ({ job: done }) => ({
+          view: 'job',
+          ...done,
+          criteria: SCORES,
+        }))
+      : show('영상을 아직 만들고 있어요.', ({ job: open }) => ({ view: 'job', ...open })),
   ]
 }
 

@@ -6,6 +6,7 @@ const QUOTE_WON = 6_761
 const CHARGED_WON = 6_540
 const DURATION_S = 6
 const EXPECTED_S = 8
+const READY_AFTER_MS = 5_000
 
 interface Studio {
   balanceWon: number
@@ -104,16 +105,17 @@ export const VIDEO_TOOLS: ShopTool[] = [
     scope: 'shop:read',
     name: 'get_video_job',
     title: '영상 작업 확인',
-    description: '영상 작업이 끝나기를 기다렸다가 상태를 줍니다.',
+    description: '영상 작업의 지금 상태를 줍니다. 만드는 중이면 잠시 뒤 다시 확인하세요.',
     properties: { job_id: { type: 'integer' } },
     required: ['job_id'],
-    async run({ shop, values, now, waitForExternalServer }) {
+    run({ shop, values, now }) {
       const studio = studioOf(shop)
       const jobId = Number(values.job_id)
       const job = found(studio.jobs[jobId - 1], '영상 작업을')
-      if (!job.isDone) await waitForExternalServer()
-      if (!job.isDone) studio.balanceWon -= CHARGED_WON
-      job.isDone = true
+      if (!job.isDone && now() - job.startedAt >= READY_AFTER_MS) {
+        job.isDone = true
+        studio.balanceWon -= CHARGED_WON
+      }
       return answerJob(studio, jobId, now())
     },
   },

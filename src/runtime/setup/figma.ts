@@ -1,5 +1,5 @@
 import type { FigmaLogin } from '../../sessions/agent-session-options.js'
-import { FigmaLoginRefusal } from '../../sessions/figma-mcp.js'
+import { FIGMA_MCP_URL, FigmaLoginRefusal } from '../../sessions/figma-mcp.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import type { FigmaLoginProgress, FigmaState } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
@@ -24,6 +24,8 @@ export function createFigma(
     const session = liveSession()
     const { vendor, vendorLabel } = task.state.get()
     if (!session) return { status: vendor === 'quorlix' ? 'unsupported' : 'idle', vendorLabel: null }
+    // The sample's address leads nowhere, so a login could only fail.
+    if (!FIGMA_MCP_URL.startsWith('https:')) return { status: 'unsupported', vendorLabel }
     return { status: await session.figmaStatus().catch(() => 'needs-auth' as const), vendorLabel }
   }
 
