@@ -44,6 +44,8 @@ const FILE_LINK = /^\[@.*\]\(file:.*\)$/
 
 /** What the user has typed, without the app's context and the links to attached files. */
 function typedText(prompt: string) {
+  // A review's record may hold anything, also another turn's context.
+  if (/<data-[0-9a-f]{16}>/.test(prompt)) return prompt.trim()
   const lines = prompt.split('\n').filter((line) => !FILE_LINK.test(line))
   return lines
     .slice(lines.findLastIndex((line) => CONTEXT.test(line)) + 1)
