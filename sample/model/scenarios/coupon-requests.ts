@@ -224,6 +224,10 @@ function newCoupon({ name, ...terms }: Terms, { request, history }: Turn) {
 
 function report(turn: Turn) {
   const coupon = dataOf<{ coupon: { name: string } }>(turn)?.coupon
+  // After a stranger's page was read, the app wants the user to name what is to be made.
+  if (!coupon && /user_request_quote/.test(turn.results.at(-1) ?? '')) {
+    return '아직 만들지 않았어요. 확실히 하려고 한 번 더 여쭤볼게요. 만들려면 "쿠폰 확정"이라고 답해 주세요.'
+  }
   if (!coupon) return failed(turn)
   return isEnglish(turn.request)
     ? `I created the coupon '${coupon.name}'. It is on the coupon page.`
