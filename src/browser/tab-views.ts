@@ -1,4 +1,4 @@
-import { limitDownloads } from '../base/limit-downloads.js'
+import { guardDownloads } from '../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../base/safe-dialogs.js'
 import { messageOf } from '../shared/message-of.js'
 import { isWebAddress } from '../shared/web-rules.js'
@@ -55,7 +55,7 @@ export function createTabViews(
     session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
     session.setPermissionCheckHandler(() => false)
     session.setDevicePermissionHandler(() => false)
-    limitDownloads(session)
+    guardDownloads(session, window, shell.dialog)
     const keeper = keepSessionCookies(session, shell.safeStorage)
     keepers.set(session, keeper)
     return keeper

@@ -1,4 +1,4 @@
-import { limitDownloads } from '../../base/limit-downloads.js'
+import { guardDownloads } from '../../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../../base/safe-dialogs.js'
 import { withTimeout } from '../../base/with-timeout.js'
 import { themeColors } from '../../shared/theme.js'
@@ -43,7 +43,7 @@ export function createWebAppView(
   })
   const page = view.webContents
   restrictPermissions(page.session)
-  limitDownloads(page.session)
+  guardDownloads(page.session, services.window, shell.dialog)
   bridge.registerPage(page, 'webApp')
   view.setBackgroundColor(themeColors(services.getTheme().wrenfieldResolved).background)
   /** The path that the web app has reported; null while there is no valid one. */

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openServer, openShell, temporaryFolder } from '../../../test/support/open-shell.js'
-import { limitDownloads } from '../../base/limit-downloads.js'
+import { guardDownloads } from '../../base/guard-downloads.js'
 import type { ShellView } from '../shell.js'
 
 test('a debugger works beside the view, reaches frames of other sites and ends at once', async () => {
@@ -81,7 +81,11 @@ test('questions, permissions and downloads of a page end at the app and its user
       response
         .writeHead(200, { 'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent('매출.csv')}` })
         .end('a,b')
-    else response.writeHead(200, { 'content-type': 'text/html' }).end('<a href="/report">report</a>')
+    else if (url === '/cut') {
+      response.writeHead(200, { 'content-length': 9, 'content-disposition': 'attachment; filename=cut.csv' }).write('a')
+      setTimeout(() => response.destroy(), 200)
+    } else
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<a href="/report">report</a><a href="/cut">cut</a>')
   })
   const saved = join(temporaryFolder(), 'report.csv')
   const { shell, shown, saveTo } = await openShell()
@@ -102,6 +106,10 @@ test('questions, permissions and downloads of a page end at the app and its user
   await page.executeJavaScript('document.links[0].click()')
   expect(await written).toMatch(/매출\.csv$/)
   await expect.poll(() => readFileSync(saved, 'utf8')).toBe('a,b')
+
+  guardDownloads(page.session, new shell.BaseWindow(), shell.dialog)
+  await page.executeJavaScript('document.links[1].click()')
+  await expect.poll(() => shown.at(-1)).toContain('report.csv 파일을 내려받지 못했어요')
 }, 60_000)
 
 test('a page can flood the window neither with messages nor with save dialogs, and is silent while it is hidden', async () => {
@@ -118,7 +126,7 @@ test('a page can flood the window neither with messages nor with save dialogs, a
   view.setBounds({ x: 0, y: 0, width: 400, height: 300 })
   view.setVisible(false)
   const page = view.webContents
-  limitDownloads(page.session)
+  guardDownloads(page.session, window, shell.dialog)
   await page.loadURL(site)
 
   // The second button is there from the second message on.

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { messageOf } from '../../../shared/message-of.js'
 import type { SaveDialogOptions, ShellDownload } from '../../shell.js'
 import type { BrowserTargets } from '../browser/browser-targets.js'
 import { shellEvent } from '../shell-event.js'
@@ -16,15 +17,6 @@ interface Progress {
   state: 'inProgress' | 'completed' | 'canceled'
 }
 type ChooseFile = (frameId: string, options: SaveDialogOptions) => Promise<{ canceled: boolean; filePath: string }>
-
-async function move(from: string, to: string) {
-  try {
-    await rename(from, to)
-  } catch {
-    // The target is on another disk.
-    await copyFile(from, to)
-  }
-}
 
 /** Asks the user where to save each download, as Electron does by default. */
 export function createDownloads(
@@ -42,6 +34,17 @@ export function createDownloads(
     log(text: string): void
   },
 ) {
+  async function move(from: string, to: string) {
+    try {
+      // Renaming fails when the target is on another disk.
+      await rename(from, to).catch(() => copyFile(from, to))
+      return true
+    } catch (error) {
+      log(`파일을 저장하지 못했어요: ${messageOf(error)}`)
+      return false
+    }
+  }
+
   const finished = new Map<string, (arrived: boolean) => void>()
 
   async function save({ guid, frameId, suggestedFilename }: Begun) {
@@ -55,10 +58,9 @@ export function createDownloads(
     })
     savePath = canceled ? '' : filePath
     if (canceled) await cancel()
-    const hasArrived = !canceled && (await arrived)
-    if (hasArrived) await move(join(folder, guid), filePath)
+    const isSaved = !canceled && (await arrived) && (await move(join(folder, guid), filePath))
     finished.delete(guid)
-    events.emit('done', shellEvent(), hasArrived ? 'completed' : 'cancelled')
+    events.emit('done', shellEvent(), canceled ? 'cancelled' : isSaved ? 'completed' : 'interrupted')
     await rm(join(folder, guid), { force: true })
   }
   on<Begun>('Browser.downloadWillBegin', (begun) => {

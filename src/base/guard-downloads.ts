@@ -1,6 +1,8 @@
-import type { ShellDownload, ShellSession, ShellWebContents } from '../shell/shell.js'
+import { basename } from 'node:path'
+import { messageOf } from '../shared/message-of.js'
+import type { ShellDialog, ShellDownload, ShellSession, ShellWebContents, ShellWindow } from '../shell/shell.js'
 
-const limited = new WeakSet<ShellSession>()
+const guarded = new WeakSet<ShellSession>()
 
 interface PageDownloads {
   /** The user is being asked where to save it. */
@@ -11,12 +13,17 @@ interface PageDownloads {
 
 /**
  * Lets each page ask for one download at a time, and for no other once the user has declined one: a page that starts
- * downloads without end would otherwise cover the window with save dialogs.
+ * downloads without end would otherwise cover the window with save dialogs. Reports those that break off: the platform
+ * drops them silently, and the user would look for a file that isn't there.
  */
-export function limitDownloads(session: ShellSession) {
+export function guardDownloads(
+  session: ShellSession,
+  window: ShellWindow,
+  dialog: Pick<ShellDialog, 'showMessageBox'>,
+) {
   // Tasks can share a session.
-  if (limited.has(session)) return
-  limited.add(session)
+  if (guarded.has(session)) return
+  guarded.add(session)
   const pages = new WeakMap<ShellWebContents, PageDownloads>()
 
   function downloadsOf(page: ShellWebContents) {
@@ -32,6 +39,14 @@ export function limitDownloads(session: ShellSession) {
     return downloads
   }
 
+  function reportFailure(path: string) {
+    const message = `${basename(path)} 파일을 내려받지 못했어요`
+    const detail = '인터넷 연결과 디스크의 남은 공간을 확인한 뒤 다시 내려받아 주세요.'
+    dialog
+      .showMessageBox(window, { type: 'warning', message, detail, buttons: ['확인'] })
+      .catch((error) => console.warn('[download] 실패를 알리지 못했어요:', messageOf(error)))
+  }
+
   session.on('will-download', (event, item, page) => {
     const downloads = downloadsOf(page)
     if (downloads.isDeclined || (downloads.asked && !downloads.asked.getSavePath())) return event.preventDefault()
@@ -39,6 +54,7 @@ export function limitDownloads(session: ShellSession) {
     item.once('done', (_event, state) => {
       if (downloads.asked === item) downloads.asked = null
       if (state === 'cancelled' && !item.getSavePath()) downloads.isDeclined = true
+      if (state === 'interrupted' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
     })
   })
 }
