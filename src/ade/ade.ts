@@ -10,6 +10,8 @@ import { DEFAULT_BRANCH_RE, isSensitiveEnv } from './worktree-git.js'
 export const MAX_DIFF = 200 * 1024
 const MAX_MESSAGE = 4_000
 const MAX_BYTES = 8 * 1024 * 1024
+/** The exit code of `gh` when nobody has signed in. */
+const SIGNED_OUT = 4
 const ADDRESS_RE = /https?:\/\/\S+/
 const GIT_TIMEOUT = 30_000
 /** For the network, and for hooks that run tests. */
@@ -195,6 +197,9 @@ export function createAde({
       await run(git, ['push', '-u', 'origin', 'HEAD'], LONG_TIMEOUT)
       const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
       const result = await runProgram(gh, values, { ...options, timeoutMs: LONG_TIMEOUT })
+      if (result.code === SIGNED_OUT) {
+        throw new Error('브랜치는 올렸어요. PR 을 만들려면 터미널에서 gh auth login 으로 로그인한 뒤 다시 눌러 주세요.')
+      }
       // The push has updated the pull request that the branch already has.
       const existing = /already exists/i.test(result.stderr) ? ADDRESS_RE.exec(result.stderr)?.[0] : undefined
       const output = existing ?? outputOf(gh, result).trim()
