@@ -26,12 +26,15 @@ function field([name, placeholder]: [string, string]) {
   const control = el(name === 'body' ? 'textarea' : 'input')
   return Object.assign(control, { name, placeholder, ariaLabel: placeholder, autocomplete: 'off' })
 }
+const fieldsOf = (kind: Kind) => Object.entries(FORMS[kind].fields).map(field)
 
 /** The buttons for commit, branch and pull request, and the one form that they share. */
 export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMessage, refresh }: ActionFormOptions) {
   const row = el('div', 'actions')
   const form = el('form')
   form.hidden = true
+  /** They keep their text while another action is done first, or the form is closed. */
+  const fields = { commit: fieldsOf('commit'), branch: fieldsOf('branch'), pr: fieldsOf('pr') }
   let kind: Kind = 'commit'
   let fileCount = 0
   const buttons = { commit: action('commit'), branch: action('branch'), pr: action('pr') }
@@ -54,18 +57,21 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
 
   function adeOpenForm(next: Kind) {
     kind = next
-    const fields = Object.entries(FORMS[kind].fields).map(field)
     const cancel = el('button', 'button ghost', '취소')
     cancel.addEventListener('click', close)
     const submit = el('button', 'button primary', kind === 'commit' ? submitText(fileCount) : FORMS[kind].submit)
     submit.type = 'submit'
     const end = el('div', 'actions end')
     end.append(cancel, submit)
-    form.replaceChildren(...fields, end)
+    form.replaceChildren(...fields[kind], end)
     form.hidden = false
-    fields[0]?.focus()
+    fields[kind][0]?.focus()
     form.scrollIntoView({ block: 'nearest' })
     refresh()
+  }
+
+  function empty(controls: ReturnType<typeof field>[]) {
+    for (const control of controls) control.value = ''
   }
 
   /** A commit takes all files, also those that have changed since the form was opened. */
@@ -104,6 +110,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
       if (document.activeElement === document.body) form.querySelector('input')?.focus()
       showMessage(outcome.error || NO_ANSWER, true)
     } else {
+      empty(fields[kind])
       close()
       showMessage(outcome.text, false, outcome.url)
     }
@@ -111,5 +118,13 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   }
 
   form.addEventListener('submit', submitAdeForm)
-  return { row, form, countFiles }
+  return {
+    row,
+    form,
+    countFiles,
+    clear() {
+      form.hidden = true
+      empty(Object.values(fields).flat())
+    },
+  }
 }

@@ -102,7 +102,7 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
     clear() {
       clearStatus()
       select(null)
-      actions.form.hidden = true
+      actions.clear()
       adeSay('')
     },
   }
