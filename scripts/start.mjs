@@ -33,6 +33,7 @@ function useSampleHome(agentEnv) {
     'XDG_RUNTIME_DIR',
     'DBUS_SESSION_BUS_ADDRESS',
     'TERM',
+    'SHELL',
     'WRENFIELD_CHROMIUM',
     'DESKTOP_UPDATE_URL',
     'SYSTEMROOT',

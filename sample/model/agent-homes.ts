@@ -148,7 +148,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     USERPROFILE: home,
     APPDATA: join(home, 'AppData', 'Roaming'),
     LOCALAPPDATA: join(home, 'AppData', 'Local'),
-    LANG: 'ko_KR.UTF-8',
+    // Few Linux systems have the Korean locale; without its locale the terminal shows Korean letters as bytes.
+    LANG: process.platform === 'linux' ? 'C.UTF-8' : 'ko_KR.UTF-8',
     WRENFIELD_VENDOR_API_URL: modelUrl,
     WRENFIELD_FIGMA_MCP_URL: `${modelUrl}/figma/mcp`,
     CODEX_PATH: installCodex(home, codexSettings),
