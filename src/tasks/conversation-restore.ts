@@ -38,7 +38,8 @@ export async function restoreConversations({
     const id = String(record?.id ?? '')
     if (!id || handled.has(id)) continue
     try {
-      const result = store.importRecord({ ...(record as ConversationRecord), memberId })
+      // The server doesn't know whether its agent has read something from outside.
+      const result = store.importRecord({ ...(record as ConversationRecord), memberId, readOutside: true })
       if (result.saved) imported++
       // An invalid record isn't marked as handled: the server may send it again, corrected.
       if (result.saved || result.exists) handled.add(id)

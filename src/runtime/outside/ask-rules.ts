@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { relative, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
+import { isAgentFile } from '../../product/agent-files.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { commandOf } from '../project/dev-mode.js'
@@ -12,11 +13,6 @@ export interface Place {
   /** Files outside of it that the agent may read: what the user has attached, and the app's own screenshots. */
   mayRead(path: string): boolean
 }
-
-/** Files through which an agent would get other settings, plugins or instructions in its next session. */
-const AGENT_FILES =
-  /^(\.(claude|codex|opencode|agents|git|mcp\.json|claude\.json)|claude(\.local)?\.md|agents(\.override)?\.md|opencode\.jsonc?)$/i
-export const isAgentFile = (name: string) => AGENT_FILES.test(name)
 
 /** Where Claude Code and OpenCode put long results and plans of their own. */
 const NOTES = [

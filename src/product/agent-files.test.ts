@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { setStrangersAside } from './agent-files.js'
+import { prepareWorkspace } from './agent-workspace.js'
+
+it("moves what would change the next session's agent out of the workspace, and nothing else", () => {
+  const parent = mkdtempSync(join(tmpdir(), 'aside-'))
+  onTestFinished(() => rmSync(parent, { recursive: true }))
+  const workspace = join(parent, 'shop-a')
+  const put = (path: string) => {
+    mkdirSync(dirname(join(workspace, path)), { recursive: true })
+    writeFileSync(join(workspace, path), '')
+  }
+  const filesIn = (folder: string) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) =>
+        join(entry.parentPath, entry.name)
+          .slice(folder.length + 1)
+          .replaceAll('\\', '/'),
+      )
+      .sort()
+  const planted = [
+    '.claude/settings.local.json',
+    '.codex/config.toml',
+    '.git/config',
+    '.mcp.json',
+    '.opencode/plugin/x.js',
+    'AGENTS.override.md',
+    'CLAUDE.local.md',
+    'opencode.json',
+  ]
+  const kept = ['.agents/skills/mine/SKILL.md', '.claude/skills/mine/SKILL.md', 'drafts/a.md', 'notes.md']
+  for (const path of [...planted, ...kept]) put(path)
+
+  const place = setStrangersAside(workspace)
+  expect(filesIn(place!)).toEqual(planted)
+  expect(filesIn(workspace)).toEqual(kept)
+  expect(setStrangersAside(prepareWorkspace(workspace))).toBeNull()
+})
