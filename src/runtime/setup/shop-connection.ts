@@ -13,7 +13,10 @@ export function createShopConnection(
 
   requests.handle('setup.wrenfieldCheck', async () => {
     await link.check()
-    return task.state.get().wrenfield
+    const { wrenfield } = task.state.get()
+    // The chat says now that the tools come back by themselves.
+    if (wrenfield.error && sessions.current) sessions.reconnectShop()
+    return wrenfield
   })
 
   requests.handle('setup.wrenfieldTools', async () => {

@@ -273,3 +273,14 @@ test('a speech model is downloaded with progress and stopped, and a setting is s
   await page.getByRole('button', { name: '1.5×', pressed: true }).waitFor()
   expect(await called('voice.setSettings')).toEqual(['voice.setSettings', { speed: 1.5 }])
 })
+
+test('onboarding is only started again after a question', async () => {
+  const { button, called, sent } = await openSetupPage(bench)
+  await button('정보').click()
+  await button('온보딩 다시 보기').click()
+  await button('취소').click()
+  expect(sent('resetOnboarding')).toEqual([])
+  await button('온보딩 다시 보기').click()
+  await button('다시 하기').click()
+  await called('setup.resetOnboarding')
+})
