@@ -178,6 +178,18 @@ test.each<{
     givenBack: ['나'],
   },
   {
+    name: 'what waits while a lost agent is replaced in the running turn is sent to the new one',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.queue('나'),
+      (p) => p.setTaskState('closed', true),
+      (p) => p.setTaskState('ready', true),
+      (p) => p.turnEnds({ error: '다시 보내 주세요.', closed: false }),
+    ],
+    items: ['가', '> 다시 보내 주세요.', '나'],
+    calls: ['send 가', 'send 나'],
+  },
+  {
     name: 'what is written while the agent starts, or waits while it is replaced, is sent once it is ready',
     steps: [
       (p) => p.setTaskState('starting', false),

@@ -101,7 +101,10 @@ export function createSendQueue(
   }
 
   function drainQueue() {
-    if (conversation.busy || !ready) return
+    // An agent that is lost during its turn is replaced before the turn ends.
+    if (conversation.busy) return
+    if (isGone && queue.length > 0) return giveBack(clearQueue())
+    if (!ready) return
     const next = queue.shift()
     if (next) startTurn(next.text, next.content, next.item)
   }
@@ -136,10 +139,6 @@ export function createSendQueue(
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
     // After a stop, nothing is sent that was written before it.
     if (stops !== stopsBefore) return setTag(item, DROPPED)
-    if (isGone) {
-      setTag(item, DROPPED)
-      return giveBack([{ text, content }])
-    }
     const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
@@ -167,7 +166,6 @@ export function createSendQueue(
     follow({ status, isRunning }: { status: AgentStatus; isRunning: boolean }) {
       ready = status === 'ready'
       isGone = FAILED_STATUSES.includes(status)
-      if (isGone && queue.length > 0) giveBack(clearQueue())
       if (isRunning && !conversation.busy) {
         isFollowing = true
         conversation.startTurn()
