@@ -37,6 +37,8 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   const fields = { commit: fieldsOf('commit'), branch: fieldsOf('branch'), pr: fieldsOf('pr') }
   let kind: Kind = 'commit'
   let fileCount = 0
+  /** The message says why the last action failed, which is untrue of another one. */
+  let hasFailed = false
   const buttons = { commit: action('commit'), branch: action('branch'), pr: action('pr') }
 
   function action(own: Kind) {
@@ -56,6 +58,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   }
 
   function adeOpenForm(next: Kind) {
+    if (hasFailed && next !== kind) showMessage('')
     kind = next
     const cancel = el('button', 'button ghost', '취소')
     cancel.addEventListener('click', close)
@@ -105,6 +108,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
     showMessage(kind === 'pr' ? '브랜치를 올리고 PR 을 만드는 중…' : '실행 중…')
     const outcome = await send((name) => String(values.get(name) ?? ''))
     setBusy(false)
+    hasFailed = !outcome.ok
     if (!outcome.ok) {
       // The submit button lost the focus when it was disabled.
       if (document.activeElement === document.body) form.querySelector('input')?.focus()
