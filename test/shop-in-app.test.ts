@@ -64,8 +64,10 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   await openShop(product, 'damsol')
   expect(await ask(chat, '이번 주 쿠폰 사용 현황 알려줘')).toContain(weekOf('damsol'))
   await openShop(product, 'saebomgyeol')
-  await chat.getByText("이 대화는 '담솔리빙' 일을 이어서 해요.").waitFor()
+  const otherShop = chat.getByText("이 대화는 '담솔리빙' 일을 이어서 해요.")
+  await otherShop.waitFor()
   expect(await ask(chat, '이번 주 쿠폰 이용 현황 알려줘')).toContain(weekOf('damsol'))
+  expect(await otherShop.isVisible()).toBe(true)
   const [seen, pressed, filled] = await callTools(
     chat,
     'screen_snapshot',
