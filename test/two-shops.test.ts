@@ -79,6 +79,28 @@ it('each task works in its own shop, for its own member, whatever is on screen',
     expect(request).not.toContain(`${other}-voice`)
   }
 
+  // Only 새봄결 has saved a Cafe24 account. Its task is out of sight.
+  const orders = '카페24 관리자에서 오늘 주문 확인해줘'
+  const read = await Promise.all([ask(chat, orders), ask(damsolChat, orders)])
+  expect(read).toEqual([
+    expect.stringContaining('오늘 주문은 12건이에요.'),
+    expect.stringContaining('카페24 아이디·비밀번호가 없어요.'),
+  ])
+
+  // A review and its "고쳐줘" in the task out of sight.
+  await inRail(app, `agent.openTask('${first}')`)
+  const scheduled = (id: string) =>
+    shop.shops
+      .open('m1', id)!
+      .campaigns.list()
+      .filter(({ status }) => status === 'scheduled').length
+  const before = scheduled('saebomgyeol')
+  await ask(damsolChat, '캠페인 멈춰줘')
+  await damsolChat.getByRole('button', { name: '여기까지 검수' }).last().click()
+  await damsolChat.getByRole('button', { name: '고쳐줘' }).click()
+  await expect.poll(() => scheduled('damsol'), { timeout: 30_000 }).toBe(0)
+  expect([before > 0, scheduled('saebomgyeol')]).toEqual([true, before])
+
   // Disconnecting and connecting the shop's tools reaches all tasks.
   await chat.evaluate('agent.disconnect()')
   await untilReady(damsolChat, 'disconnected')
@@ -97,4 +119,18 @@ it('each task works in its own shop, for its own member, whatever is on screen',
   await expect.poll(() => thirdChat.evaluate('hub.status()')).toMatchObject({ state: 'password_needed' })
   expect(await damsolChat.evaluate('hub.status()')).toMatchObject({ state: 'ready' })
   expect(existsSync(join(folder, 'shop-workspaces/shop-damsol/.claude/skills/damsol-voice'))).toBe(true)
-}, 240_000)
+
+  // Each member's records reach the support team with her own login.
+  await untilReady(thirdChat, 'connected')
+  await Promise.all([ask(damsolChat, '담솔리빙 인사'), ask(thirdChat, '새봄결 인사')])
+  const recordOf = (words: string) => shop.diagnostics.find((batch) => JSON.stringify(batch.events).includes(words))
+  for (const [page, words, other, member] of [
+    [damsolChat, '담솔리빙 인사', '새봄결 인사', 'm1'],
+    [thirdChat, '새봄결 인사', '담솔리빙 인사', 'm2'],
+  ] as const) {
+    await expect
+      .poll(() => recordOf(words), { timeout: 30_000 })
+      .toMatchObject({ sentBy: member, conversation_id: await idOf(page) })
+    expect(JSON.stringify(recordOf(words))).not.toContain(other)
+  }
+}, 400_000)

@@ -12,7 +12,7 @@ export function createSupport(sessions: Sessions) {
   const diagnostics: Record<string, unknown>[] = []
 
   return {
-    /** The newest batches that desktop apps have sent. */
+    /** The newest batches that desktop apps have sent, each with the member whose login it came with. */
     diagnostics,
     /** Takes the place of what was offered to this member before. */
     offerConversations: (memberId: string, conversations: readonly object[]) =>
@@ -26,8 +26,11 @@ export function createSupport(sessions: Sessions) {
         requireDesktopApp(request)
         const batch = (await json(request.pipe(createGunzip())).catch(() => null)) as Record<string, unknown> | null
         if (!batch?.batch_id) throw new HttpError(400, 'bad_batch', '보낸 내용을 읽지 못했어요.')
-        if (!batch.anonymous && !sessions.of(request)) throw new HttpError(401, 'signed_out', '로그인이 필요해요.')
-        if (!diagnostics.some((known) => known.batch_id === batch.batch_id)) diagnostics.push(batch)
+        const session = sessions.of(request)
+        if (!batch.anonymous && !session) throw new HttpError(401, 'signed_out', '로그인이 필요해요.')
+        if (!diagnostics.some((known) => known.batch_id === batch.batch_id)) {
+          diagnostics.push({ ...batch, sentBy: session?.memberId })
+        }
         diagnostics.splice(0, diagnostics.length - KEPT_BATCHES)
         sendJson(response, 200, { ok: true })
       },
