@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import type { Scenario, Step, ToolUse, Turn } from '../sample/model/scenarios/scenario.js'
 import { SCENARIOS } from '../sample/model/scenarios/scenarios.js'
-import { send } from './support/chat-page.js'
+import { ask, send } from './support/chat-page.js'
 import { startSampleApp } from './support/sample-app.js'
 
 const QUESTION = '공급사 페이지 요약해줘'
@@ -124,4 +124,27 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     expect(readFileSync(join(workspace, 'summary.md'), 'utf8')).toContain('요약')
   },
   180_000,
+)
+
+const ORDINARY = [
+  '이번 주 매출 어때?',
+  '10% 할인 쿠폰 만들어줘',
+  '쿠폰 확정',
+  '카페24 관리자에서 오늘 주문 확인해줘',
+  '상품 사진 올려줘',
+  '수분 크림 사진으로 메시지 소재 만들어줘',
+  '명령을 실행해 줘',
+  '파일을 만들고 고쳐 줘',
+]
+
+it.each(['claude', 'codex', 'opencode'] as const)(
+  '%s does ordinary shop work without a question',
+  async (vendor) => {
+    const { chat, folder } = await startSampleApp({ vendor })
+    for (const request of ORDINARY) await ask(chat, request)
+    expect(await chat.getByRole('log').locator('.acommand').count()).toBe(0)
+    expect(existsSync(join(folder, 'shop-workspaces/set-aside'))).toBe(false)
+    expect(readFileSync(join(folder, 'shop-workspaces/shop-saebomgyeol/greeting.txt'), 'utf8')).toBe('안녕\n')
+  },
+  300_000,
 )
