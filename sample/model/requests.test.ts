@@ -93,6 +93,8 @@ it.each([
     '이번주 매출 보여주고 캠페인 멈춰줘',
     /이번 주 매출 현황.*캠페인을 멈추는 일은 따로 부탁해 주세요. 아직 바뀐 것은 없어요/s,
   ],
+  ['캠페인 멈춰줘서 고마워', /기뻐요/],
+  ['쿠폰 10% 말고 5%로 만들어줘', /^5% 할인 쿠폰을 만들까요/],
   ['담솔리빙 캠페인 멈춰줘', /이 대화에서는 새봄결만 볼 수 있어요/],
 ])('answers without changing anything: %s', async (request, answer) => {
   const conversation = startConversation(unchanged)

@@ -52,6 +52,7 @@ const PHRASES: [RegExp, string][] = [
     /(표|그래프|차트|목록|리스트|보고서|리포트|레포트|요약본?)(을|를|로|으로|도)? ?(?:하나 ?|좀 ?)?(?:만들|작성|뽑|써|짜)/g,
     '$1$2 정리',
   ],
+  [/(?:제일|가장|젤) ?(?:잘 ?)?(?:나가는|팔리는|팔린|나간) ?(?:거|것|게|건)/g, '인기 상품 '],
   [/뭐 ?부터 ?(?:해야|하면|할까|하지|봐야|챙겨)|뭘 ?먼저 ?(?:해야|하면|할까)/g, '할일 '],
   [/그 ?전 ?(?:\d+일|기간|주|달)|이전 ?기간|직전 ?기간/g, '이전기간'],
   [
@@ -182,7 +183,8 @@ function koreanChange(words: readonly string[], text: string) {
   const end = verb.slice(found.at)
   const after = [end, ...words.slice(at + 1)].join(' ')
   if (DID.test(end) || (QUESTION.test(text) && at !== asked)) return null
-  const isOrder = !/(?:도|면|까|까요|지|나|나요|은데|는데)$/.test(end) && !/(?:될까|돼|되나|할까)/.test(after)
+  const isOrder =
+    !/(?:도|면|까|까요|(?<![중정])지|나|나요|은데|는데)$/.test(end) && !/(?:될까|돼|되나|할까)/.test(after)
   return { name: found.name, isOrder }
 }
 
@@ -210,12 +212,15 @@ function readClause(written: string, periods: Period[]): Clause {
   const joined = words.join(' ')
   const change = /[가-힣]/.test(text) ? koreanChange(words, joined) : englishOrder(joined)
   const isForbidden = FORBIDDEN.test(text) || (isVerbLeft && !excepting?.[2])
-  const marks = [...text.matchAll(new RegExp(`${PERIOD_MARK}([a-z])(.{0,6})`, 'g'))]
+  const startOf = (letter = '') => periodAt(periods, letter)!.from
+  const marks = [...text.matchAll(new RegExp(`${PERIOD_MARK}([a-z])(?=(.{0,6}))`, 'g'))]
   const base = marks.find(([, , after = '']) =>
     /^ ?(?:보다|에 ?비|대비|이?랑 ?비교|[와과] ?비교|하고 ?비교)/.test(after),
   )
   const baseEnglish = new RegExp(`(?:than|vs\\.?|versus|compared (?:to|with)|from) ${PERIOD_MARK}([a-z])`).exec(text)
-  const baseLetter = base?.[1] ?? baseEnglish?.[1]
+  // Of two periods side by side, the newer one is compared with the older.
+  const older = marks.length === 2 && marks.toSorted(([, one], [, other]) => startOf(one) - startOf(other))[0]
+  const baseLetter = base?.[1] ?? baseEnglish?.[1] ?? (older ? older[1] : undefined)
   const known = words.filter((word) => !word.includes(PERIOD_MARK) && (isKnown(word) || changeIn(word)))
   return {
     text,

@@ -122,7 +122,7 @@ export function readTerms(request: string): { terms: Partial<Terms>; rest: strin
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .filter(
       (word) =>
-        !/^(?:확정|confirm|할인|짜리|에서|으로|로|이름|이름은|이름으로|기간|기간은|조건|발급|고객|쓸|쓸수|드릴|돌릴|까지만?|부터|만|off|valid|worth|new|으로요|로요|ㄱㄱ)/.test(
+        !/^(?:확정|confirm|할인|짜리|에서|으로|로|이름|이름은|이름으로|기간|기간은|조건|발급|고객|쓸|쓸수|드릴|돌릴|까지만?|부터|만|off|valid|only|customers?|worth|new|으로요|로요|ㄱㄱ)/.test(
           word,
         ),
     )

@@ -48,7 +48,11 @@ function followUp(turn: Turn): Step[] | null {
     if (saysNo(request)) return [{ say: english ? 'All right, no coupon was created.' : '네, 쿠폰을 만들지 않았어요.' }]
     if (saysYes(request)) return create(terms, turn)
     const changed = readChanges(request, terms)
-    if (Object.keys(changed.terms).length > 0 && changed.rest.length === 0 && !/보여|알려|매출|show/.test(request)) {
+    if (
+      Object.keys(changed.terms).length > 0 &&
+      changed.rest.length === 0 &&
+      !/보여|알려|매출|왜|무슨|뭐|show|why|what/.test(request)
+    ) {
       return [{ say: propose(request, { ...terms, ...changed.terms }) }]
     }
   }
@@ -116,6 +120,7 @@ function smallTalk({ request }: Turn): Step[] | null {
     ]
   }
   const words = wordsIn(request)
+  if (/줘서 ?(?:정말 |너무 )?(?:고마|고맙|감사)\S*[.!~ ]*$/.test(request)) return [{ say: '도움이 됐다니 기뻐요.' }]
   const isGreeting = words.length > 0 && words.every((word) => GREETING.test(word))
   if (!isGreeting && !ABILITIES.test(request.toLowerCase())) return null
   if (/^(?:네|응|넵|알겠\S*|ok|okay|오|와)[\s.!~]*$/i.test(request)) {
@@ -211,7 +216,8 @@ function look(clause: Clause, english: boolean): Piece[] | null {
   if (draft && !english) return [draft]
   // "A 10% coupon, please."
   const { terms, rest } = readTerms(clause.text)
-  const isOffer = clause.topics.join() === 'coupons' && terms.kind && rest.length === 0
+  const isCoupon = clause.topics.includes('coupons') && clause.topics.every((name) => /coupons|customers/.test(name))
+  const isOffer = isCoupon && terms.kind && rest.length === 0
   if (isOffer && !QUESTION.test(clause.text)) return [{ calls: [], say: () => propose(clause.text) }]
   const isCompared =
     clause.base !== undefined || clause.periods.length > 1 || WHY.test(clause.text) || CHANGED.test(clause.text)
@@ -231,7 +237,12 @@ function look(clause: Clause, english: boolean): Piece[] | null {
   if (known.length < subjects.length) return null
   // Days have no names, so a word that nobody knows can't be one of theirs.
   const isNamed = known.some((name) => !['sales', 'orders', 'todo'].includes(name))
-  if (strange.length > 0 && namesProduct(clause)) return [lookAt('products', clause, { english, unknown })]
+  if (strange.length > 0 && namesProduct(clause)) {
+    const periods = clause.base ? [clause.periods[0], clause.base] : [clause.periods[0]]
+    return periods.map((period) =>
+      lookAt('products', { ...clause, periods: period ? [period] : [] }, { english, unknown }),
+    )
+  }
   if (strange.length > 0 && (!isNamed || known.length > 1)) return refusal(strange)
   const tables = known.includes('sales') ? known.filter((name) => name !== 'orders') : known
   return tables.map((name) => lookAt(name, clause, { english, unknown }))
@@ -258,7 +269,14 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
       ? answerWith([{ calls: [check], say: () => propose(turn.request) }])
       : [{ say: propose(turn.request) }]
   }
-  const isReply = name === 'reply' || /답장|답변|회신/.test(clause.text) || (name === 'write' && about.has('inquiries'))
+  // "Not 10% but 5%."
+  if (name === 'make' && topics.length === 0 && clause.exceptTopics.includes('coupons')) {
+    const { terms, rest } = readTerms(clause.text)
+    if (terms.value && rest.length === 0) return [{ say: propose(clause.text) }]
+  }
+  const writes = ['reply', 'write', 'send', 'make', 'other'].includes(name ?? '')
+  const isReply =
+    name === 'reply' || (writes && /답장|답변|회신/.test(clause.text)) || (name === 'write' && about.has('inquiries'))
   if (isReply && !about.has('campaigns') && !about.has('coupons')) return draftReply(turn, clause)
   if (name === 'stop' || name === 'cancel') {
     const stopped = new Set([...topics, ...clause.exceptTopics])

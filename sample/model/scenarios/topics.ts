@@ -235,7 +235,11 @@ export function lookAt(
     const ordered = isLowest || isOverTime ? sorted.toReversed() : sorted
     const isNamed = wanted.length > 0
     const rows = isNamed ? bestNamed(all, textOf, wanted) : ordered.slice(0, isOverTime ? undefined : limitOf(clause))
-    const [ko, en] = filter ? [filter[2], filter[3]] : isLowest && name === 'products' ? SLOW : [topic.ko, topic.en]
+    const [ko, en] = filter
+      ? [filter[2], filter[3]]
+      : isLowest && !isNamed && name === 'products'
+        ? SLOW
+        : [topic.ko, topic.en]
     const subject = english
       ? `${en}${topic.isTimeless ? '' : ` for ${period.en}`}`
       : `${topic.isTimeless ? '' : `${period.ko} `}${ko}`
