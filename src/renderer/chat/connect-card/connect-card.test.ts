@@ -24,7 +24,7 @@ test.each([
   ],
   [{ agent: { status: 'failed' }, vendor: 'quorlix' }, ['agents', '내장 엔진']],
   [{ agent: { status: 'consent_required' }, vendor: 'quorlix' }, ['agents', '동의해 주세요']],
-  [{ agent: { status: 'failed' }, onboardingCompleted: true }, ['agents', '설정 창에서 로그인하면']],
+  [{ agent: { status: 'failed' }, onboardingCompleted: true }, ['agents', '다시 시도해 주세요']],
   [{ agent: { status: 'ready' }, onboardingCompleted: false }, ['settings', '설정 창에서 에이전트와']],
 ])('what the user is asked to do: %#', (state, expected) => {
   const card = connectCard(stateWith({ vendor: 'claude', ...state }))

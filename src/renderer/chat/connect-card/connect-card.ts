@@ -46,6 +46,15 @@ function unusableAgent({ vendor, agent, claudeApiKey }: AppState): ConnectCard {
       button: '설치 방법 보기',
     }
   }
+  // A slow or failed start isn't a missing login: trying again is the first thing to do.
+  if (agent.status === 'failed') {
+    return {
+      ...card,
+      title: `${label}에 연결하지 못했어요`,
+      body: agent.error || '다시 시도해 주세요. 계속 실패하면 설정에서 연결 상태를 확인해 주세요.',
+      button: '설정 열기',
+    }
+  }
   return {
     ...card,
     title: `${label}를 다시 연결해 주세요`,
