@@ -92,21 +92,27 @@ test('a foreign frame opens the browser only for a click on it, and a drop loads
   expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/frame'])
 })
 
-test('the keyboard reaches every view and a child window, and a new task keeps the last pictures until it has its own', async () => {
+test('F6 reaches every area of the window, the keyboard a child window, and a new task keeps the last pictures until it has its own', async () => {
   const { app, window, product, chat, rail, titlebar, holdShop } = await start()
   const { keyboard } = window
   const isInside = (page: Page) => page.evaluate('document.activeElement !== document.body')
   await product.getByRole('button', { name: '끝' }).focus()
   await window.mouse.click(256 + 12, 40 + 205)
   await expect.poll(() => focusOf(product)).toBe('last')
+  // Tab stays in the page.
   await keyboard.press('Tab')
-  await expect.poll(() => Promise.all([product, chat].map(isInside))).toEqual([false, true])
-  await keyboard.press('Shift+Tab')
-  await expect.poll(() => focusOf(product)).toBe('last')
-  await keyboard.press('Shift+F6')
-  await expect.poll(() => Promise.all([product, rail].map(isInside))).toEqual([false, true])
-  await keyboard.press('F6')
+  await keyboard.press('Tab')
   await expect.poll(() => focusOf(product)).toBe('first')
+  const order = [chat, titlebar, rail, product]
+  for (const [key, way] of [
+    ['F6', order],
+    ['Shift+F6', [rail, titlebar, chat, product]],
+  ] as const) {
+    for (const next of way) {
+      await keyboard.press(key)
+      await expect.poll(() => Promise.all(order.map(isInside))).toEqual(order.map((page) => page === next))
+    }
+  }
 
   // The closed panel hands the keyboard to the shop, and is left out.
   await keyboard.press('F6')

@@ -141,6 +141,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
   it('answers the dialog of a click with the next call', async () => {
     // Without a listener Playwright dismisses it.
     ;(await app.view(shop.workSite.url + PATHS.orders)).on('dialog', () => {})
+    const window = await app.openWindow()
     const { tabId } = await chat.evaluate<BrowserContext>('agent.browserContext()')
     const act = (input: object): [string, object] => ['browser_act', { tabId, commandId: randomUUID(), ...input }]
     expect(
@@ -150,6 +151,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
         act({ action: 'waitFor', text: '취소됨' }),
       ),
     ).toMatchObject([{ data: { dialog: { type: 'confirm' } } }, { status: 'succeeded' }, { data: { matched: true } }])
+    await expect.poll(() => window.getByRole('alertdialog').count()).toBe(0)
   })
 
   it('goes on after an endless script, and carries a repeated command out once', async () => {

@@ -258,6 +258,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       if (!disposed) place()
     },
     activeTab,
+    /** Null for the web app, and for a blank tab, which the toolbar draws. */
+    shownPage: () => (showsStartView() ? null : activePage()),
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
     selectTab,

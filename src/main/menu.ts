@@ -1,6 +1,7 @@
 import type { BrowserShortcut } from '../runtime/features/task-features.js'
 import type { MenuItem } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
+import { EDIT_MENU, type Pages } from './window/pages.js'
 import type { Panels } from './window/panels.js'
 import type { WindowFrame } from './window/window-frame.js'
 
@@ -16,16 +17,6 @@ const APP_MENU: MenuItem[] = [
   { role: 'unhide', label: '모두 보기' },
   SEPARATOR,
 ]
-const EDIT_MENU: MenuItem[] = [
-  { role: 'undo', label: '실행 취소' },
-  { role: 'redo', label: '다시 실행' },
-  SEPARATOR,
-  { role: 'cut', label: '잘라내기' },
-  { role: 'copy', label: '복사' },
-  { role: 'paste', label: '붙여넣기' },
-  SEPARATOR,
-  { role: 'selectAll', label: '모두 선택' },
-]
 
 function windowMenu(platform: NodeJS.Platform, quit: MenuItem): MenuItem[] {
   const minimize: MenuItem = { role: 'minimize', label: '최소화' }
@@ -37,9 +28,11 @@ function windowMenu(platform: NodeJS.Platform, quit: MenuItem): MenuItem[] {
 
 /** The application menu. Its shortcuts also work where no menu bar is visible. */
 export function buildMenu(
-  { tasks, panels, frame }: { tasks: TaskRegistry; panels: Panels; frame: WindowFrame },
+  { tasks, panels, frame, pages }: { tasks: TaskRegistry; panels: Panels; frame: WindowFrame; pages: Pages },
   platform = process.platform,
 ): MenuItem[] {
+  const zoomIn = () => pages.zoom(1)
+  const zoomOut = () => pages.zoom(-1)
   const view: MenuItem[] = [
     {
       label: '새로고침',
@@ -53,15 +46,19 @@ export function buildMenu(
       accelerator: 'CmdOrCtrl+,',
       click: () => tasks.activeRuntime?.features?.setup.openSetup('settings'),
     },
-    { type: 'separator' },
-    { role: 'zoomIn', label: '확대' },
-    { role: 'zoomOut', label: '축소' },
-    { role: 'resetZoom', label: '원래 크기' },
+    SEPARATOR,
+    // The platform moves the focus within a page only.
+    { label: '다음 영역으로', accelerator: 'F6', click: () => panels.focusNext(1) },
+    { label: '이전 영역으로', accelerator: 'Shift+F6', click: () => panels.focusNext(-1) },
+    SEPARATOR,
+    { label: '확대', accelerator: 'CmdOrCtrl+Plus', click: zoomIn },
+    { label: '축소', accelerator: 'CmdOrCtrl+-', click: zoomOut },
+    { label: '원래 크기', accelerator: 'CmdOrCtrl+0', click: () => pages.zoom(0) },
     // The plus sign without Shift, and the keys of the number pad.
-    { role: 'zoomIn', accelerator: 'CmdOrCtrl+=', visible: false },
-    { role: 'zoomIn', accelerator: 'CmdOrCtrl+numadd', visible: false },
-    { role: 'zoomOut', accelerator: 'CmdOrCtrl+numsub', visible: false },
-    { type: 'separator' },
+    { label: '확대', accelerator: 'CmdOrCtrl+=', visible: false, click: zoomIn },
+    { label: '확대', accelerator: 'CmdOrCtrl+numadd', visible: false, click: zoomIn },
+    { label: '축소', accelerator: 'CmdOrCtrl+numsub', visible: false, click: zoomOut },
+    SEPARATOR,
     { role: 'togglefullscreen', label: '전체 화면' },
   ]
   const tabItem = (label: string, accelerator: string, shortcut: BrowserShortcut): MenuItem => ({

@@ -53,6 +53,7 @@ import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
 import { connectTaskRequests } from './tasks/task-requests.js'
 import { markDevelopmentRun } from './window/development-icon.js'
+import { followPages } from './window/pages.js'
 import { createPanels, type Panels } from './window/panels.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
@@ -79,6 +80,7 @@ export async function startApp(
 
   const pageFile = (page: string) => join(builtFolder, 'renderer', page, 'index.html')
   const preloadFile = (name: string) => join(builtFolder, 'preload', `${name}-preload.js`)
+  const pages = followPages({ shell, pageFile })
   restrictPermissions(shell.session.defaultSession, [pageFile('chat'), pageFile('setup')])
   const { urlLedger, mediaServer } = openMedia(shell, userDataDir, config.wrenfieldUrl)
   const frame = createWindowFrame({ shell, bridge, getTheme, pageFile, preloadFile }, { icon })
@@ -163,7 +165,7 @@ export async function startApp(
   connectUsageCard(services, frame, panels)
   connectWindow(frame, panels, tasks)
   connectQuit(shell, { frame, tasks, panels }, childProcesses)
-  shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame })))
+  shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame, pages })))
 
   panels.layout()
   // First, since the chat page takes longest.

@@ -74,6 +74,9 @@ export interface TaskRuntime {
   title: string | null
   /** The web app; its session's cookies authenticate the member to the shop. */
   readonly webAppPage: ShellWebContents | null
+  readonly chatPage: ShellWebContents | null
+  /** What the web area shows: the work browser's toolbar, and the tab or the web app. */
+  webPages(): ShellWebContents[]
   state(): TaskRuntimeState
   busy(): boolean
   /** The project that it works in; `state` names the one under which it is listed. */

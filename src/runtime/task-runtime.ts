@@ -180,6 +180,10 @@ export function createTaskRuntime(
     get webAppPage() {
       return webApp && !webApp.page.isDestroyed() ? webApp.page : null
     },
+    get chatPage() {
+      return chat && !chat.page.isDestroyed() ? chat.page : null
+    },
+    webPages: () => (closed ? [] : (agent?.features.browser.pages() ?? [])),
     state: () => ({
       id,
       title: runtime.title ?? record?.title ?? '새 작업',

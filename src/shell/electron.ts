@@ -1,9 +1,46 @@
-import electron from 'electron'
+import electron, { type BaseWindow } from 'electron'
+import { replacePageDialogs } from './electron-dialogs.js'
 import { requireKeychain } from './keychain.js'
-import type { Shell } from './shell.js'
+import type { MessageBoxOptions, Shell, ShellDialog } from './shell.js'
+import { storePackagePath } from './store-package-path.js'
+
+declare global {
+  namespace Electron {
+    interface WebContents {
+      closeDialogs(): void
+    }
+  }
+}
 
 /** Electron itself. This assignment makes the compiler check it against the interface. */
 const platform: Shell = electron
 
+electron.app.on('web-contents-created', (_event, contents) => {
+  contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {
+    const window = electron.BaseWindow.getFocusedWindow() ?? electron.BaseWindow.getAllWindows()[0]
+    return window ? electron.dialog.showMessageBox(window, options) : electron.dialog.showMessageBox(options)
+  })
+})
+
+// On macOS, file dialogs are sheets without a title bar.
+const dialog: ShellDialog = {
+  showMessageBox: (window, options) => platform.dialog.showMessageBox(window, options),
+  showErrorBox: (title, content) => platform.dialog.showErrorBox(title, content),
+  showOpenDialog: (window, options) =>
+    electron.dialog.showOpenDialog(window as BaseWindow, { message: options.title, ...options }),
+  showSaveDialog: (window, options) =>
+    electron.dialog.showSaveDialog(window as BaseWindow, { message: options.title, ...options }),
+}
+
+const opener: Shell['shell'] = {
+  openExternal: (url) => electron.shell.openExternal(url),
+  openPath: (path) => electron.shell.openPath(storePackagePath(path)),
+  showItemInFolder: (path) => electron.shell.showItemInFolder(storePackagePath(path)),
+}
+
 // Not a copy: Electron loads each of its modules when it is first read.
-export const shell: Shell = Object.create(platform, { safeStorage: { value: requireKeychain(electron.safeStorage) } })
+export const shell: Shell = Object.create(platform, {
+  safeStorage: { value: requireKeychain(electron.safeStorage) },
+  dialog: { value: dialog },
+  shell: { value: opener },
+})

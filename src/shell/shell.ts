@@ -35,6 +35,7 @@ export interface ShellApp {
   /** Ends the app at once, without any event. */
   exit(code?: number): void
   on(event: 'window-all-closed', listener: () => void): unknown
+  on(event: 'web-contents-created', listener: (event: ShellEvent, webContents: ShellWebContents) => void): unknown
   on(event: 'before-quit', listener: (event: ShellEvent) => void): unknown
   on(
     event: 'child-process-gone',
@@ -141,6 +142,8 @@ export interface ShellSession {
     event: 'will-download',
     listener: (event: ShellEvent, item: ShellDownload, webContents: ShellWebContents) => void,
   ): unknown
+  /** On unless it is switched off, with dictionaries from a server of Chromium's maker. */
+  setSpellCheckerEnabled(enabled: boolean): void
   /** Removes the partition's cookies and storage. */
   clearData(): Promise<void>
   /** The system's proxies for an address, such as "PROXY host:8080; DIRECT". */
@@ -164,6 +167,13 @@ export interface ShellSyncMessageEvent extends ShellMessageEvent {
 export interface NavigationDetails extends ShellEvent {
   readonly url: string
   readonly isMainFrame: boolean
+}
+
+/** What was clicked with the right mouse button. */
+export interface ContextMenuParams {
+  isEditable: boolean
+  selectionText: string
+  editFlags: Record<'canUndo' | 'canRedo' | 'canCut' | 'canCopy' | 'canPaste' | 'canSelectAll', boolean>
 }
 
 export interface ShellDebugger {
@@ -228,6 +238,8 @@ export interface ShellWebContents {
   getTitle(): string
   loadURL(url: string): Promise<void>
   loadFile(path: string, options?: { hash?: string }): Promise<void>
+  /** Closes the boxes of the page's dialogs. They stay when a tool has answered the dialog over the debugger. */
+  closeDialogs(): void
   reload(): void
   stop(): void
   isLoading(): boolean
@@ -282,6 +294,8 @@ export interface ShellWebContents {
   on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
   on(event: 'before-mouse-event', listener: (event: ShellEvent, mouse: { type: string }) => void): unknown
   on(event: 'before-input-event', listener: (event: ShellEvent, input: { type: string; key: string }) => void): unknown
+  /** The platform itself shows no context menu. Not emitted when the page has prevented it. */
+  on(event: 'context-menu', listener: (event: ShellEvent, params: ContextMenuParams) => void): unknown
   on(event: 'page-title-updated', listener: (event: ShellEvent, title: string) => void): unknown
   on(
     event: 'console-message',
@@ -447,8 +461,10 @@ export interface MenuItem {
   submenu?: MenuItem[]
 }
 
-/** A built menu, opaque to the app. */
-export type ShellMenu = object
+export interface ShellMenu {
+  /** Opens it at the mouse pointer, in the focused window. */
+  popup(): void
+}
 
 export interface ShellNotification {
   show(): void

@@ -9,6 +9,10 @@ const createSession = () => ({
   cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {}, flushStore: async () => {} }),
   storagePath: null,
   on() {},
+  checksSpelling: true,
+  setSpellCheckerEnabled(enabled: boolean) {
+    this.checksSpelling = enabled
+  },
   setPermissionRequestHandler() {},
   setPermissionCheckHandler() {},
   setDevicePermissionHandler() {},
@@ -51,6 +55,12 @@ export class FakePage extends EventEmitter {
   isLoading = () => true
   focus() {}
   isFocused = () => false
+  closeDialogs() {}
+  zoomLevel = 0
+  getZoomLevel = () => this.zoomLevel
+  setZoomLevel(level: number) {
+    this.zoomLevel = level
+  }
   setIgnoreMenuShortcuts() {}
   send(...message: unknown[]) {
     this.sent.push(message)
@@ -148,7 +158,12 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
         })
       }
     },
-    WebContentsView: FakeView as unknown as new () => FakeView,
+    WebContentsView: class extends FakeView {
+      constructor(options?: { webPreferences?: { partition?: string } }) {
+        super(options)
+        app.emit('web-contents-created', {}, this.webContents)
+      }
+    },
     ipcMain,
     session: { defaultSession: createSession(), fromPartition: createSession },
     nativeTheme,

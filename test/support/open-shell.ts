@@ -59,6 +59,7 @@ export async function openShell(
       cursor: () => ({ x: 0, y: 0 }),
       focusView() {},
       setMenu() {},
+      popUpMenu() {},
       async showMessageBox(_window, { message, detail }) {
         shown.push(detail ? `${message}\n${detail}` : message)
         if (!answersDialogs) await new Promise(() => {})

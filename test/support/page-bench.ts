@@ -123,6 +123,7 @@ export async function createPageBench() {
         focusView: ignore,
         close: ignore,
         displaySettings: ignore,
+        contextMenu: ignore,
         role: ignore,
       }
       const openHiddenPage = () => Promise.reject(new Error('The bench has no clipboard'))

@@ -4,6 +4,7 @@ import { messageOf } from '../../shared/message-of.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
 import { createDrawerTransition, FRAME_MS } from './drawer-transition.js'
 import { layoutWindow, panelMax, taskRailMax } from './geometry.js'
+import { focusControl } from './pages.js'
 import type { WindowFrame } from './window-frame.js'
 
 /** How far an arrow key moves an edge. */
@@ -40,6 +41,18 @@ export function createPanels(
   let taskRailWidth = uiState.taskRailWidth()
   const transition = createDrawerTransition(() => layout())
   let onRailClosed = () => {}
+
+  /** From the top left on, as the eye reads them. The chat gets its message box. */
+  function areas() {
+    const task = tasks.activeRuntime
+    const pageAreas = [
+      frame.pages.titleBar,
+      ...(rail.getVisible() ? [frame.pages.rail] : []),
+      ...(task?.webPages() ?? []),
+    ].map((page) => ({ page, focus: () => focusControl(page) }))
+    const chat = drawerOpen && task?.chatPage
+    return [...pageAreas, ...(chat ? [{ page: chat, focus: task.focusChat }] : [])]
+  }
 
   const save = (what: string, write: () => void) => {
     try {
@@ -101,8 +114,12 @@ export function createPanels(
   }
 
   function toggleDrawer() {
+    const task = tasks.activeRuntime
+    const leavesChat = drawerOpen && task?.chatPage?.isFocused()
     setDrawer(!drawerOpen)
-    if (drawerOpen) tasks.activeRuntime?.focusChat()
+    if (drawerOpen) task?.focusChat()
+    // A hidden page would keep the keyboard.
+    else if (leavesChat) task?.webPages().at(-1)?.focus()
   }
 
   function setTaskRail(open: boolean) {
@@ -146,6 +163,15 @@ export function createPanels(
     setDrawer,
     toggleDrawer,
     isDrawerOpen: () => drawerOpen,
+    /** Moves the keyboard focus to the next area of the window (1), or to the one before (-1). */
+    focusNext(step: 1 | -1) {
+      if (!frame.isFocused()) return
+      const all = areas()
+      const current = all.findIndex(({ page }) => page.isFocused())
+      // Without a current one it begins at either end.
+      const next = current < 0 && step < 0 ? -1 : (current + step) % all.length
+      all.at(next)?.focus()
+    },
     /** Sends the pages which panels are open, for one that has just loaded. */
     sendPanelState() {
       tasks.broadcast('agent.onDrawer', { open: drawerOpen })

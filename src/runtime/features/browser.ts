@@ -9,6 +9,7 @@ import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
+import type { ShellWebContents } from '../../shell/shell.js'
 import { REFUSED } from '../outside/outside-reading.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
@@ -157,6 +158,10 @@ export function addBrowser(
     hide: () => panel.setVisible(false),
     activate: () => taskWindow.send('agent.onBrowserState', panel.state()),
     updateTheme: toolbar.updateTheme,
+    pages() {
+      const page = panel.activeTab() ? panel.shownPage() : webApp.page
+      return [toolbar.shownPage(), page].filter((shown) => shown && !shown.isDestroyed()) as ShellWebContents[]
+    },
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     runShortcut,
     openAgentConsole,

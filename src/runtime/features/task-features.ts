@@ -12,7 +12,7 @@ import type { BrowserContext } from '../../shared/browser.js'
 import type { Result } from '../../shared/result.js'
 import type { McpServerEntry, SessionUpdate, VendorId } from '../../shared/sessions.js'
 import type { ThemeState } from '../../shared/theme.js'
-import type { Rectangle } from '../../shell/shell.js'
+import type { Rectangle, ShellWebContents } from '../../shell/shell.js'
 
 /**
  * The features of one task, as a session start, a turn and the app use them. Who calls what, and in which order, is
@@ -82,6 +82,8 @@ export interface BrowserFeature {
   /** The title bar shows this task's tabs from now on. */
   activate(): void
   updateTheme(theme: ThemeState): void
+  /** The pages on screen, from the top. */
+  pages(): ShellWebContents[]
   /** Shows the web app instead of a tab. */
   showWebApp(): void
   runShortcut(shortcut: BrowserShortcut): Promise<void>

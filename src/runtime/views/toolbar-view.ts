@@ -43,6 +43,7 @@ export function createToolbarView(
       }
       made?.view.setVisible(bounds !== null)
     },
+    shownPage: () => (made?.view.getVisible() ? made.view.webContents : null),
     isFocused: () => made !== null && !made.view.webContents.isDestroyed() && made.view.webContents.isFocused(),
     focusAddress() {
       if (!made) return

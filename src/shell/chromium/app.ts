@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ShellApp } from '../shell.js'
+import type { ShellApp, ShellWebContents } from '../shell.js'
 import { shellEvent } from './shell-event.js'
 import type { Windows } from './windows.js'
 
@@ -73,6 +73,7 @@ export function createApp(
   return {
     app,
     isReady: () => ready,
+    pageCreated: (contents: ShellWebContents) => void events.emit('web-contents-created', shellEvent(), contents),
     /** No page can be asked to close any more: destroys all windows and exits with an error. */
     browserExited(details: { type: string; reason: string; exitCode: number; name: string }) {
       events.emit('child-process-gone', shellEvent(), details)

@@ -1,4 +1,11 @@
-import type { MenuItem, MessageBoxOptions, OpenDialogOptions, Rectangle, SaveDialogOptions } from '../shell.js'
+import type {
+  ContextMenuParams,
+  MenuItem,
+  MessageBoxOptions,
+  OpenDialogOptions,
+  Rectangle,
+  SaveDialogOptions,
+} from '../shell.js'
 
 /** A connection to the DevTools session of one page. */
 export interface PageConnection {
@@ -52,6 +59,8 @@ export interface LiveWindowEvents {
   focus(windowId: number | null): void
   /** A view has received the keyboard focus. */
   focusView(viewId: number | null): void
+  /** A view was clicked with the right mouse button. */
+  contextMenu(viewId: number, params: ContextMenuParams): void
   /** The user has clicked a window's close button. */
   close(windowId: number): void
   displaySettings(displaySettings: DisplaySettings): void
@@ -69,6 +78,8 @@ export interface LiveWindow {
   cursor(): { x: number; y: number }
   focusView(viewId: number): void
   setMenu(items: readonly MenuItem[] | null): void
+  /** Opens a menu at the pointer. */
+  popUpMenu(items: readonly MenuItem[]): void
   showMessageBox(windowId: number | null, options: MessageBoxOptions): Promise<{ response: number }>
   showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
   showSaveDialog(windowId: number, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>

@@ -144,7 +144,11 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     // The page responds to no command until the dialog has been answered.
     interrupt(refusal('dialog_open'))
   })
-  on('Page.javascriptDialogClosed', () => setDialog())
+  on('Page.javascriptDialogClosed', () => {
+    // After the agent's answer the box would stay, and block the window.
+    webContents.closeDialogs()
+    setDialog()
+  })
   on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
     if (frameId === mainFrameId && disposition === 'currentTab') isNavigatingAway = true
   })

@@ -111,6 +111,7 @@ export function createAppMenu(doRole: (role: MenuRole) => void, { platform = pro
       id,
       label: item.label ?? (item.role && ROLE_LABELS[item.role]) ?? '',
       shortcut: shortcutText(shortcut),
+      role: item.role,
       kind: below ? 'submenu' : (item.type ?? 'normal'),
       enabled: isEnabled(item),
       checked: item.checked === true,

@@ -51,6 +51,7 @@ const events = {
   focusView: vi.fn(),
   close: vi.fn(),
   displaySettings: vi.fn(),
+  contextMenu: vi.fn(),
   role: vi.fn(),
 }
 let folder = ''

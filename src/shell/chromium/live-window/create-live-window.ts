@@ -35,24 +35,23 @@ export async function createLiveWindow(
   const dialogs = createDialogs(questions)
   const controllers = createViewControllers(
     script,
-    (view, report) => broadcast({ type: 'view', view, report }),
+    (view, report) =>
+      report.about === 'menu' ? events.contextMenu(view, report.params) : broadcast({ type: 'view', view, report }),
     (options) => dialogs.showOpenDialog(layout.frontId(), options),
   )
   const typing = createTyping(
     () => controllers.get(layout.focusedView()?.id ?? -1),
     (text, html) => clipboard.write(text, { html, quiet: true }),
-    (backwards) => {
-      const next = layout.nextView(backwards)
-      if (next) focus(next.id)
-    },
     { log },
   )
-  const menu = createAppMenu((role: MenuRole) => {
+  const doRole = (role: MenuRole) => {
     if (role === 'togglefullscreen') sendToPrimary({ type: 'fullscreen' })
     else if (role === 'zoomIn' || role === 'zoomOut' || role === 'resetZoom' || role === 'quit') {
       events.role(role, focusedView)
     } else typing.edit(role)
-  })
+  }
+  const menu = createAppMenu(doRole)
+  const popUpMenu = createAppMenu(doRole)
   let cursor = { x: 0, y: 0 }
   let closed = false
 
@@ -127,8 +126,6 @@ export async function createLiveWindow(
         return typing.compose(message.text)
       case 'commit':
         return typing.commit(message.text)
-      case 'edit':
-        return typing.edit(message.command)
       case 'paste':
         return typing.paste(message.text, message.html, message.files)
       case 'drag':
@@ -139,7 +136,7 @@ export async function createLiveWindow(
       case 'picked':
         return controller?.viewScript.answerPicker(message.id, message.value)
       case 'menu':
-        return menu.choose(message.id)
+        return (message.popUp ? popUpMenu : menu).choose(message.id)
       case 'answer':
         return questions.answer(message.id, message.answer)
       case 'list':
@@ -198,6 +195,10 @@ export async function createLiveWindow(
     setMenu(items) {
       menu.set(items)
       broadcast({ type: 'menu', lines: menu.lines() })
+    },
+    popUpMenu(items) {
+      popUpMenu.set(items)
+      sendToPrimary({ type: 'pop-up-menu', lines: popUpMenu.lines() })
     },
     ...dialogs,
     showNotification: notifications.show,

@@ -1,3 +1,5 @@
+import type { ContextMenuParams, MenuItem } from '../../shell.js'
+
 /**
  * The messages between the live window's server in the app and its clients, the pages that draw the window. Records are
  * sent as JSON, pictures as binary messages: a header of three 32-bit integers (view, sequence number, and 1 for a
@@ -67,6 +69,7 @@ export interface MenuLine {
   id: number
   label: string
   shortcut: string
+  role?: MenuItem['role']
   kind: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
   enabled: boolean
   checked: boolean
@@ -131,12 +134,13 @@ export type ViewReport =
   /** The position of the caret; null when no text field has the focus. */
   | { about: 'caret'; place: Place | null; field: Place | null; color: string }
   | { about: 'picker'; id: number; place: Place | null; picker: Picker }
-  | { about: 'menu'; editable: boolean; selection: boolean }
+  | { about: 'menu'; params: ContextMenuParams }
 
 export type ToPage =
   | { type: 'layout'; windows: LayoutWindow[]; scale: number; focused: number | null }
   | { type: 'view'; view: number; report: ViewReport }
   | { type: 'menu'; lines: MenuLine[] }
+  | { type: 'pop-up-menu'; lines: MenuLine[] }
   | { type: 'question'; id: number; window: number | null; question: Question }
   | { type: 'listing'; id: number; listing: Listing }
   | { type: 'settled'; id: number }
@@ -168,12 +172,11 @@ export type ToApp =
   /** The current text of an IME composition; empty when it was cancelled. */
   | { type: 'compose'; text: string }
   | { type: 'commit'; text: string }
-  | { type: 'edit'; command: EditCommand }
   | { type: 'paste'; text: string; html: string; files: string[] }
   | { type: 'drag'; view: number; kind: 'enter' | 'over' | 'leave'; x: number; y: number; files: boolean }
   | { type: 'drop'; view: number; x: number; y: number; text: string; files: string[] }
   | { type: 'picked'; view: number; id: number; value: number | string }
-  | { type: 'menu'; id: number }
+  | { type: 'menu'; id: number; popUp: boolean }
   | { type: 'answer'; id: number; answer: unknown }
   | { type: 'list'; id: number; path: string }
   | { type: 'new-folder'; id: number; path: string; name: string }

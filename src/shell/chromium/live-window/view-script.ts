@@ -50,10 +50,6 @@ export function connectViewScript(page: PageConnection, script: string, onReport
   return {
     /** Called when the view gains or loses the keyboard focus. */
     setFocus: (focused: boolean) => void evaluate(focused ? 'restoreFocus()' : 'blurPage()'),
-    /** Puts an invisible tab stop before or after all of the page's own. */
-    markEdge: (edge: 'start' | 'end', { focus = false } = {}) => evaluate(`markEdge('${edge}', ${focus})`),
-    /** Returns true if the focus has reached the mark. */
-    removeMark: async () => (await evaluate('removeMark()')) === true,
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
       send('Runtime.evaluate', { contextId: context, expression, userGesture: true })

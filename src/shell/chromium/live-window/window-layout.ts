@@ -49,13 +49,6 @@ export function createWindowLayout() {
     /** The window that receives input: the last child window, or the main window. */
     frontId: () => front()?.id ?? null,
     focusedView,
-    /** The view after the focused one in tab order, or the one before it. */
-    nextView(backwards: boolean): DrawnView | undefined {
-      const views = reachableViews(front())
-      if (backwards) views.reverse()
-      const current = focusedView()
-      return views[(views.findIndex(({ id }) => id === current?.id) + 1) % views.length]
-    },
     focus(viewId: number) {
       const window = windowOf(viewId)
       if (window) focused.set(window.id, viewId)

@@ -1,14 +1,11 @@
 import type { EventEmitter } from 'node:events'
-import { isWebAddress } from '../../../shared/web-rules.js'
+import { createDialogBoxes, type PageDialog } from '../../dialog-boxes.js'
 import type { MessageBoxOptions } from '../../shell.js'
 import { shellEvent } from '../shell-event.js'
 import type { PageTarget } from './page-target.js'
 
-interface OpeningDialog {
-  /** Of the frame that asks. */
-  url: string
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
-  message: string
+interface OpeningDialog extends Omit<PageDialog, 'type'> {
+  type: PageDialog['type'] | 'beforeunload'
 }
 
 /**
@@ -25,24 +22,22 @@ export function createPageDialogs(
   }: {
     /** Resolves when the user has answered, which is after the page was shown. */
     show(options: MessageBoxOptions): Promise<{ response: number }>
-    /** Names the button that refuses the page's further dialogs, from the second one on; null without such a button. */
     suppression: string | null
     /** Cancels the navigation that has just begun. */
     keepPage(): void
   },
 ) {
-  let open: { closed: AbortController; stays: boolean } | null = null
-  /** Since the page's document arrived. */
-  let count = 0
-  let isSuppressed = false
+  const boxes = createDialogBoxes(show, suppression)
+  let open: { stays: boolean } | null = null
+  events.on('destroyed', boxes.close)
   events.on('did-navigate', () => {
-    count = 0
-    isSuppressed = false
+    boxes.close()
+    boxes.reset()
   })
   const answer = (accept: boolean) => page.send('Page.handleJavaScriptDialog', { accept })
 
-  page.on<OpeningDialog>('Page.javascriptDialogOpening', async ({ type, message, url }) => {
-    const asked = { closed: new AbortController(), stays: false }
+  page.on<OpeningDialog>('Page.javascriptDialogOpening', async ({ type, ...dialog }) => {
+    const asked = { stays: false }
     open = asked
     if (type === 'beforeunload') {
       const leave = shellEvent()
@@ -50,32 +45,18 @@ export function createPageDialogs(
       asked.stays = !leave.defaultPrevented
       return answer(leave.defaultPrevented)
     }
-    // As in Electron, `prompt` is not supported.
-    if (type === 'prompt' || isSuppressed) return answer(false)
-    const buttons = type === 'alert' ? ['확인'] : ['확인', '취소']
-    const cancelId = buttons.length - 1
-    if (suppression !== null && count++ > 0) buttons.push(suppression)
-    // A page must not ask in the app's voice.
-    const site = isWebAddress(url) ? new URL(url).host : ''
-    const { response } = await show({
-      ...(site ? { message: `${site}의 메시지`, detail: message } : { message }),
-      buttons,
-      defaultId: 0,
-      cancelId,
-      signal: asked.closed.signal,
-    }).catch(() => ({ response: cancelId }))
-    if (open !== asked) return
-    isSuppressed = suppression !== null && buttons[response] === suppression
-    answer(response === 0)
+    const accepted = await boxes.ask({ type, ...dialog })
+    if (open === asked) answer(accepted === true)
   })
   page.on<{ result: boolean }>('Page.javascriptDialogClosed', ({ result }) => {
-    // Another DevTools client has accepted the dialog first. The app's decision has priority.
+    // Another DevTools client has accepted the dialog first. The app's decision has priority. As in Electron, its box
+    // stays until the app closes it.
     if (open?.stays && result) keepPage()
-    open?.closed.abort()
     open = null
   })
 
   return {
+    closeBoxes: boxes.close,
     get isOpen() {
       return open !== null
     },

@@ -13,6 +13,8 @@ interface PagesDependencies
     WebContentsDependencies,
     'ipc' | 'privileges' | 'focus' | 'isFocused' | 'openWindow' | 'showMessageBox'
   > {
+  /** Called with every new page. */
+  created(contents: ShellWebContents): void
   showSaveDialog(id: number | null, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
 }
 
@@ -54,6 +56,7 @@ export function createPages(
     const page = createWebContents({ ...dependencies, targets, partition, appearance }, preferences, popup)
     pages.set(page.contents, page)
     page.contents.on('destroyed', () => pages.delete(page.contents))
+    dependencies.created(page.contents)
     return page
   }
 

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import { isWebAddress } from '../../../shared/web-rules.js'
 import type {
+  ContextMenuParams,
   MessageBoxOptions,
   SchemePrivileges,
   ShellFrame,
@@ -230,6 +231,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       if (hash) url.hash = hash
       return navigation.load(url.href)
     },
+    closeDialogs: () => dialogs.closeBoxes(),
     reload: () => page.send('Page.reload'),
     stop: () => page.send('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
@@ -276,6 +278,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       // A file without a known path would count as pasted, and be left out of the request.
       return health.watch(method, messages && files.length > 0 ? messages.sendFilePaths(files).then(send) : send())
     },
+    emitContextMenu: (params: ContextMenuParams) => void events.emit('context-menu', shellEvent(), params),
     emitFocus: (focused: boolean) => void events.emit(focused ? 'focus' : 'blur'),
     get url() {
       return navigation.url || (popup?.firstUrl ?? '')

@@ -1,4 +1,4 @@
-import type { EditCommand, MenuLine } from '../protocol.js'
+import type { MenuLine } from '../protocol.js'
 
 /** Opens one menu at a time, with the usual keyboard navigation. */
 export function createMenus(onDone: () => void) {
@@ -89,44 +89,8 @@ export function createMenus(onDone: () => void) {
 
 export type Menus = ReturnType<typeof createMenus>
 
-const EDIT_LINES: [EditCommand, string, string][] = [
-  ['undo', '실행 취소', 'Ctrl+Z'],
-  ['redo', '다시 실행', 'Ctrl+Shift+Z'],
-  ['cut', '잘라내기', 'Ctrl+X'],
-  ['copy', '복사', 'Ctrl+C'],
-  ['paste', '붙여넣기', 'Ctrl+V'],
-  ['selectAll', '모두 선택', 'Ctrl+A'],
-]
-
-/** The context menu of a view. */
-export function editLines({
-  editable,
-  selection,
-}: {
-  editable: boolean
-  selection: boolean
-}): (MenuLine & { command?: EditCommand })[] {
-  const can = (command: EditCommand) =>
-    command === 'copy' ? selection : command === 'cut' ? editable && selection : command === 'selectAll' || editable
-  const shown = EDIT_LINES.filter(([command]) => editable || command === 'copy' || command === 'selectAll')
-  return shown.flatMap(([command, label, shortcut], id) => {
-    const line = {
-      id,
-      label,
-      shortcut,
-      kind: 'normal' as const,
-      enabled: can(command),
-      checked: false,
-      lines: [],
-      command,
-    }
-    const rule = { ...line, kind: 'separator' as const, command: undefined }
-    return editable && (command === 'cut' || command === 'selectAll') ? [rule, line] : [line]
-  })
-}
-
 /** The application menu, hidden until Alt is pressed alone. */
-export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (id: number) => void, onDone: () => void) {
+export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (line: MenuLine) => void, onDone: () => void) {
   let lines: MenuLine[] = []
 
   const hide = () => {
@@ -139,7 +103,7 @@ export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (id: numbe
     if (!line || !button) return
     const { left, bottom } = button.getBoundingClientRect()
     for (const one of bar.children) one.setAttribute('aria-expanded', String(one === button))
-    menus.open(line.lines, { x: left, y: bottom }, ({ id }) => choose(id), {
+    menus.open(line.lines, { x: left, y: bottom }, choose, {
       label: line.label,
       onSide: (step) => openAt(index + step),
     })

@@ -1,7 +1,7 @@
-import type { ToApp, ToPage, ViewReport } from '../protocol.js'
+import type { MenuLine, ToApp, ToPage, ViewReport } from '../protocol.js'
 import { removeCompositionHighlight } from './composition-highlight.js'
 import { connect } from './connection.js'
-import { createMenuBar, createMenus, editLines } from './menus.js'
+import { createMenuBar, createMenus } from './menus.js'
 import { createNotices } from './notices.js'
 import { createPickers } from './pickers.js'
 import { followPointer } from './pointer.js'
@@ -48,7 +48,7 @@ const backToTyping = () => {
   if (!questions.isOpen()) typing.focus()
 }
 const menus = createMenus(backToTyping)
-const menuBar = createMenuBar(byId('menu-bar'), menus, (id) => send({ type: 'menu', id }), backToTyping)
+const menuBar = createMenuBar(byId('menu-bar'), menus, (line) => choose(line, false), backToTyping)
 const pickers = createPickers(backToTyping)
 const notices = createNotices(byId('notices'), (id, clicked) => send({ type: 'notice', id, clicked }))
 const questions = createQuestions({
@@ -98,6 +98,8 @@ function receive(message: ToPage) {
       return receiveReport(message.view, message.report)
     case 'menu':
       return menuBar.set(message.lines)
+    case 'pop-up-menu':
+      return menus.open(message.lines, pointer, (line) => choose(line, true))
     case 'question':
       menus.close()
       return questions.show(message.id, message.question)
@@ -138,16 +140,8 @@ function receiveReport(view: number, report: ViewReport) {
     carets.set(view, report)
     return placeTyping()
   }
-  // Menus and pickers open only in the client where the user has clicked.
-  if (!document.hasFocus()) return
-  if (report.about === 'menu') {
-    const lines = editLines(report)
-    return menus.open(lines, pointer, (chosen) => {
-      const command = lines.find(({ id }) => id === chosen.id)?.command
-      if (command === 'paste') void pasteFromMenu()
-      else if (command) send({ type: 'edit', command })
-    })
-  }
+  // A picker opens only in the client where the user has clicked.
+  if (report.about !== 'picker' || !document.hasFocus()) return
   const place = report.place
     ? { ...report.place, x: box.x + report.place.x, y: box.y + report.place.y }
     : { ...pointer, width: 160, height: 24 }
@@ -155,12 +149,9 @@ function receiveReport(view: number, report: ViewReport) {
 }
 
 /** Reading the clipboard without a shortcut needs a permission. Without it, the app pastes from its own clipboard. */
-async function pasteFromMenu() {
-  try {
-    send({ type: 'paste', text: await navigator.clipboard.readText(), html: '', files: [] })
-  } catch {
-    send({ type: 'edit', command: 'paste' })
-  }
+async function choose({ id, role }: MenuLine, popUp: boolean) {
+  const text = role === 'paste' ? await navigator.clipboard.readText().catch(() => null) : null
+  send(text === null ? { type: 'menu', id, popUp } : { type: 'paste', text, html: '', files: [] })
 }
 
 typing.focus()

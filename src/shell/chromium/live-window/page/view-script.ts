@@ -248,10 +248,21 @@ addEventListener(
     // After all listeners: a page with its own context menu has prevented the default.
     setTimeout(() => {
       if (event.defaultPrevented) return
-      const editable = target instanceof Element && (isTextField(target) || (target as HTMLElement).isContentEditable)
+      const isEditable = target instanceof Element && (isTextField(target) || (target as HTMLElement).isContentEditable)
       const field = isTextField(target as Element) ? (target as TextField) : null
-      const selection = field ? field.selectionStart !== field.selectionEnd : !getSelection()?.isCollapsed
-      sendReport({ about: 'menu', editable, selection })
+      const selectionText = field
+        ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+        : String(getSelection())
+      const hasSelection = selectionText !== ''
+      const editFlags = {
+        canUndo: document.queryCommandEnabled('undo'),
+        canRedo: document.queryCommandEnabled('redo'),
+        canCut: isEditable && hasSelection,
+        canCopy: hasSelection,
+        canPaste: isEditable,
+        canSelectAll: true,
+      }
+      sendReport({ about: 'menu', params: { isEditable, selectionText, editFlags } })
     })
   },
   true,
@@ -291,25 +302,4 @@ function restoreFocus() {
 // Runs before the click itself moves the focus.
 addEventListener('mousedown', restoreFocus, true)
 
-// --- Tab from one view to the next: by default the focus would cycle inside the page
-
-const mark = document.createElement('span')
-mark.tabIndex = 0
-Object.assign(mark.style, { position: 'fixed', top: '0', left: '0', outline: '0' })
-let beforeMark: Element | null = null
-
-function markEdge(edge: 'start' | 'end', focus: boolean) {
-  beforeMark = focus ? null : document.activeElement
-  document.documentElement[edge === 'start' ? 'prepend' : 'append'](mark)
-  if (focus) mark.focus()
-}
-
-function removeMark() {
-  const reached = document.activeElement === mark
-  // The view's focus returns there later.
-  if (reached && beforeMark instanceof HTMLElement) beforeMark.focus({ preventScroll: true })
-  mark.remove()
-  return reached
-}
-
-Object.assign(globalThis, { answerPicker, pasteFiles, blurPage, restoreFocus, markEdge, removeMark })
+Object.assign(globalThis, { answerPicker, pasteFiles, blurPage, restoreFocus })
