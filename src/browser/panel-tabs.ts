@@ -272,6 +272,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     newTab,
     focusAddress,
     focusTab,
+    saveCookies: views.saveCookies,
     begin() {
       agentTurn = true
       userSelected = false

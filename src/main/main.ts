@@ -5,7 +5,7 @@ import { useSystemNetwork } from '../base/system-network.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
-import { openPlatform, type Platform, readStartOptions } from './open-platform.js'
+import { ALREADY_OPEN, openPlatform, type Platform, readStartOptions } from './open-platform.js'
 
 const builtFolder = join(dirname(fileURLToPath(import.meta.url)), '..')
 let shell: Shell | null = null
@@ -29,11 +29,11 @@ function messageFor(error: NodeJS.ErrnoException) {
   return error instanceof TypeError ? String(error.stack) : error.message
 }
 
-function exitWithError(error: Error) {
+function exitWithError(error: NodeJS.ErrnoException) {
   const message = messageFor(error)
   if (!shell) {
     console.error(message)
-    process.exit(1)
+    process.exit(error.code === ALREADY_OPEN ? 0 : 1)
   }
   shell.dialog.showErrorBox('렌필드를 시작하지 못했어요', message)
   shell.app.exit(1)

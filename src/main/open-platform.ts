@@ -17,6 +17,8 @@ export interface StartOptions {
   withoutKeychain?: boolean
 }
 
+/** The error's code when another running copy uses the data folder. */
+export const ALREADY_OPEN = 'ALREADY_OPEN'
 const TRUSTED_KEYS = '--ignore-certificate-errors-spki-list='
 const USER_DATA_DIR = '--user-data-dir='
 
@@ -56,6 +58,10 @@ function findChromium(env: NodeJS.ProcessEnv) {
   return found === script && existsSync(program) ? program : found
 }
 
+/** Two copies on one browser profile would lose logins. */
+const alreadyOpen = (hint: string) =>
+  Object.assign(new Error(`렌필드가 이미 열려 있어요. ${hint}`.trim()), { code: ALREADY_OPEN })
+
 export interface Platform {
   shell: Shell
   /** The window's address when a browser displays it; null for a native window. */
@@ -74,9 +80,13 @@ export async function openPlatform(
     const { shell } = await import('../shell/electron.js')
     // Electron would name the folder after the product.
     shell.app.setPath('userData', userDataPath)
+    if (!shell.app.requestSingleInstanceLock()) throw alreadyOpen('창을 앞으로 가져왔어요.')
     return { shell, windowUrl: null }
   }
   const program = findChromium(env)
+  const { lockInstance } = await import('../shell/chromium/instance-lock.js')
+  const lock = await lockInstance(userDataPath)
+  if (!lock.isHeld) throw alreadyOpen(lock.otherWindow && `창의 주소: ${lock.otherWindow}`)
   const browser = startBrowser({ program, userDataPath, debugPort, trustedKeys })
   // The shell awaits the browser and reports its failure.
   browser.catch(() => {})
@@ -89,6 +99,7 @@ export async function openPlatform(
     browser,
     program,
     open,
+    lock,
     withoutKeychain,
     log: console.warn,
   })

@@ -5,7 +5,7 @@ import { hasUnsavedWork } from '../runtime/views/unsaved-work.js'
 import type { Shell } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 import type { Panels } from './window/panels.js'
-import type { WindowFrame } from './window/window-frame.js'
+import { showWindow, type WindowFrame } from './window/window-frame.js'
 
 /** Chat pages get this long to save what they hold. */
 const SAVE_MS = 1_000
@@ -60,11 +60,23 @@ export function connectQuit(
     if (isQuitting) leave()
     else void askToLeave().then((mayLeave) => mayLeave && leave(), leave)
   })
+  window.on('session-end', () => {
+    tasks.beginClosing()
+    for (const runtime of tasks.runtimes) {
+      void runtime.features?.browser.saveCookies()
+      void runtime.save()
+    }
+  })
   window.on('closed', () => {
     tasks.beginClosing()
     panels.dispose()
     tasks.dispose()
     frame.closePages()
+  })
+  shell.app.on('second-instance', () => {
+    if (!tasks.closing) showWindow(window)
+    // The user has started the app while it was ending. Without its package, this run belongs to a terminal.
+    else if (shell.app.isPackaged) shell.app.relaunch()
   })
   shell.app.on('window-all-closed', () => shell.app.quit())
   shell.app.on('before-quit', (event) => {

@@ -163,6 +163,23 @@ test('closing the window asks once about unsaved work in the shop; the end of th
   expect(next.questions).toEqual([])
 })
 
+test('a second start shows the window, or starts the app again once it has ended', async () => {
+  const { app, window } = await start()
+  window.minimized = true
+  app.emit('second-instance')
+  expect([window.minimized, app.relaunches]).toEqual([false, 0])
+  app.quit()
+  app.emit('second-instance')
+  expect(app.relaunches).toBe(1)
+})
+
+test("the end of the computer's session saves without waiting for the window to close", async () => {
+  const { window, chat } = await start()
+  chat.webContents.emit('did-finish-load')
+  window.emit('session-end')
+  expect(chat.webContents.received('agent.onSaveRequest')).toHaveLength(1)
+})
+
 test('the rail and the panel follow the cursor while their handles are held, and keep their widths', async () => {
   const { notify, cursor, chat, rail } = await start()
   vi.useFakeTimers()

@@ -34,6 +34,14 @@ export interface ShellApp {
   quit(): void
   /** Ends the app at once, without any event. */
   exit(code?: number): void
+  /**
+   * Returns false when another running copy of the app uses the same data folder. That one emits `second-instance`, and
+   * this one has to end.
+   */
+  requestSingleInstanceLock(): boolean
+  /** Starts the app again once this run has ended. */
+  relaunch(): void
+  on(event: 'second-instance', listener: () => void): unknown
   on(event: 'window-all-closed', listener: () => void): unknown
   on(event: 'web-contents-created', listener: (event: ShellEvent, webContents: ShellWebContents) => void): unknown
   on(event: 'before-quit', listener: (event: ShellEvent) => void): unknown
@@ -385,6 +393,9 @@ export interface ShellWindow {
   /** The window is about to close and stays open when the listener prevents it. */
   on(event: 'close', listener: (event: ShellEvent) => void): unknown
   on(event: 'closed' | 'focus' | 'blur' | 'resize' | 'move', listener: () => void): unknown
+  /** Windows only: the user logs off, or the computer shuts down. Neither `close` nor `before-quit` follows. */
+  on(event: 'session-end', listener: () => void): unknown
+  on(event: 'enter-full-screen' | 'leave-full-screen', listener: () => void): unknown
   removeListener(event: string, listener: AnyListener): unknown
 }
 

@@ -1,6 +1,13 @@
 import { EventEmitter } from 'node:events'
 import { BRIDGE_CHANNEL } from '../../src/shared/bridge/transport.js'
-import type { MessageBoxOptions, Rectangle, Shell, WindowOpenHandler, WindowOptions } from '../../src/shell/shell.js'
+import type {
+  MenuItem,
+  MessageBoxOptions,
+  Rectangle,
+  Shell,
+  WindowOpenHandler,
+  WindowOptions,
+} from '../../src/shell/shell.js'
 import { skipOnboarding } from './skip-onboarding.js'
 
 const noBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
@@ -107,6 +114,11 @@ export class FakeWindow extends EventEmitter {
   }
   isDestroyed = () => this.destroyed
   isFocused = () => true
+  minimized = false
+  isMinimized = () => this.minimized
+  restore() {
+    this.minimized = false
+  }
   show() {}
   focus() {}
   getContentBounds = () => this.content
@@ -135,6 +147,8 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     getVersion: () => '1.2.3',
     getPath: () => userDataDir,
     quits: 0,
+    relaunches: 0,
+    relaunch: () => void app.relaunches++,
     quit() {
       if (isPrevented(app, 'before-quit')) return
       for (const window of windows) window.close()
@@ -143,6 +157,8 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
   })
   const questions: (MessageBoxOptions & { answer: (response: number) => void })[] = []
   const opened: string[] = []
+  /** The menus that were opened. */
+  const popped: MenuItem[][] = []
   const cursor = { x: 0, y: 0 }
   const nativeTheme = Object.assign(new EventEmitter(), { themeSource: 'light', shouldUseDarkColors: false })
 
@@ -173,7 +189,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
       showErrorBox() {},
     },
     Notification: { isSupported: () => false },
-    Menu: { buildFromTemplate: (items: unknown) => items, setApplicationMenu() {} },
+    Menu: { buildFromTemplate: (items: MenuItem[]) => ({ popup: () => popped.push(items) }), setApplicationMenu() {} },
     shell: { openExternal: async (url: string) => void opened.push(url) },
     screen: { getCursorScreenPoint: () => cursor },
     systemPreferences: {
@@ -194,5 +210,5 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
   const notify = (page: FakePage, name: string, ...values: unknown[]) =>
     void ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values)
 
-  return { shell: shell as unknown as Shell, app, windows, questions, opened, cursor, nativeTheme, ask, notify }
+  return { shell: shell as unknown as Shell, app, windows, questions, opened, popped, cursor, nativeTheme, ask, notify }
 }

@@ -6,6 +6,7 @@ import type { AccountVendor } from '../../shared/accounts.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
+import { showWindow } from '../window/window-frame.js'
 
 /** Shows the accounts in the tray of macOS and Windows while the main window is open. The app works without it. */
 export function connectAccountTray(
@@ -25,9 +26,7 @@ export function connectAccountTray(
   }
 
   function open() {
-    if (window.isMinimized()) window.restore()
-    window.show()
-    window.focus()
+    showWindow(window)
     tasks.activeRuntime?.features?.setup.openSetup('settings')
   }
 

@@ -5,6 +5,7 @@ import type { Services } from '../../runtime/services.js'
 import type { MemberShop, ShopWork } from '../../runtime/shop/member-shops.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { ShellNotification } from '../../shell/shell.js'
+import { showWindow } from '../window/window-frame.js'
 
 const SIGNALS = '/api/work-inbox/signals?status=open&limit=20'
 
@@ -48,9 +49,7 @@ export function createWorkInboxNotices({
     notice.on('click', () => {
       onScreen.delete(notice)
       if (window.isDestroyed()) return
-      if (window.isMinimized()) window.restore()
-      window.show()
-      window.focus()
+      showWindow(window)
       shop.open(pageOf(item, config.wrenfieldUrl))
     })
     notice.show()

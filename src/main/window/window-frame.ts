@@ -2,7 +2,7 @@ import type { Services } from '../../runtime/services.js'
 import { reloadAfterCrash } from '../../runtime/views/reload-after-crash.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
-import type { ShellView, WindowOptions } from '../../shell/shell.js'
+import type { ShellView, ShellWindow, WindowOptions } from '../../shell/shell.js'
 import { HEADER_HEIGHT } from './geometry.js'
 
 /** Overlays the system's window buttons on the app's own title bar. */
@@ -11,6 +11,14 @@ function titleBarOptions(platform: NodeJS.Platform, colors: { background: string
   if (platform !== 'win32') return {}
   const overlay = { color: colors.background, symbolColor: colors.foreground, height: HEADER_HEIGHT }
   return { titleBarStyle: 'hidden', titleBarOverlay: overlay }
+}
+
+/** Brings a window to the front, also when it is minimised. */
+export function showWindow(window: ShellWindow) {
+  if (window.isDestroyed()) return
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
 }
 
 /** Creates the main window, which has no page of its own, and its three views that belong to no task. */

@@ -41,7 +41,11 @@ const RENDERER_INPUT = {
   evidence: { headline: '사용자와 확정한 카피', body: '공식 상품 상세 페이지' },
 }
 
-export const creatives = (creativeCommand: readonly string[]) =>
+/** PowerShell neither waits for a windowed program nor prints its output, unless that is piped. */
+const IN_POWERSHELL = `
+  PowerShell에서는 명령 끝에 \`| Out-String\`을 붙인다. 그래야 소재가 완성될 때까지 기다리고 결과를 볼 수 있다.`
+
+export const creatives = (creativeCommand: readonly string[], platform = process.platform) =>
   section(
     `## CRM 소재 제작
 - 개수를 정해 주지 않으면 실제 상품을 바탕으로 소재 두 개를 만든다.
@@ -58,7 +62,7 @@ export const creatives = (creativeCommand: readonly string[]) =>
   일상적인 작업을 하려고 인터프리터, 배경 제거 패키지, 추론 런타임, 글꼴을 설치하지 않는다.
 - 로컬 합성에는 앱에 내장된 렌더링과 운영체제의 한글 글꼴을 쓴다.
   다음 줄의 인자 목록 뒤에 입력 JSON 파일의 경로와 새 출력 폴더를 붙여 실행한다.
-  이 명령의 환경 변수에서 ELECTRON_RUN_AS_NODE는 반드시 지운다.
+  이 명령의 환경 변수에서 ELECTRON_RUN_AS_NODE는 반드시 지운다.${platform === 'win32' ? IN_POWERSHELL : ''}
 로컬 합성 실행 인자: ${JSON.stringify(creativeCommand)}
 - 입력 예: ${JSON.stringify(RENDERER_INPUT)}
 - price와 coupon은 필요할 때만 넣는 문구다. 넣었으면 확인한 출처도 evidence에 적는다.

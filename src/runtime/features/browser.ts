@@ -177,6 +177,7 @@ export function addBrowser(
       outside.notePage(tab.url)
       return browserContextPrefix(panel, tab)
     },
+    saveCookies: panel.saveCookies,
     begin: panel.begin,
     cancel: panel.cancel,
     observe({ update }) {

@@ -97,6 +97,8 @@ export interface BrowserFeature {
   /** The tab that a request refers to; throws when it was closed. */
   captureBrowserContext(reference: unknown): BrowserContext | null
   browserContextPrefix(tab: BrowserContext): string
+  /** Writes the tabs' logins to the disk, as far as possible before it returns. */
+  saveCookies(): Promise<void>
   /** The agent may use the tabs from `begin` to `cancel`. */
   begin(): void
   cancel(): Promise<void>

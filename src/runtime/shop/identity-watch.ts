@@ -114,7 +114,9 @@ export function createIdentityWatch({
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
   }
 
-  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
+    // The server sets the same cookie with every answer.
+    if (cause === 'inserted-no-change-overwrite') return
     if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
     onCookie()
     signedOut = removed

@@ -66,6 +66,11 @@ export function createApp(
       ready = true
     },
     focus() {},
+    // Whoever opens the platform has taken it already.
+    requestSingleInstanceLock: () => true,
+    relaunch() {
+      throw new Error('only a packaged app can start itself again')
+    },
     quit,
     exit: (code = 0) => void exit(code),
     on: events.on.bind(events),
@@ -73,6 +78,7 @@ export function createApp(
   return {
     app,
     isReady: () => ready,
+    secondStarted: () => void events.emit('second-instance', shellEvent()),
     pageCreated: (contents: ShellWebContents) => void events.emit('web-contents-created', shellEvent(), contents),
     /** No page can be asked to close any more: destroys all windows and exits with an error. */
     browserExited(details: { type: string; reason: string; exitCode: number; name: string }) {

@@ -14,6 +14,7 @@ import { createApp } from './app.js'
 import { openAppWindow } from './app-window.js'
 import type { BrowserProcess } from './browser/browser-process.js'
 import { nativeImage } from './image.js'
+import type { HeldLock } from './instance-lock.js'
 import { createIpcMain } from './ipc-main.js'
 import { createLiveWindow } from './live-window/create-live-window.js'
 import { createNativeTheme } from './native-theme.js'
@@ -37,6 +38,8 @@ export interface ChromiumShellOptions {
   program: string
   /** Opens the window at start-up if there is a display. */
   open: boolean
+  /** Of the data folder. */
+  lock?: HeldLock
   /** Reports that no encryption is available for secrets. */
   withoutKeychain?: boolean
   log(text: string): void
@@ -140,6 +143,7 @@ export async function createChromiumShell(
     throw error
   })
   windows.drawOn(surface)
+  options.lock?.follow(surface.url, app.secondStarted)
   const closeAppWindow =
     options.open && hasDesktop()
       ? openAppWindow({ program: options.program, userDataPath, url: surface.url }, (shown) => {

@@ -1,0 +1,17 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../test/support/open-shell.js'
+import { lockInstance } from './instance-lock.js'
+
+test('one copy holds a data folder, and learns of the next start', async () => {
+  const folder = temporaryFolder()
+  // Left by an app that was killed.
+  writeFileSync(join(folder, 'instance.sock'), '')
+  const first = await lockInstance(folder)
+  const onSecond = vi.fn()
+  if (first.isHeld) first.follow('http://127.0.0.1/window', onSecond)
+  expect(await lockInstance(folder)).toEqual({ isHeld: false, otherWindow: 'http://127.0.0.1/window' })
+  expect(onSecond).toHaveBeenCalledOnce()
+  expect((await lockInstance(temporaryFolder())).isHeld).toBe(true)
+})

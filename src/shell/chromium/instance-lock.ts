@@ -1,0 +1,69 @@
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+
+const ANSWER_MS = 3_000
+/** A socket's address holds about a hundred bytes. */
+const LONGEST_PATH = 100
+
+function addressOf(folder: string, platform: NodeJS.Platform) {
+  const name = `wrenfield-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
+  if (platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const path = join(folder, 'instance.sock')
+  return Buffer.byteLength(path) < LONGEST_PATH ? path : join(tmpdir(), name)
+}
+
+/** Resolves with the window's address of the copy that listens; null when there is none. */
+const askOther = (address: string) =>
+  new Promise<string | null>((resolve) => {
+    let text = ''
+    const socket = connect(address)
+      .setEncoding('utf8')
+      .setTimeout(ANSWER_MS, () => socket.destroy())
+      .on('data', (data) => {
+        text += data
+      })
+      .on('error', () => resolve(null))
+      .on('close', () => resolve(text))
+  })
+
+export type HeldLock = Extract<Awaited<ReturnType<typeof lockInstance>>, { isHeld: true }>
+
+/**
+ * Electron's lock of a data folder: only one running copy of the app holds it. Whoever listens on the folder's socket is
+ * that copy.
+ */
+export async function lockInstance(folder: string, { platform = process.platform } = {}) {
+  const address = addressOf(folder, platform)
+  let onSecond = () => {}
+  let windowUrl = ''
+  const server = createServer((socket) => {
+    socket.on('error', () => {}).end(windowUrl)
+    onSecond()
+  })
+  const listen = () =>
+    new Promise<boolean>((resolve, reject) => {
+      server
+        .once('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? resolve(false) : reject(error)))
+        .listen(address, () => resolve(true))
+    })
+  while (!(await listen())) {
+    const other = await askOther(address)
+    if (other !== null) return { isHeld: false as const, otherWindow: other }
+    // Its app was killed.
+    if (platform !== 'win32') rmSync(address, { force: true })
+    await pause(50)
+  }
+  server.unref()
+  return {
+    isHeld: true as const,
+    /** `listener` is called when another copy has tried to start. */
+    follow(url: string, listener: () => void) {
+      windowUrl = url
+      onSecond = listener
+    },
+  }
+}
