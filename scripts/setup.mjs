@@ -118,22 +118,37 @@ function findElectron() {
   }
 }
 
-/** Electron's npm package doesn't contain the program. On macOS and Windows, this tries once to download it. */
+/**
+ * Electron's npm package doesn't contain the program. On macOS and Windows, this tries once to download it, and again
+ * while there is no browser to run on instead. Prints what the app runs on, and why.
+ */
 function ensureElectron() {
-  if (findElectron() || process.platform === 'linux' || process.env.WRENFIELD_CHROMIUM) return findElectron()
-  if (!isNodeAtLeast(22, 12)) {
-    console.warn('Electron을 받으려면 Node 22.12 이상이 필요해요. 설치된 브라우저로 시작할게요.')
+  const standIn = (why) => {
+    console.log(`Electron이 아니라 설치된 Chromium 브라우저로 시작해요. ${why}`)
     return null
   }
-  const failed = join(ELECTRON, '.download-failed')
-  if (!existsSync(failed)) {
-    console.log('Electron을 받고 있어요…')
-    run(process.execPath, [join(ELECTRON, 'install.js')], { timeout: ELECTRON_DOWNLOAD_MS })
-    if (findElectron()) return findElectron()
-    if (existsSync(ELECTRON)) writeFileSync(failed, '')
+  if (process.env.WRENFIELD_CHROMIUM) return standIn('WRENFIELD_CHROMIUM에 브라우저를 적어 두셨어요.')
+  const isDownloaded = process.platform !== 'linux'
+  if (!findElectron() && isDownloaded) {
+    if (!isNodeAtLeast(22, 12)) {
+      return standIn(`Electron을 받으려면 Node 22.12 이상을 설치해 주세요. 지금은 ${process.versions.node}이에요.`)
+    }
+    const failed = join(ELECTRON, '.download-failed')
+    if (!existsSync(failed) || !findChromium()) {
+      console.log('Electron을 받고 있어요…')
+      run(process.execPath, [join(ELECTRON, 'install.js')], { timeout: ELECTRON_DOWNLOAD_MS })
+      if (!findElectron() && existsSync(ELECTRON)) writeFileSync(failed, '')
+    }
   }
-  console.warn('Electron을 받지 못해 설치된 브라우저로 시작해요. 다시 받으려면: node node_modules/electron/install.js')
-  return null
+  const program = findElectron()
+  if (!program && !isDownloaded) return standIn('Linux에서는 Electron을 받지 않아요.')
+  if (!program) {
+    return standIn(
+      'Electron을 받지 못했어요. 인터넷 연결을 확인하고 받아 주세요: node node_modules/electron/install.js',
+    )
+  }
+  console.log('Electron으로 시작해요.')
+  return program
 }
 
 /**

@@ -107,6 +107,9 @@ console.log('끝내려면 Ctrl+C')
 if (electron) {
   const app = childProcesses.start(electron, [root, ...values], { stdio: 'inherit', env })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))
+  app.once('error', (error) =>
+    giveUp(`Electron을 시작하지 못했어요. node_modules 폴더를 지우고 다시 실행해 주세요. (${error.message})`),
+  )
   app.once('exit', async (code) => {
     await childProcesses.endAll()
     process.exit(code ?? 1)

@@ -6,24 +6,43 @@ const UNAVAILABLE =
   '창이 가려졌거나 화면이 아직 그려지지 않아 찍지 못했어요. snapshot으로 확인하거나 잠시 뒤 다시 시도해 주세요.'
 
 /**
- * Takes a picture of a view. A hidden view may have no painted frame yet, and each attempt makes it paint one, so a
- * failure is retried. An attempt that hangs is abandoned at the deadline. Rejects with the code `capture_unavailable`.
+ * Takes a picture of a view, to whose page the debugger is attached. A hidden view may have no painted frame: with
+ * emulated focus its page paints one, and the picture is tried again. An attempt that hangs is abandoned at the deadline.
+ * Rejects with the code `capture_unavailable`.
  */
-export async function capturePage(page: Pick<ShellWebContents, 'capturePage'>, timeoutMs = 10_000) {
+export async function capturePage(page: Pick<ShellWebContents, 'capturePage' | 'debugger'>, timeoutMs = 10_000) {
   const deadline = Date.now() + timeoutMs
-  const attempt = async () => page.capturePage()
-  for (;;) {
-    let timer: NodeJS.Timeout | undefined
-    const stalled = new Promise<'stalled'>((resolve) => {
-      timer = setTimeout(resolve, Math.max(0, deadline - Date.now()), 'stalled')
-    })
-    const image = await Promise.race([attempt().catch(() => null), stalled])
-    clearTimeout(timer)
-    if (image && image !== 'stalled' && !image.isEmpty()) return image
-    if (image === 'stalled' || Date.now() + RETRY_MS >= deadline) {
-      throw Object.assign(new Error(UNAVAILABLE), { code: 'capture_unavailable' })
+  let isWoken = false
+  const setPainting = async (enabled: boolean) => {
+    isWoken = enabled
+    try {
+      await page.debugger.sendCommand('Emulation.setFocusEmulationEnabled', { enabled })
+    } catch {
+      // The page has closed, or its debugger was detached.
     }
-    await pause(RETRY_MS)
+  }
+  try {
+    return await retry()
+  } finally {
+    if (isWoken) void setPainting(false)
+  }
+
+  async function retry() {
+    const attempt = async () => page.capturePage()
+    for (;;) {
+      let timer: NodeJS.Timeout | undefined
+      const stalled = new Promise<'stalled'>((resolve) => {
+        timer = setTimeout(resolve, Math.max(0, deadline - Date.now()), 'stalled')
+      })
+      const image = await Promise.race([attempt().catch(() => null), stalled])
+      clearTimeout(timer)
+      if (image && image !== 'stalled' && !image.isEmpty()) return image
+      if (image === 'stalled' || Date.now() + RETRY_MS >= deadline) {
+        throw Object.assign(new Error(UNAVAILABLE), { code: 'capture_unavailable' })
+      }
+      if (!isWoken) void setPainting(true)
+      await pause(RETRY_MS)
+    }
   }
 }
 

@@ -146,7 +146,7 @@ test('a page can flood the window neither with messages nor with save dialogs, a
   await expect.poll(() => shown).toEqual(['저장 a.csv', '저장 a.csv'])
 }, 60_000)
 
-test('the page of a hidden view is hidden and throttled unless it opts out, and needs a second try for a picture', async () => {
+test('the page of a hidden view is hidden and throttled unless it opts out, and gives a picture only while a tool makes it paint', async () => {
   const site = await openServer((_request, response) => response.writeHead(200, { 'content-type': 'text/html' }).end())
   const { shell } = await openShell()
   // A hidden page gets its third timer a second or more after the first, and no frame meanwhile.
@@ -161,7 +161,13 @@ test('the page of a hidden view is hidden and throttled unless it opts out, and 
     await page.executeJavaScript(probe),
     await page.capturePage().then(
       () => 'at once',
-      async () => (await page.capturePage()).getSize().width,
+      async () => {
+        page.debugger.attach()
+        await page.debugger.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true })
+        const { width } = (await page.capturePage()).getSize()
+        page.debugger.detach()
+        return width
+      },
     ),
   ]
   const [tab, shop] = [true, false].map((backgroundThrottling) => {

@@ -105,6 +105,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     },
 
     async screenshot() {
+      await page.ensureDomains()
       const picture = await capturePage(view)
       const image = fitToWidth(picture)
       const { width, height } = image.getSize()

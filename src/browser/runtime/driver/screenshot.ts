@@ -1,7 +1,7 @@
 import { capturePage, fitToWidth } from '../../../tools/capture.js'
 import type { PageCommand } from './command.js'
 
-/** A PNG in Base64. The shell makes a hidden view paint for it. */
+/** A PNG in Base64. */
 export async function screenshot(command: PageCommand) {
   command.check()
   const { page } = command

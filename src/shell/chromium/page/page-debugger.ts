@@ -11,11 +11,13 @@ export function createPageDebugger(page: PageTarget, targets: BrowserTargets, se
   const events = new EventEmitter().setMaxListeners(0)
   let current: Promise<DevToolsSession> | null = null
   let choosesFiles = false
+  let emulatesFocus = false
 
   function ended(which: Promise<DevToolsSession>) {
     if (current !== which) return
     current = null
     choosesFiles = false
+    emulatesFocus = false
     events.emit('detach', shellEvent(), 'target closed')
   }
 
@@ -51,10 +53,11 @@ export function createPageDebugger(page: PageTarget, targets: BrowserTargets, se
       if (sessionId) return targets.sessionById(sessionId).call(method, parameters as object)
       const result = await session.call(method, page.scaled(method, parameters as object))
       if (method === 'Page.setInterceptFileChooserDialog') choosesFiles = fieldsOf(parameters).enabled === true
+      if (method === 'Emulation.setFocusEmulationEnabled') emulatesFocus = fieldsOf(parameters).enabled === true
       return result
     },
     on: events.on.bind(events),
     removeListener: events.removeListener.bind(events),
   } as ShellDebugger
-  return { pageDebugger, choosesFiles: () => choosesFiles }
+  return { pageDebugger, choosesFiles: () => choosesFiles, emulatesFocus: () => emulatesFocus }
 }

@@ -9,8 +9,6 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
   let shown = true
   let onShown: (() => void)[] = []
   let captures = 0
-  /** A capture has been tried since the view was hidden. */
-  let painted = false
   /** The state last sent to the browser. */
   let visible = true
   let applied = Promise.resolve()
@@ -46,7 +44,6 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
     setShown(next: boolean) {
       if (next === shown) return
       shown = next
-      painted = false
       void update()
       if (!shown) return
       for (const listener of onShown) listener()
@@ -55,12 +52,11 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
     /** Resolves when the user can see the page. */
     untilShown: () => new Promise<void>((resolve) => (shown ? resolve() : onShown.push(resolve))),
     /**
-     * As in Electron, the first capture of a hidden view fails and triggers painting. The page is visible during a
-     * capture.
+     * As in Electron, the capture of a hidden view fails unless a tool makes its page paint by emulated focus. The page is
+     * visible during a capture.
      */
-    async whilePainting<Result>(capture: () => Promise<Result>) {
-      if (!shown && !painted) {
-        painted = true
+    async whilePainting<Result>(emulatesFocus: boolean, capture: () => Promise<Result>) {
+      if (!shown && !emulatesFocus) {
         throw new Error('Current display surface not available for capture')
       }
       captures++

@@ -83,7 +83,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   }
 
   const visibility = createPageVisibility(page, targets.windows, backgroundThrottling)
-  const { pageDebugger, choosesFiles } = createPageDebugger(page, targets, visibility.settled)
+  const { pageDebugger, choosesFiles, emulatesFocus } = createPageDebugger(page, targets, visibility.settled)
   const storage = partition.follow(page)
   const messages =
     preload === undefined
@@ -243,7 +243,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     async capturePage(area) {
       page.open()
       const clip = area && { ...area, scale: 1 }
-      const { data } = await visibility.whilePainting(() =>
+      const { data } = await visibility.whilePainting(emulatesFocus(), () =>
         page.call<{ data: string }>('Page.captureScreenshot', { format: 'png', clip }),
       )
       return createImage(Buffer.from(data, 'base64'))
