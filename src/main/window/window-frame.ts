@@ -65,6 +65,16 @@ export function createWindowFrame(
   // Kept here: a view loses the reference to its page once that is destroyed.
   const pages = { titleBar: titleBar.webContents, rail: rail.webContents, usageCard: usageCard.webContents }
 
+  let isFullScreen = false
+  const sendFullScreen = () => bridge.send(pages.titleBar, 'agent.onFullScreen', { on: isFullScreen })
+  for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {
+    window.on(event, () => {
+      isFullScreen = event === 'enter-full-screen'
+      sendFullScreen()
+    })
+  }
+  pages.titleBar.on('did-finish-load', sendFullScreen)
+
   /** Sends an event to the pages that show the active task. */
   const send: SendEvent = (name, ...payload) => {
     for (const page of [pages.titleBar, pages.rail]) bridge.send(page, name, ...payload)

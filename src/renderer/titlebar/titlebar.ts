@@ -133,6 +133,7 @@ agent.onDrawer(({ open }) => {
   panelOpen = open
   drawAgentButton()
 })
+agent.onFullScreen(({ on }) => void document.documentElement.classList.toggle('full-screen', on))
 agent.onTaskRail(({ open }) => {
   setOpen(railButton, open)
   label(railButton, `작업 레일 ${open ? '닫기' : '열기'}`)

@@ -35,6 +35,10 @@ test('another account or shop is noticed, a renewed login is not', async () => {
   await watch.refreshIdentityBaseline()
   expect(await change(member('1', '7'), false)).toBe(1)
   expect(await change(member('1', '7'), true, false)).toBe(0)
+  expect(watch.isOutdated()).toBe(false)
+  // A busy page sets the same cookie again and again.
+  cookies.emit('changed', {}, cookie, 'inserted-no-change-overwrite', false)
+  expect(watch.isOutdated()).toBe(false)
   expect(await change(500, false)).toBe(0)
   expect(await change(member('1', '8'), false)).toBe(1)
   expect(await change(member('1', '8'), true)).toBe(1)

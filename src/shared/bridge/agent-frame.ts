@@ -48,6 +48,7 @@ export const agentFrame = {
   toggleDrawer: notice<[]>({ from: TASK_PAGES }),
   onDrawer: event<{ open: boolean }>(),
   onTaskRail: event<{ open: boolean }>(),
+  onFullScreen: event<{ on: boolean }>(),
   reloadWeb: notice<[]>({ from: TASK_PAGES }),
   toggleBrowser: notice<[]>({ from: ['titlebar', 'chat'] }),
   browserAction: request<[action: BrowserPanelAction], BrowserActionAnswer>({

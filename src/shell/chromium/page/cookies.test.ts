@@ -67,11 +67,14 @@ test('a change of a cookie is told, whoever makes it', async () => {
   await page.executeJavaScript('document.cookie = "from=page"')
   await fromPage
   await cookies.remove(address, 'from')
+  for (let count = 0; count < 2; count++) await cookies.set({ url: address, name: 'same', value: '1' })
   expect(told).toEqual([
     '+from=server inserted',
     '-from=server overwrite',
     '+from=page inserted',
     '-from=page explicit',
+    '+same=1 inserted',
+    '+same=1 inserted-no-change-overwrite',
   ])
 }, 60_000)
 

@@ -163,6 +163,8 @@ export function createCookies(
       // A domain includes its subdomains, with or without a leading dot.
       const host = domain?.replace(/^\./, '')
       const wide = host && host !== 'localhost' && !isIP(host)
+      const same = () => [...known.values()].find((cookie) => cookie.name === name && goesTo(url, cookie))
+      const before = same()
       await change([
         {
           name,
@@ -175,6 +177,11 @@ export function createCookies(
           ...(expirationDate === undefined ? {} : { expires: expirationDate }),
         },
       ])
+      const after = same()
+      // Reported too, as in Electron.
+      if (after && JSON.stringify(before) === JSON.stringify(after)) {
+        emitChange(after, 'inserted-no-change-overwrite', false)
+      }
     },
     async remove(url, name) {
       const gone = (await readAll()).filter((cookie) => cookie.name === name && goesTo(url, cookie))
