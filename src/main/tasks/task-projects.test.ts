@@ -130,9 +130,12 @@ onUnix('turns and changes of the panel never overlap in one folder', async () =>
   expect(await other.ask('adeCommit', '변경')).toEqual(refused('같은 폴더에서 다른 작업이'))
   expect(await apart.ask('adeRun', 'true')).toMatchObject({ ok: true })
   expect(await other.ask('adeStatus')).toMatchObject({ ok: true })
+  const reports = () => [one, other, apart].map(({ chat }) => chat.received('agent.onFolderFiles').length)
+  const before = reports()
   one.session.say('네.')
   one.session.finishTurn()
   await answer
+  expect(reports().map((count, index) => count - before[index]!)).toEqual([1, 1, 0])
   expect(await other.ask('adeBranch', 'x')).toMatchObject({ ok: true })
 })
 

@@ -59,6 +59,8 @@ export function addAde(
   return {
     checkWorktree,
     folderUse: guard.use,
+    reportFiles: guard.reportFiles,
+    endTurn: guard.workEnded,
     turnRefusal: guard.turnRefusal,
     projectSelected: terminal.closeForFolderChange,
     folderChanged: panel.cancel,

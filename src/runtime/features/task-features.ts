@@ -165,6 +165,9 @@ export interface AdeFeature {
   /** Throws when the task's worktree is missing or no longer its own. */
   checkWorktree(): Promise<void>
   folderUse(): FolderUse
+  /** Files in the folder may have changed: the task's change panel reads them again. */
+  reportFiles(): void
+  endTurn(): void
   /** Why no turn may start while a change panel changes the folder; null when one may. */
   turnRefusal(): string | null
   /** The user has selected a project: the shell is closed, and the next one starts there. */

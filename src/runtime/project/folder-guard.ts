@@ -23,19 +23,30 @@ export function createFolderGuard({
   function neighbours() {
     const { path } = use()
     const others = tasks.present().filter((other) => other !== runtime && !other.closed)
-    return others.flatMap((other) => other.features?.ade.folderUse() ?? []).filter((one) => path && one.path === path)
+    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => path && ade.folderUse().path === path)
+  }
+
+  const reportFiles = () => task.sendToChat('agent.onFolderFiles')
+  /** A commit takes the whole folder, so every panel that shows it must list what is there now. */
+  function workEnded() {
+    reportFiles()
+    for (const ade of neighbours()) ade.reportFiles()
   }
 
   function changeRefusal() {
     if (isChanging || use().hasTurn) return '진행 중인 에이전트 작업이나 명령이 끝난 뒤 실행해 주세요.'
-    const isTaken = neighbours().some((one) => one.hasTurn || one.isChanging)
+    const isTaken = neighbours().some((ade) => ade.folderUse().hasTurn || ade.folderUse().isChanging)
     return isTaken ? '같은 폴더에서 다른 작업이 실행 중이에요. 끝난 뒤 실행해 주세요.' : null
   }
 
   return {
     use,
+    reportFiles,
+    workEnded,
     turnRefusal: () =>
-      [use(), ...neighbours()].some((one) => one.isChanging) ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.' : null,
+      [use(), ...neighbours().map((ade) => ade.folderUse())].some((one) => one.isChanging)
+        ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.'
+        : null,
 
     async change<Data extends object>(operation: () => Promise<Result<Data>>): Promise<Result<Data>> {
       const refusal = changeRefusal()
@@ -45,6 +56,7 @@ export function createFolderGuard({
         return await operation()
       } finally {
         isChanging = false
+        workEnded()
       }
     },
   }

@@ -15,9 +15,10 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
 
   async function close(failed: boolean) {
     if (task.closed) return
-    const { browser, screen } = features()
+    const { ade, browser, screen } = features()
     activity.finish(failed)
     state.set({ turn: { running: false, unseen: !task.isVisible() } })
+    void runStep('ade', () => ade.endTurn())
     await runStep('browser', () => browser.cancel())
     onTurnEnd()
     await runStep('screen', () => screen.endTurn())

@@ -32,6 +32,8 @@ export const agentProject = {
   onAdeOutput: event<AdeOutput>(),
   onAdeDone: event<AdeDone>(),
   onOpenAde: event<object>(),
+  /** Work in the task's folder has ended, in this task or in another one. */
+  onFolderFiles: event<undefined>(),
 
   termOpen: request<[size: { cols: number; rows: number }], Result<{ cwd: string; reused: boolean; replay: string }>>({
     from: chat,

@@ -69,7 +69,7 @@ function createPanel(page: ChatPage) {
   byId('terminal').addEventListener('focusout', adeScheduleRefresh)
 
   let projectId = page.getState()?.project.current?.id
-  page.conversation.onTurnEnd(adeScheduleRefresh)
+  page.agent.onFolderFiles(adeScheduleRefresh)
   page.onState(({ project }) => {
     if (project.current?.id === projectId) return
     projectId = project.current?.id
