@@ -37,7 +37,7 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
 
   await card('메시지 소재').click()
   await input.press('Enter')
-  await chat.getByText('폴더에 등록했어요').waitFor({ timeout: 90_000 })
+  await chat.getByRole('log').getByText('폴더에 등록했어요').waitFor({ timeout: 90_000 })
   expect(JSON.stringify(model.newestBody)).toContain('damsol-voice')
   const uploaded = shop.shops.open('m1', 'damsol')!.assets.list()
   expect(uploaded.map(({ name, content }) => [name, content?.readUInt32BE(16), content?.readUInt32BE(20)])).toEqual([

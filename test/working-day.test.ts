@@ -73,7 +73,9 @@ async function expectCleanEnd(app: RunningApp, signal: NodeJS.Signals, folder: s
 }
 
 /** The requests and answers of a conversation. */
-const messagesIn = (chat: Page) => chat.getByRole('log').locator('.msg').allTextContents()
+/** An answer that was streamed has other white space between its elements than one that was loaded. */
+const messagesIn = async (chat: Page) =>
+  (await chat.getByRole('log').locator('.msg').allTextContents()).map((text) => text.replace(/\s+/g, ''))
 
 onLinux('a working day, and the next start finds all of it', async () => {
   const hub = await startModelHub()
