@@ -155,7 +155,9 @@ describe('the work browser', { timeout: 120_000 }, () => {
   })
 
   it('goes on after an endless script, and carries a repeated command out once', async () => {
-    const open: [string, object] = ['browser_open', { url: `${shop.workSite.url}/courier`, commandId: 'once' }]
+    // A page of the shop's admin: after any other one, the app asks before a script runs.
+    const url = shop.workSite.url + PATHS.photos
+    const open: [string, object] = ['browser_open', { url, commandId: 'once' }]
     const [first, again, endless, after] = await outcomes(
       open,
       open,
@@ -164,7 +166,7 @@ describe('the work browser', { timeout: 120_000 }, () => {
     )
     expect([first?.status, again]).toEqual(['succeeded', first])
     expect(endless).toMatchObject({ status: 'unknown', data: { stateReset: true } })
-    expect(after?.data?.value).toBe('오늘 주문 - 쇼핑몰 관리자,택배 접수')
+    expect(after?.data?.value).toBe('오늘 주문 - 쇼핑몰 관리자,상품 사진 - 쇼핑몰 관리자')
   })
 
   it('uploads a product photo without asking the user for a file', async () => {
