@@ -228,7 +228,8 @@ onLinux('a stop, another shop, a deleted task and a kill, each while everything 
   }
   const startRender = (page: Page) => page.evaluate(`wrenfieldDesktop.video.render('${SAMPLE_PROJECT_ID}', 'final')`)
   async function startScript(page: Page) {
-    const url = `${shop.workSite.url}/courier?${randomUUID()}`
+    // After a page that is not the shop's, the app would ask first.
+    const url = `${shop.workSite.loginUrl}?${randomUUID()}`
     const code = `await browser.open('${url}'); await new Promise(() => {})`
     await send(page, `도구 browser_run ${JSON.stringify({ code, commandId: randomUUID() })}`)
     await vi.waitUntil(() => app.views(url).length > 0, 30_000)

@@ -36,19 +36,30 @@ function resultText({ content = [] }: Block) {
   return withoutReminders(textOf(content.filter(({ type, text }) => type === 'text' && !isNote(text))))
 }
 
+/** Claude Code sends a request that got no answer again, in one message with the next; each but the last ends a line. */
+function requestsIn(texts: string[]): string[] {
+  const requests = ['']
+  texts.forEach((text, index) => {
+    requests[requests.length - 1] += `${requests.at(-1) && '\n'}${text}`
+    if (text.endsWith('\n') && index < texts.length - 1) requests.push('')
+  })
+  return requests.map(withoutReminders).filter(Boolean)
+}
+
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content }): Message[] => {
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
     const spoken = blocks.filter(({ type, text }) => type === 'text' && !isNote(text))
-    const text = withoutReminders(spoken.map((block) => withoutNote(block.text ?? '')).join('\n'))
+    const texts = spoken.map((block) => withoutNote(block.text ?? ''))
     if (role === 'assistant') {
+      const text = withoutReminders(texts.join('\n'))
       return [{ from: 'model', text, calls: blocks.filter(({ type }) => type === 'tool_use').map(callName) }]
     }
     if (role !== 'user') return []
     const results = blocks.filter(({ type }) => type === 'tool_result').map(resultText)
     return [
       ...results.map((result): Message => ({ from: 'tool', text: result })),
-      ...(text ? [{ from: 'user' as const, text }] : []),
+      ...requestsIn(texts).map((text): Message => ({ from: 'user', text })),
     ]
   })
 }

@@ -31,8 +31,7 @@ const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
 
 /** For errors without a code of their own. The first match counts. */
 const SIGNS: readonly [RegExp, FailureReason][] = [
-  [/api key/i, 'key'],
-  [/authenticat|unauthori[sz]ed|\b40[13]\b/i, 'login'],
+  [/authenticat|unauthori[sz]ed|api key|\b40[13]\b/i, 'login'],
   [/rate.?limit|usage limit|quota|too many requests|\b429\b/i, 'limit'],
   [/context.?(window|length|limit)|(prompt|input) is too long|too many tokens/i, 'context'],
   [/model.{0,60}(not found|not exist|not supported)|(unknown|invalid) model/i, 'model'],

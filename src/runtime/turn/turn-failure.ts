@@ -2,7 +2,7 @@ import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import { classifyOpencodeError } from '../../drivers/opencode/opencode-plans.js'
 import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
-import { describeFailure, describeSessionError } from '../../sessions/failure-words.js'
+import { describeFailure, describeSessionError, failureOf } from '../../sessions/failure-words.js'
 import { keysIn } from '../../sessions/mask-secrets.js'
 import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
@@ -30,13 +30,15 @@ export function describeTurnFailure(
 ): TurnFailure {
   const message = messageOf(error)
   const { label } = VENDORS[vendor]
-  const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(error, label))
+  // The key takes precedence over any login, so signing in wouldn't help.
+  const isKeyRefused = Boolean(env.ANTHROPIC_API_KEY) && KEY_OR_CREDIT.test(message)
+  const cause = isKeyRefused && /api key/i.test(message) && !/요/.test(message) ? failureOf('key', message) : error
+  const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(cause, label))
   if (vendor === 'quorlix') return { kind: 'reported', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
   const known = vendor === 'opencode' ? classifyOpencodeError(message, { hasAccount }) : null
   if (known) return { kind: 'reported', text: known.message, status: 'login_required', keyStatus: known.status }
-  // The key takes precedence over any login, so signing in wouldn't help.
-  if (env.ANTHROPIC_API_KEY && KEY_OR_CREDIT.test(message)) return { kind: 'reported', text, status: 'failed' }
+  if (isKeyRefused) return { kind: 'reported', text, status: 'failed' }
   if (LOGIN.test(message)) return { kind: 'reported', text: loginText(vendor, hasAccount), status: 'login_required' }
   const { closed, message: lost } = describeSessionError(message)
   return closed ? { kind: 'lost', text: lost } : { kind: 'reported', text }
