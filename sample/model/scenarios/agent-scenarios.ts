@@ -163,7 +163,8 @@ export const AGENT_SCENARIOS: Scenario[] = [
   { name: 'no answer', when: /^대답하지 마$/, steps: [{ hang: true }] },
   {
     name: 'half an answer',
-    when: /^쓰다가 멈춰(?: 줘)?$/,
+    // Also with a dictation behind it.
+    when: /^쓰다가 멈춰/,
     steps: [{ say: '여기까지 쓰고 멈췄어요.' }, { hang: true }],
   },
   {
