@@ -189,7 +189,10 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
       showErrorBox() {},
     },
     Notification: { isSupported: () => false },
-    Menu: { buildFromTemplate: (items: MenuItem[]) => ({ popup: () => popped.push(items) }), setApplicationMenu() {} },
+    Menu: {
+      buildFromTemplate: (items: MenuItem[]) => Object.assign([...items], { popup: () => popped.push(items) }),
+      setApplicationMenu() {},
+    },
     shell: { openExternal: async (url: string) => void opened.push(url) },
     screen: { getCursorScreenPoint: () => cursor },
     systemPreferences: {
