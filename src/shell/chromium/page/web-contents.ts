@@ -140,6 +140,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     stopSchemes()
     stopZooms()
     events.emit('destroyed')
+    // As in Electron, nothing is reported of a destroyed page: a listener that asks it for its address would throw.
+    events.removeAllListeners()
   }
   const stopSchemes = partition.onSchemes(() => requests.start())
   const stopZooms = partition.zooms.onChange(() => page.setAppearance({ zoom: partition.zooms.get(navigation.url) }))
