@@ -102,7 +102,11 @@ export function createPageHistory(
     goForward: () => void go(1),
     getAllEntries: () => history.entries.map(({ url, title }) => ({ url, title, pageState: states.get(url) ?? '' })),
     getActiveIndex: () => history.currentIndex,
-    clear: () => void page.call('Page.resetNavigationHistory').then(read, () => {}),
+    clear: () =>
+      void page
+        .call('Page.resetNavigationHistory')
+        .then(read)
+        .catch(() => {}),
     async restore({ entries, index = entries.length - 1 }) {
       const active = entries[index]
       if (!active)
