@@ -285,7 +285,8 @@ test('a see-through view shows what lies below, and a child window has the keybo
   const below = await colorAt(210, 310)
   live.draw([mainWindow([...views, card.view])])
   await seen(() => colorAt(300, 340)).toEqual([255, 0, 0])
-  expect(await colorAt(210, 310)).toEqual(below)
+  // Its first picture may still have the browser's white background.
+  await seen(() => colorAt(210, 310)).toEqual(below)
 
   const setup = await openView(14, '<input id="name" autofocus>', { x: 0, y: 0, width: 300, height: 200 })
   const sheet = { ...mainWindow([setup.view]), id: 2, parentId: 1, title: '설정', width: 300, height: 200 }

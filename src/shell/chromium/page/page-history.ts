@@ -5,6 +5,8 @@ import type { Navigation } from './navigation.js'
 import { restoreStateScript } from './page-observer.js'
 import type { PageTarget } from './page-target.js'
 
+const BLANK = 'about:blank'
+
 interface History {
   currentIndex: number
   entries: { id: number; url: string; title: string }[]
@@ -71,6 +73,8 @@ export function createPageHistory(
 
   /** The index to which the last `goBack` or `goForward` leads. */
   let target: number | undefined
+  /** A page has arrived after the one that `history` ends with. A first page replaces the empty one. */
+  let isOutdated = false
 
   async function read() {
     // A listener of the navigation may already navigate again before the browser has responded.
@@ -78,7 +82,10 @@ export function createPageHistory(
       history.currentIndex = target
       target = undefined
     }
+    const known = history.entries[history.currentIndex]?.url ?? BLANK
+    isOutdated = known !== BLANK && known !== navigation.url
     history = await page.call<History>('Page.getNavigationHistory')
+    isOutdated = false
     for (const url of states.keys()) {
       if (url !== navigation.url && !history.entries.some((entry) => entry.url === url)) states.delete(url)
     }
@@ -96,7 +103,7 @@ export function createPageHistory(
   }
 
   const navigationHistory: ShellWebContents['navigationHistory'] = {
-    canGoBack: () => history.currentIndex > 0,
+    canGoBack: () => history.currentIndex > 0 || isOutdated,
     canGoForward: () => history.currentIndex < history.entries.length - 1,
     goBack: () => void go(-1),
     goForward: () => void go(1),

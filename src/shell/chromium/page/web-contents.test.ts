@@ -219,7 +219,10 @@ test('a restored history loads only its active entry, with its form values, and 
   })
   const { shell } = await openShell()
   const first = openPage(shell)
+  const mayGoBack: boolean[] = []
+  first.on('did-navigate', () => mayGoBack.push(first.navigationHistory.canGoBack()))
   for (const path of ['/a', '/b#part', '/c']) await first.loadURL(site + path)
+  expect(mayGoBack).toEqual([false, true, true])
   await expect.poll(() => first.navigationHistory.getActiveIndex()).toBe(2)
   await Promise.all([hear(first, 'did-finish-load'), first.navigationHistory.goBack()])
   await first.executeJavaScript('document.querySelector("input").focus()')
