@@ -83,7 +83,7 @@ export function createPageHistory(
       target = undefined
     }
     const known = history.entries[history.currentIndex]?.url ?? BLANK
-    isOutdated = known !== BLANK && known !== navigation.url
+    isOutdated = !known.startsWith(BLANK) && known !== navigation.url
     history = await page.call<History>('Page.getNavigationHistory')
     isOutdated = false
     for (const url of states.keys()) {
