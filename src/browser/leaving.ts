@@ -54,6 +54,7 @@ export function guardLeaving(
   })
 
   return {
+    isInUse,
     confirm,
     /** Asks the page, and the person if the page wants to stay. False when the page is kept. */
     async mayClose() {

@@ -260,6 +260,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     activeTab,
     /** Null for the web app, and for a blank tab, which the toolbar draws. */
     shownPage: () => (showsStartView() ? null : activePage()),
+    pagesInUse: views.pagesInUse,
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
     selectTab,

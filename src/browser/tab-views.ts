@@ -165,6 +165,8 @@ export function createTabViews(
     /** The tab has been waiting for its next page for a while. */
     isWaiting: (page?: ShellWebContents) => page !== undefined && waiting.has(page),
     guardOf: (page: ShellWebContents) => guards.get(page),
+    /** The pages in which a person has typed or clicked, of every profile. */
+    pagesInUse: () => [...views.keys()].filter((page) => !page.isDestroyed() && guards.get(page)?.isInUse()),
 
     /** Sets the bounds of every view, and shows at most one. */
     place(area: Rectangle | null, shown: ShellWebContents | null) {

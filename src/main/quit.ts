@@ -24,12 +24,13 @@ export function connectQuit(
 
   // Pressing twice opens one dialog.
   const askToLeave = singleFlight(async () => {
-    const answers = await Promise.all([...tasks.runtimes].map(({ webAppPage }) => hasUnsavedWork(webAppPage)))
+    const pages = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
+    const answers = await Promise.all(pages.map(hasUnsavedWork))
     if (!answers.includes(true) || isQuitting) return true
     const { response } = await shell.dialog.showMessageBox(window, {
       type: 'warning',
       message: '저장하지 않은 내용이 있어요',
-      detail: '앱을 끝내면 렌필드 화면에서 작성 중인 내용이 사라질 수 있어요.',
+      detail: '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.',
       buttons: ['끝내기', '취소'],
       defaultId: 1,
       cancelId: 1,

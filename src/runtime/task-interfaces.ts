@@ -77,6 +77,8 @@ export interface TaskRuntime {
   readonly chatPage: ShellWebContents | null
   /** What the web area shows: the work browser's toolbar, and the tab or the web app. */
   webPages(): ShellWebContents[]
+  /** Those that may hold work of a person: the web app, and the work browser's tabs in which she has typed or clicked. */
+  pagesInUse(): ShellWebContents[]
   state(): TaskRuntimeState
   busy(): boolean
   /** The project that it works in; `state` names the one under which it is listed. */

@@ -184,6 +184,8 @@ export function createTaskRuntime(
       return chat && !chat.page.isDestroyed() ? chat.page : null
     },
     webPages: () => (closed ? [] : (agent?.features.browser.pages() ?? [])),
+    pagesInUse: () =>
+      [runtime.webAppPage, ...(agent?.features.browser.pagesInUse() ?? [])].filter((page) => page !== null),
     state: () => ({
       id,
       title: runtime.title ?? record?.title ?? '새 작업',

@@ -162,6 +162,7 @@ export function addBrowser(
       const page = panel.activeTab() ? panel.shownPage() : webApp.page
       return [toolbar.shownPage(), page].filter((shown) => shown && !shown.isDestroyed()) as ShellWebContents[]
     },
+    pagesInUse: panel.pagesInUse,
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     runShortcut,
     openAgentConsole,

@@ -84,6 +84,8 @@ export interface BrowserFeature {
   updateTheme(theme: ThemeState): void
   /** The pages on screen, from the top. */
   pages(): ShellWebContents[]
+  /** The tabs in which a person has typed or clicked. */
+  pagesInUse(): ShellWebContents[]
   /** Shows the web app instead of a tab. */
   showWebApp(): void
   runShortcut(shortcut: BrowserShortcut): Promise<void>

@@ -12,8 +12,8 @@ const ASK = `(() => {
 })()`
 
 /** Whether a page would ask the user before it is left. */
-export async function hasUnsavedWork(page: ShellWebContents | null): Promise<boolean> {
-  if (!page || page.isDestroyed()) return false
+export async function hasUnsavedWork(page: ShellWebContents): Promise<boolean> {
+  if (page.isDestroyed()) return false
   return withTimeout(page.executeJavaScript(ASK), ANSWER_MS, 'late').then(
     (answer) => answer === true,
     () => false,
