@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { tenantId } })
 
 test('another account or shop is noticed, a renewed login is not', async () => {
-  const cookies = new EventEmitter()
+  const cookies = Object.assign(new EventEmitter(), { get: async () => [] })
   let changes = 0
   let answer: object | number = 401
   const watch = createIdentityWatch({

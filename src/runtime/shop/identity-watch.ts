@@ -34,7 +34,7 @@ export function createIdentityWatch({
   settleMs = SETTLE_MS,
 }: {
   wrenfieldUrl: string
-  cookies: Pick<ShellCookies, 'on' | 'removeListener'>
+  cookies: Pick<ShellCookies, 'get' | 'on' | 'removeListener'>
   request(path: string): Promise<Response>
   /** The login may have changed. */
   onCookie(): void
@@ -50,13 +50,24 @@ export function createIdentityWatch({
   let signedOut = false
   /** The login has changed since the server last confirmed the member. */
   let isOutdated = false
-  let changes = 0
+  /** The login for which the server gave its last answer. */
+  let checkedLogin: string | undefined
   let retryTimer: NodeJS.Timeout | undefined
   let retryMs = FIRST_RETRY_MS
   let isChecking = false
   let checkAgain = false
   let disposed = false
   const waiting = new Set<() => void>()
+
+  /** Undefined when the cookies can't be read, as on a closed page. */
+  async function readLogin() {
+    const all = await cookies.get({ url: wrenfieldUrl }).catch(() => null)
+    const login = all?.filter((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))
+    return login
+      ?.map(({ name, value }) => `${name}=${value}`)
+      .sort()
+      .join('; ')
+  }
 
   async function fetchAccountsMeJson(): Promise<IdentityAnswer | null | undefined> {
     try {
@@ -68,6 +79,14 @@ export function createIdentityWatch({
       if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', messageOf(error))
       return undefined
     }
+  }
+
+  /** Returns undefined without an answer of the server, null when no member is signed in. */
+  async function askWhoIsSignedIn({ isSignedOut = false } = {}) {
+    const login = await readLogin()
+    const answer = isSignedOut ? null : await fetchAccountsMeJson()
+    if (answer !== undefined) checkedLogin = login
+    return answer
   }
 
   /** Stores an answer, and returns whether the member or the shop has changed. */
@@ -95,7 +114,7 @@ export function createIdentityWatch({
     clearTimeout(retryTimer)
     do {
       checkAgain = false
-      const answer = signedOut ? null : await fetchAccountsMeJson()
+      const answer = await askWhoIsSignedIn({ isSignedOut: signedOut })
       if (answer === undefined) {
         console.warn('[cookie] 신원을 확인하지 못해 재시작 여부를 판단하지 않아요(기준선 유지).')
         continue
@@ -114,14 +133,10 @@ export function createIdentityWatch({
     retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
   }
 
-  const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
-    // The server sets the same cookie with every answer.
-    if (cause === 'inserted-no-change-overwrite') return
-    if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
+  function loginChanged(isRemoved: boolean) {
     onCookie()
-    signedOut = removed
+    signedOut = isRemoved
     isOutdated = true
-    changes += 1
     retryMs = FIRST_RETRY_MS
     clearTimeout(retryTimer)
     clearTimeout(timer)
@@ -129,6 +144,20 @@ export function createIdentityWatch({
       timer = undefined
       void checkIdentityChange()
     }, settleMs)
+  }
+
+  /** Reads the login, and has a change of it checked that the platform reports only later. */
+  async function currentLogin() {
+    const login = await readLogin()
+    const isKnown = login === undefined || checkedLogin === undefined || login === checkedLogin
+    if (!isKnown && !isOutdated && !disposed) loginChanged(login === '')
+    return login
+  }
+
+  const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
+    // The server sets the same cookie with every answer.
+    if (cause === 'inserted-no-change-overwrite') return
+    if (isWrenfieldSessionCookie(cookie, wrenfieldUrl)) loginChanged(removed)
   }
   cookies.on('changed', onChanged)
 
@@ -139,7 +168,7 @@ export function createIdentityWatch({
      */
     async refreshIdentityBaseline(): Promise<boolean> {
       const before = key
-      const answer = await fetchAccountsMeJson()
+      const answer = await askWhoIsSignedIn()
       return answer !== undefined && key === before && applyAnswer(answer)
     },
     /** Asks the server at once: the change event of a cookie that it has just set may be still to come. */
@@ -151,10 +180,12 @@ export function createIdentityWatch({
     /** The last answer may belong to another member or shop. */
     isOutdated: () => isOutdated,
     hasAnswer: () => key !== undefined,
-    /** How often the login cookie has changed. */
-    changes: () => changes,
+    currentLogin,
     /** Resolves when every change of the login has been checked. */
-    settled: () => (timer || isChecking ? new Promise<void>((resolve) => waiting.add(resolve)) : Promise.resolve()),
+    async settled() {
+      await currentLogin()
+      if (timer || isChecking) await new Promise<void>((resolve) => waiting.add(resolve))
+    },
     dispose() {
       disposed = true
       clearTimeout(retryTimer)

@@ -99,7 +99,7 @@ export function createMemberShops(
       }
       if (!(await speaks())) continue
       const answer = await ask(webApp).catch(() => null)
-      // Reading the cookies can reveal a change of the login that was not reported yet.
+      // The login may have changed meanwhile.
       if (answer !== null && (await speaks())) return answer
     }
     return null

@@ -31,6 +31,13 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const userDataDir = mkdtempSync(join(tmpdir(), 'task-shop-'))
   const { shell } = createFakeShell({ userDataDir })
   const page = new FakePage()
+  const { cookies } = page.session
+  const sessionCookie = () => ({
+    name: 'authjs.session-token',
+    domain: '127.0.0.1',
+    value: `${world.member}-${world.tenant}`,
+  })
+  Object.assign(cookies, { get: async () => (world.member === null ? [] : [sessionCookie()]) })
   const notices: string[] = []
   const task = {
     id: 't',
@@ -76,15 +83,16 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     notices,
     conversation,
     onIdentityChange,
-    cookies: page.session.cookies,
     /** Gets a token as a session start does. */
     connect: () => Promise.all([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
     pinned: () => readShopPin(shopPinFile(folder))?.tenantId,
     hasToken: () => existsSync(join(folder, TOKEN_FILE)),
-    change(next: Partial<typeof world>) {
+    /** The new cookie can be read at once, and is reported after `delayMs`. */
+    change(next: Partial<typeof world>, delayMs = 0) {
       Object.assign(world, next)
-      const cookie = { name: 'authjs.session-token', domain: '127.0.0.1' }
-      page.session.cookies.emit('changed', {}, cookie, '', world.member === null)
+      const report = () => cookies.emit('changed', {}, sessionCookie(), '', world.member === null)
+      if (delayMs > 0) setTimeout(report, delayMs)
+      else report()
     },
   }
 }
@@ -100,7 +108,7 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
     const stir = async () => {
       for (let count = random(3); count > 0; count -= 1) {
         await wait(random(600))
-        change({ member: 1 + random(2), tenant: world.tenant + 1, isFailing: random(4) === 0 })
+        change({ member: 1 + random(2), tenant: world.tenant + 1, isFailing: random(4) === 0 }, random(30))
       }
     }
     await stir()
@@ -123,7 +131,7 @@ test.concurrent.for([[null], [2]])('the token goes at once when the member becom
   change({ tenant: 2 })
   await shop.identity.settled()
   expect(hasToken()).toBe(true)
-  change({ member })
+  change({ member }, 100)
   await shop.identity.settled()
   expect(hasToken()).toBe(false)
 })
@@ -147,13 +155,10 @@ test.concurrent('the agent can be asked without tools while the server has been 
 })
 
 test.concurrent('a later request waits for a login whose cookie was not reported yet', async (context) => {
-  const { shop, connect, change, cookies, conversation, onIdentityChange } = await open(context)
+  const { shop, connect, change, conversation, onIdentityChange } = await open(context)
   await connect()
   await shop.prepareTurn(atOnce)
-  vi.spyOn(cookies, 'get').mockImplementationOnce(async () => {
-    change({ member: 2 })
-    return []
-  })
+  change({ member: 2 }, 100)
   await shop.prepareTurn(atOnce)
   expect([onIdentityChange.mock.calls.length, conversation.memberChanges]).toEqual([1, 1])
 })

@@ -114,16 +114,15 @@ export function createTaskShop(
   /** Returns false when the member or the shop at the moment of this call is uncertain. */
   async function confirmLogin() {
     const isFirst = !conversation.pinnedShop()
-    // Reading the cookies reports the changes that have not been reported yet.
-    await cookies.get({ url: config.wrenfieldUrl }).catch(() => {})
-    const sent = { shop: conversationShop.current(), isKnown: !identity.isOutdated(), changes: identity.changes() }
+    const login = await identity.currentLogin()
+    const sent = { shop: conversationShop.current(), isKnown: !identity.isOutdated() }
     if (isFirst || !sent.isKnown) identity.check()
     const ready = link.prepareTurn().finally(identity.settled)
     await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
       console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
     )
     if (identity.isOutdated()) return false
-    if (!isFirst || identity.changes() === sent.changes) return true
+    if (!isFirst || (await identity.currentLogin()) === login) return true
     // The login changed while the request waited: only a renewed one leaves no doubt.
     return sent.isKnown && sent.shop?.tenantId === conversationShop.current()?.tenantId
   }

@@ -150,9 +150,8 @@ export function createCookies(
 
   const cookies: ShellCookies = {
     async get({ url, name, domain }) {
-      // The events of a change are emitted before it can be read.
-      await refresh()
-      return [...known.values()]
+      // As in Electron, a change can be read before its event arrives.
+      return (await readAll())
         .filter((cookie) => name === undefined || cookie.name === name)
         .filter((cookie) => domain === undefined || isUnder(cookie.domain.replace(/^\./, ''), domain))
         .filter((cookie) => url === undefined || goesTo(url, cookie))
