@@ -11,11 +11,14 @@ const INSTALLED_CHROMIUMS = {
   darwin: ['Google Chrome', 'Chromium'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
   win32: [
     `${process.env.ProgramFiles}\\Google\\Chrome\\Application\\chrome.exe`,
+    `${process.env.LOCALAPPDATA}\\Google\\Chrome\\Application\\chrome.exe`,
     `${process.env['ProgramFiles(x86)']}\\Microsoft\\Edge\\Application\\msedge.exe`,
   ],
 }
 const ELECTRON = join(root, 'node_modules', 'electron')
-const ELECTRON_DOWNLOAD_MS = 300_000
+const ELECTRON_DOWNLOAD_MS = 1_800_000
+/** Electron's own program for the download, without its stack trace when that fails. */
+const DOWNLOAD_ELECTRON = ['-e', 'console.error = () => {}; require(process.argv[1])', join(ELECTRON, 'install.js')]
 
 const isNodeAtLeast = (major, minor) => {
   const [hasMajor, hasMinor] = process.versions.node.split('.').map(Number)
@@ -123,20 +126,21 @@ function findElectron() {
  * while there is no browser to run on instead. Prints what the app runs on, and why.
  */
 function ensureElectron() {
+  const isDownloaded = process.platform !== 'linux'
   const standIn = (why) => {
+    if (isDownloaded && !findChromium()) giveUp(why)
     console.log(`Electron이 아니라 설치된 Chromium 브라우저로 시작해요. ${why}`)
     return null
   }
   if (process.env.WRENFIELD_CHROMIUM) return standIn('WRENFIELD_CHROMIUM에 브라우저를 적어 두셨어요.')
-  const isDownloaded = process.platform !== 'linux'
   if (!findElectron() && isDownloaded) {
     if (!isNodeAtLeast(22, 12)) {
       return standIn(`Electron을 받으려면 Node 22.12 이상을 설치해 주세요. 지금은 ${process.versions.node}이에요.`)
     }
     const failed = join(ELECTRON, '.download-failed')
     if (!existsSync(failed) || !findChromium()) {
-      console.log('Electron을 받고 있어요…')
-      run(process.execPath, [join(ELECTRON, 'install.js')], { timeout: ELECTRON_DOWNLOAD_MS })
+      console.log('Electron을 받고 있어요. 100MB가 넘어서 몇 분 걸릴 수 있어요…')
+      run(process.execPath, DOWNLOAD_ELECTRON, { timeout: ELECTRON_DOWNLOAD_MS })
       if (!findElectron() && existsSync(ELECTRON)) writeFileSync(failed, '')
     }
   }

@@ -1,7 +1,7 @@
 // Starts the app on this machine: sets up what is missing, builds, opens the sample shop, and runs the main process.
 // -- --no-open keeps the window closed; -- --debug-port N lets browser tools attach to every view;
 // -- --own-agents uses the user's own agents and logins on the sample shop; -- --no-build starts the last build.
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -12,6 +12,7 @@ const { buildAll } = await import('./build.mjs')
 if (!process.argv.includes('--no-build'))
   await buildAll().catch((error) => giveUp(`앱을 빌드하지 못했어요.\n${error.message}`))
 const { childProcesses } = await import('../dist/base/child-processes.js')
+const { lockInstance } = await import('../dist/shell/chromium/instance-lock.js')
 const { loadConfig } = await import('../dist/main/config.js')
 const { defaultUserDataDir } = await import('../dist/base/user-data-dir.js')
 const { prepareUserDataDir } = await import('../dist/main/open-platform.js')
@@ -36,7 +37,12 @@ function useSampleHome(agentEnv) {
     'SHELL',
     'WRENFIELD_CHROMIUM',
     'DESKTOP_UPDATE_URL',
+    // Where Windows and its programs are.
     'SYSTEMROOT',
+    'SYSTEMDRIVE',
+    'WINDIR',
+    'PROGRAMFILES',
+    'PROGRAMDATA',
     'COMSPEC',
     'PATHEXT',
   ]
@@ -52,6 +58,19 @@ function useSampleHome(agentEnv) {
   })
 }
 
+/** Starts the sample's servers. Resolves with what they print: their addresses. */
+async function startServers(folder) {
+  const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), folder], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: { PATH: env.PATH, SystemRoot: process.env.SystemRoot },
+  })
+  return new Promise((resolve) => {
+    createInterface({ input: sample.stdout })
+      .once('line', resolve)
+      .once('close', () => resolve(null))
+  })
+}
+
 /** The sample has a data folder of its own. */
 async function startSample() {
   const folder =
@@ -62,20 +81,22 @@ async function startSample() {
     giveUp(error.message)
   }
   // The sample has its own shop and agents, so it needs no onboarding.
-  if (!existsSync(join(folder, 'sample'))) makeOnboardingState(folder).complete()
-  const { prepareSampleVideo } = await import('../dist/sample/video/prepare-video.js')
-  prepareSampleVideo(folder)
-  const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), join(folder, 'sample')], {
-    stdio: ['pipe', 'pipe', 'inherit'],
-    env: { PATH: env.PATH, SystemRoot: process.env.SystemRoot },
-  })
-  const first = await new Promise((resolve) => {
-    createInterface({ input: sample.stdout })
-      .once('line', resolve)
-      .once('close', () => resolve(null))
-  })
-  if (!first) giveUp('샘플 쇼핑몰을 열지 못했어요.')
-  const { shopUrl, workSiteUrl, trustedKey, agentEnv } = JSON.parse(first)
+  const sampleFolder = join(folder, 'sample')
+  if (!existsSync(sampleFolder)) makeOnboardingState(folder).complete()
+  mkdirSync(sampleFolder, { recursive: true, mode: 0o700 })
+  // A second start only shows the first one's window. Servers of its own would take the agents' settings over.
+  const lock = await lockInstance(sampleFolder)
+  let addresses = lock.answer
+  if (lock.isHeld) {
+    const { prepareSampleVideo } = await import('../dist/sample/video/prepare-video.js')
+    prepareSampleVideo(folder)
+    addresses = await startServers(sampleFolder)
+    if (!addresses) giveUp('샘플 쇼핑몰을 열지 못했어요.')
+    lock.follow(addresses, () => {})
+  } else if (!addresses) {
+    giveUp('렌필드를 이미 시작하고 있어요. 창이 열릴 때까지 잠시 기다려 주세요.')
+  }
+  const { shopUrl, workSiteUrl, trustedKey, agentEnv } = JSON.parse(addresses)
   values.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
   if (!hasOwnAgents) useSampleHome(agentEnv)
   Object.assign(env, {

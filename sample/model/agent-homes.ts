@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../src/shared/message-of.js'
@@ -9,7 +9,9 @@ const KEY = 'sample-key'
 function link(target: string, path: string) {
   mkdirSync(dirname(path), { recursive: true })
   rmSync(path, { force: true })
-  symlinkSync(target, path)
+  // Windows allows links in developer mode only.
+  if (process.platform === 'win32') copyFileSync(target, path)
+  else symlinkSync(target, path)
 }
 
 /** Installs OpenCode where its own installer would: the app uses the user's copy and bundles none. */
@@ -21,7 +23,7 @@ function installOpencode(home: string) {
     const manifest = createRequire(import.meta.url).resolve(`opencode-${system}-${arch}/package.json`)
     link(join(dirname(manifest), 'bin', name), installed)
   } catch (error) {
-    console.error('the sample goes without OpenCode:', messageOf(error))
+    console.error('샘플에서 OpenCode는 쓸 수 없어요:', messageOf(error))
   }
   return installed
 }
@@ -44,7 +46,7 @@ function installRipgrep(home: string) {
   try {
     link(codexFile('codex-path', name), join(home, '.cache', 'opencode', 'bin', name))
   } catch (error) {
-    console.error('OpenCode goes without ripgrep:', messageOf(error))
+    console.error('OpenCode가 파일 검색 도구를 스스로 내려받을 거예요:', messageOf(error))
   }
 }
 
@@ -56,12 +58,13 @@ function installCodex(home: string, settings: string[]) {
   const launcher = join(home, 'bin', 'codex')
   const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   try {
+    if (process.platform === 'win32') throw new Error('Windows에서는 샘플 모델에 연결하지 못해요.')
     const program = codexFile('bin', 'codex')
     const options = settings.map((setting) => `-c ${quote(setting)}`).join(' ')
     mkdirSync(dirname(launcher), { recursive: true })
     writeFileSync(launcher, `#!/bin/sh\nexec ${quote(program)} ${options} "$@"\n`, { mode: 0o700 })
   } catch (error) {
-    console.error('Codex goes without the sample model:', messageOf(error))
+    console.error('샘플에서 Codex는 쓸 수 없어요:', messageOf(error))
   }
   return launcher
 }

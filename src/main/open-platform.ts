@@ -86,7 +86,7 @@ export async function openPlatform(
   const program = findChromium(env)
   const { lockInstance } = await import('../shell/chromium/instance-lock.js')
   const lock = await lockInstance(userDataPath)
-  if (!lock.isHeld) throw alreadyOpen(lock.otherWindow && `창의 주소: ${lock.otherWindow}`)
+  if (!lock.isHeld) throw alreadyOpen(lock.answer && `창의 주소: ${lock.answer}`)
   const browser = startBrowser({ program, userDataPath, debugPort, trustedKeys })
   // The shell awaits the browser and reports its failure.
   browser.catch(() => {})

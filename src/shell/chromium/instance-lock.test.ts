@@ -11,7 +11,7 @@ test('one copy holds a data folder, and learns of the next start', async () => {
   const first = await lockInstance(folder)
   const onSecond = vi.fn()
   if (first.isHeld) first.follow('http://127.0.0.1/window', onSecond)
-  expect(await lockInstance(folder)).toEqual({ isHeld: false, otherWindow: 'http://127.0.0.1/window' })
+  expect(await lockInstance(folder)).toEqual({ isHeld: false, answer: 'http://127.0.0.1/window' })
   expect(onSecond).toHaveBeenCalledOnce()
   expect((await lockInstance(temporaryFolder())).isHeld).toBe(true)
 })

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
-const ANSWER_MS = 3_000
+const ANSWER_MS = 10_000
 /** A socket's address holds about a hundred bytes. */
 const LONGEST_PATH = 100
 
@@ -16,7 +16,7 @@ function addressOf(folder: string, platform: NodeJS.Platform) {
   return Buffer.byteLength(path) < LONGEST_PATH ? path : join(tmpdir(), name)
 }
 
-/** Resolves with the window's address of the copy that listens; null when there is none. */
+/** Resolves with the answer of the copy that listens; null when there is none. */
 const askOther = (address: string) =>
   new Promise<string | null>((resolve) => {
     let text = ''
@@ -39,9 +39,9 @@ export type HeldLock = Extract<Awaited<ReturnType<typeof lockInstance>>, { isHel
 export async function lockInstance(folder: string, { platform = process.platform } = {}) {
   const address = addressOf(folder, platform)
   let onSecond = () => {}
-  let windowUrl = ''
+  let answer = ''
   const server = createServer((socket) => {
-    socket.on('error', () => {}).end(windowUrl)
+    socket.on('error', () => {}).end(answer)
     onSecond()
   })
   const listen = () =>
@@ -52,7 +52,7 @@ export async function lockInstance(folder: string, { platform = process.platform
     })
   while (!(await listen())) {
     const other = await askOther(address)
-    if (other !== null) return { isHeld: false as const, otherWindow: other }
+    if (other !== null) return { isHeld: false as const, answer: other }
     // Its app was killed.
     if (platform !== 'win32') rmSync(address, { force: true })
     await pause(50)
@@ -60,9 +60,9 @@ export async function lockInstance(folder: string, { platform = process.platform
   server.unref()
   return {
     isHeld: true as const,
-    /** `listener` is called when another copy has tried to start. */
-    follow(url: string, listener: () => void) {
-      windowUrl = url
+    /** Another copy that tries to start gets `text`, such as the window's address, and `listener` is called. */
+    follow(text: string, listener: () => void) {
+      answer = text
       onSecond = listener
     },
   }
