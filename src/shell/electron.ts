@@ -1,6 +1,7 @@
 import electron, { type BaseWindow } from 'electron'
 import { replacePageDialogs } from './electron-dialogs.js'
 import { requireKeychain } from './keychain.js'
+import { FULL_SCREEN_OFF } from './page-switches.js'
 import type { MessageBoxOptions, Shell, ShellDialog } from './shell.js'
 import { storePackagePath } from './store-package-path.js'
 
@@ -15,6 +16,7 @@ declare global {
 /** Electron itself. This assignment makes the compiler check it against the interface. */
 const platform: Shell = electron
 
+electron.app.commandLine.appendSwitch('blink-settings', FULL_SCREEN_OFF)
 electron.app.on('web-contents-created', (_event, contents) => {
   contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {
     const window = electron.BaseWindow.getFocusedWindow() ?? electron.BaseWindow.getAllWindows()[0]

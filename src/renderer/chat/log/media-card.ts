@@ -39,8 +39,8 @@ export function createMediaCards(agent: MediaBridge) {
     media.controls = true
     media.preload = 'metadata'
     if (alt) media.setAttribute('aria-label', alt)
-    // The player's own menu would save the file under the app's internal address, and no page may fill the screen.
-    media.setAttribute('controlslist', 'nodownload nofullscreen')
+    // The player's own menu would save the file under the app's internal address.
+    media.setAttribute('controlslist', 'nodownload')
     return media
   }
 

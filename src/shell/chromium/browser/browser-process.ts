@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childProcesses } from '../../../base/child-processes.js'
+import { FULL_SCREEN_OFF } from '../../page-switches.js'
 import { createBrowserProfile } from './browser-profile.js'
 import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.js'
 
@@ -44,8 +45,7 @@ const FLAGS = [
   // The app itself decides about every window that a page wants to open.
   '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
-  // In Electron full screen needs a permission that the app gives to no page. This browser would ask nobody.
-  '--blink-settings=fullscreenSupported=false',
+  `--blink-settings=${FULL_SCREEN_OFF}`,
   '--password-store=basic',
   `--disable-features=${NO_FEATURES.join(',')}`,
   // One process less to wait for.

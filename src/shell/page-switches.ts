@@ -1,0 +1,5 @@
+/**
+ * Chromium's `--blink-settings` for all pages, so that none offers full screen: its view would keep its place in the
+ * window, beside the others.
+ */
+export const FULL_SCREEN_OFF = 'fullscreenSupported=false'
