@@ -66,6 +66,15 @@ test('no task starts a session until onboarding is completed, and then all do', 
   expect(stateOf(settings)).toMatchObject({ onboardingCompleted: false, agent: { status: 'idle' } })
 })
 
+test('the settings close with the main window, which ends the app', async () => {
+  const { app, ask, chat, setupPage, window, windows } = await open()
+  await ask(chat, 'agent.openTools')
+  await setupPage()
+  windows[0]!.close()
+  await vi.waitUntil(() => app.quits === 1)
+  expect(window().destroyed).toBe(true)
+})
+
 test('the window follows the task on screen, except while a login runs in it', async () => {
   const { ask, chat, newestChat, setupPage, window, windows } = await open()
   windows[0]!.content = { x: 0, y: 0, width: 900, height: 600 }

@@ -22,11 +22,13 @@ function openWindow({ shell }: Opened) {
 test('the app ends in the order that fits who asks for it', async () => {
   const byWindow = await openShell()
   const first = openWindow(byWindow)
-  // A child window fits into its parent, and closes with it.
+  // A child window fits into its parent, and keeps the app alive when that closes.
   const child = new byWindow.shell.BaseWindow({ parent: first.window, width: 760, height: 640 })
   byWindow.person.resize({ width: 980, height: 600 })
   expect(child.getContentBounds()).toMatchObject({ width: 760, height: 538 })
   byWindow.person.close(first.window.id)
+  expect([first.order, child.isDestroyed()]).toEqual([['close', 'closed'], false])
+  child.close()
   expect(await byWindow.exited).toBe(0)
   expect(first.order).toEqual(['close', 'closed', 'window-all-closed', 'before-quit'])
 

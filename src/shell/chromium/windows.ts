@@ -144,8 +144,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     function destroy() {
       if (destroyed) return
       destroyed = true
-      for (const child of [...windows])
-        if (child.drawn().parentId === id && !child.window.isDestroyed()) child.window.destroy()
+      // Child windows stay, as on macOS: the app closes its own.
       parent?.removeListener('resize', fitParent)
       windows.splice(windows.indexOf(state), 1)
       if (focusedWindow === id) focusedWindow = windows.at(-1)?.window.id ?? null
