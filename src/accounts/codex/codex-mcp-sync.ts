@@ -77,7 +77,8 @@ function shareLockFolder(appHome: string, personalHome: string) {
   mkdirSync(personal, { recursive: true, mode: 0o700 })
   if (isSameFolder(own, personal)) return
   if (lstatSync(own, { throwIfNoEntry: false })) renameFile(own, `${own}.before-auto-${randomUUID()}`)
-  symlinkSync(personal, own, 'dir')
+  // Windows allows other links to folders in developer mode only.
+  symlinkSync(personal, own, 'junction')
 }
 
 /**
