@@ -174,10 +174,13 @@ test('a second start shows the window, or starts the app again once it has ended
 })
 
 test("the end of the computer's session saves without waiting for the window to close", async () => {
-  const { window, chat } = await start()
+  const { ask, window, chat, titleBar } = await start()
   chat.webContents.emit('did-finish-load')
+  await ask(titleBar.webContents, 'agent.browserAction', { type: 'new-tab' })
+  const tab = window.views.find(({ webContents }) => webContents.getURL() === 'about:blank')!
+  const flush = vi.spyOn(tab.webContents.session.cookies, 'flushStore')
   window.emit('session-end')
-  expect(chat.webContents.received('agent.onSaveRequest')).toHaveLength(1)
+  expect([chat.webContents.received('agent.onSaveRequest').length, flush.mock.calls.length]).toEqual([1, 1])
 })
 
 test('the rail and the panel follow the cursor while their handles are held, and keep their widths', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { chartFromJson } from '../renderer/chat/log/chart-card.js'
 import { prepareWorkspace } from './agent-workspace.js'
+import { creatives } from './instructions/creatives.js'
 
 let folder: string
 beforeEach(() => {
@@ -34,10 +35,12 @@ it('teaches charts that the chat draws', () => {
   expect(examples).toEqual([expect.stringContaining('<figure class="chart">')])
 })
 
-it('gives the creative command as JSON, so that a Windows path survives', () => {
+it('gives the creative command as JSON, so that a Windows path survives, and has agents wait for it in PowerShell', () => {
   expect(instructions({ creativeCommand: ['C:\\App\\app.exe', '--crm-creative'] })).toContain(
     '\n로컬 합성 실행 인자: ["C:\\\\App\\\\app.exe","--crm-creative"]\n',
   )
+  const waits = (platform: NodeJS.Platform) => creatives([], platform).join().includes('`| Out-String`')
+  expect([waits('win32'), waits('darwin')]).toEqual([true, false])
 })
 
 it.each([

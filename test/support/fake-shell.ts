@@ -50,6 +50,7 @@ export class FakePage extends EventEmitter {
     this.destroyed = true
   }
   getURL = () => this.mainFrame.url
+  getTitle = () => ''
   async loadURL(url: string) {
     this.mainFrame.url = url
   }

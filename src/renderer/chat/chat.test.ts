@@ -270,6 +270,20 @@ test('agent, model and settings are chosen by keyboard', async () => {
   expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
 })
 
+test('the terminal keeps all keys but one, which leads back to the conversation', async () => {
+  const { page, called } = await bench.open('chat', {
+    answers: { 'agent.termOpen': () => ({ ok: true, cwd: '/shop' }) },
+  })
+  await page.getByRole('button', { name: '터미널' }).click()
+  await page.getByTitle('터미널 폴더 /shop').waitFor()
+  for (const key of ['Tab', 'Escape']) {
+    await page.keyboard.press(key)
+    await called('agent.termInput')
+  }
+  await page.keyboard.press('Shift+Escape')
+  await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('input')
+})
+
 test('a new conversation is not added to an empty one', async () => {
   const { page, calls, input } = await openChat()
   await page.getByRole('button', { name: '새 대화' }).click()

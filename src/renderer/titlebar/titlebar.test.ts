@@ -53,6 +53,14 @@ test('the agent button tells what goes on in all tasks', async () => {
   expect(await look()).toMatchObject({ shown: '에이전트 ⌘J', dot: true, ring: false, bell: false })
 })
 
+test("the bar makes room for a Mac's window buttons, unless the window is in full screen", async () => {
+  const { page, send } = await open()
+  const left = async () => (await page.getByRole('button').first().boundingBox())?.x
+  const beside = Number(await left())
+  await send('agent.onFullScreen', { on: true })
+  expect(beside - Number(await left())).toBe(76)
+})
+
 test('tabs keep focus and place when they are drawn again, and move by keyboard', async () => {
   const { page, send, called } = await open({
     answers: { 'agent.browserAction': ({ type }: { type: string }) => ({ ok: type !== 'close' }) },
