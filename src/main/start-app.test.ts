@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell, type FakePage, type FakeView, type FakeWindow } from '../../test/support/fake-shell.js'
+import { createFakeShell, FakePage, type FakeView, type FakeWindow } from '../../test/support/fake-shell.js'
 import { createScriptedAgent } from '../../test/support/scripted-agent.js'
 import type { AppState } from '../shared/app-state.js'
 import type { TaskView } from '../shared/tasks.js'
@@ -75,6 +75,19 @@ test('the usage card loads with its first use, and stays away when the pointer h
   expect(await shown()).toEqual(['usage-popover', 0])
   show()
   expect(await shown()).toEqual(['usage-popover', 1])
+})
+
+test('F6 goes through all areas of the window, with a work tab and its toolbar', async () => {
+  const { ask, press, titleBar, window } = await start()
+  await ask(titleBar.webContents, 'agent.browserAction', { type: 'new-tab' })
+  const tab = window.views.find(({ webContents }) => webContents.getURL() === 'about:blank')!.webContents
+  tab.mainFrame.url = 'https://site.test/'
+  titleBar.webContents.focus()
+  const seen = ['F6', 'F6', 'F6', 'F6', 'F6', 'Shift+F6'].map((key) => {
+    press(key)
+    return FakePage.focused?.getURL().replace(/^file:.*renderer\/([^/]+)\/.*/, '$1')
+  })
+  expect(seen).toEqual(['tasks', 'browser', 'https://site.test/', 'chat', 'titlebar', 'chat'])
 })
 
 test('a failed first task leaves a window and another try; a later one gives way to the task before it', async () => {

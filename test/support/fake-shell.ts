@@ -61,8 +61,12 @@ export class FakePage extends EventEmitter {
     this.reloads++
   }
   isLoading = () => true
-  focus() {}
-  isFocused = () => false
+  static focused: FakePage | null = null
+  focus() {
+    FakePage.focused = this
+  }
+  isFocused = () => FakePage.focused === this
+  executeJavaScript = async (): Promise<unknown> => null
   closeDialogs() {}
   zoomLevel = 0
   getZoomLevel = () => this.zoomLevel
@@ -160,6 +164,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
   const opened: string[] = []
   /** The menus that were opened. */
   const popped: MenuItem[][] = []
+  let applicationMenu: MenuItem[] = []
   const cursor = { x: 0, y: 0 }
   const nativeTheme = Object.assign(new EventEmitter(), { themeSource: 'light', shouldUseDarkColors: false })
 
@@ -192,7 +197,9 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     Notification: { isSupported: () => false },
     Menu: {
       buildFromTemplate: (items: MenuItem[]) => Object.assign([...items], { popup: () => popped.push(items) }),
-      setApplicationMenu() {},
+      setApplicationMenu(menu: MenuItem[]) {
+        applicationMenu = menu
+      },
     },
     shell: { openExternal: async (url: string) => void opened.push(url) },
     screen: { getCursorScreenPoint: () => cursor },
@@ -214,5 +221,14 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
   const notify = (page: FakePage, name: string, ...values: unknown[]) =>
     void ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values)
 
-  return { shell: shell as unknown as Shell, app, windows, questions, opened, popped, cursor, nativeTheme, ask, notify }
+  /** Presses the keys of a menu item. */
+  function press(accelerator: string) {
+    const items = applicationMenu.flatMap(({ submenu }) => submenu ?? [])
+    items.find((item) => item.accelerator === accelerator)?.click?.()
+  }
+
+  return {
+    ...{ shell: shell as unknown as Shell, app, windows, questions, opened, popped, cursor, nativeTheme },
+    ...{ ask, notify, press },
+  }
 }
