@@ -3,23 +3,26 @@ import { expect, test, vi } from 'vitest'
 import { FULL_SCREEN_OFF } from './page-switches.js'
 import type { ShellWebContents, ShellWindow } from './shell.js'
 
-const { app, calls, electron } = vi.hoisted(() => {
+const { app, calls, note } = vi.hoisted(() => {
   const calls: unknown[][] = []
   const note =
     (name: string) =>
-    async (...values: unknown[]) =>
+    (...values: unknown[]) =>
       void calls.push([name, ...values])
-  const listeners: ((event: object, contents: object) => void)[] = []
+  const listeners: Record<string, (...values: unknown[]) => void> = {}
   const app = {
-    commandLine: { appendSwitch: (...given: string[]) => calls.push(['switch', ...given]) },
-    on: (_name: string, listener: (event: object, contents: object) => void) => listeners.push(listener),
-    create: (contents: object) => listeners.forEach((listener) => void listener({}, contents)),
+    listeners,
+    commandLine: { appendSwitch: note('switch') },
+    on: (name: string, listener: () => void) => Object.assign(listeners, { [name]: listener }),
   }
-  const electron = {
+  return { app, calls, note }
+})
+vi.mock('electron', () => ({
+  default: {
     app,
     BaseWindow: { getFocusedWindow: () => null, getAllWindows: () => [] },
     dialog: {
-      showMessageBox: (box: object) => {
+      showMessageBox(box: object) {
         calls.push(['box', box])
         return new Promise(() => {})
       },
@@ -28,15 +31,28 @@ const { app, calls, electron } = vi.hoisted(() => {
     },
     shell: { openPath: note('path'), showItemInFolder: note('item') },
     safeStorage: {},
-  }
-  return { app, calls, electron }
-})
-vi.mock('electron', () => ({ default: electron }))
+  },
+}))
 vi.mock('./store-package-path.js', () => ({ storePackagePath: (path: string) => `real ${path}` }))
 
-test('what Electron leaves to the app is done for every file dialog, path and page', async () => {
+test('what Electron leaves to the app is done for every session, page, file dialog and path', async () => {
   const { shell } = await import('./electron.js')
-  expect(calls.splice(0)).toEqual([['switch', 'blink-settings', FULL_SCREEN_OFF]])
+  app.listeners['session-created']?.({
+    setSpellCheckerEnabled: note('spelling'),
+    setSpellCheckerDictionaryDownloadURL: note('dictionaries'),
+  })
+  expect(calls.splice(0)).toEqual([
+    ['switch', 'blink-settings', FULL_SCREEN_OFF],
+    ['spelling', false],
+    ['dictionaries', expect.stringMatching(/^http:\/\/127\.0\.0\.1:/)],
+  ])
+
+  const page = new EventEmitter().on('-run-dialog', () => {})
+  app.listeners['web-contents-created']?.({}, page)
+  page.emit('-run-dialog', { frame: null, dialogType: 'alert', messageText: '저장했어요' }, () => {})
+  const [[, box]] = calls.splice(0) as [[string, { signal: AbortSignal }]]
+  ;(page as unknown as ShellWebContents).closeDialogs()
+  expect(box.signal.aborted).toBe(true)
 
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'
@@ -44,17 +60,10 @@ test('what Electron leaves to the app is done for every file dialog, path and pa
   await shell.dialog.showSaveDialog(window, { title })
   await shell.shell.openPath('data')
   shell.shell.showItemInFolder('file')
-  expect(calls.splice(0)).toEqual([
+  expect(calls).toEqual([
     ['open', window, { title, message: title }],
     ['save', window, { title, message: title }],
     ['path', 'real data'],
     ['item', 'real file'],
   ])
-
-  const page = new EventEmitter().on('-run-dialog', () => {})
-  app.create(page)
-  page.emit('-run-dialog', { frame: null, dialogType: 'alert', messageText: '저장했어요' }, () => {})
-  const [[, box]] = calls as [[string, { signal: AbortSignal }]]
-  ;(page as unknown as ShellWebContents).closeDialogs()
-  expect(box.signal.aborted).toBe(true)
 })

@@ -16,6 +16,12 @@ declare global {
 /** Electron itself. This assignment makes the compiler check it against the interface. */
 const platform: Shell = electron
 
+// Spell checking would underline product names. Electron looks for its dictionaries with the first session, before it can
+// be switched off, and would download them from Google.
+electron.app.on('session-created', (session) => {
+  session.setSpellCheckerEnabled(false)
+  session.setSpellCheckerDictionaryDownloadURL('http://127.0.0.1:9/')
+})
 electron.app.commandLine.appendSwitch('blink-settings', FULL_SCREEN_OFF)
 electron.app.on('web-contents-created', (_event, contents) => {
   contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {

@@ -150,8 +150,6 @@ export interface ShellSession {
     event: 'will-download',
     listener: (event: ShellEvent, item: ShellDownload, webContents: ShellWebContents) => void,
   ): unknown
-  /** On unless it is switched off, with dictionaries from a server of Chromium's maker. */
-  setSpellCheckerEnabled(enabled: boolean): void
   /** Removes the partition's cookies and storage. */
   clearData(): Promise<void>
   /** The system's proxies for an address, such as "PROXY host:8080; DIRECT". */

@@ -16,10 +16,6 @@ const createSession = () => ({
   cookies: Object.assign(new EventEmitter(), { get: async () => [], set: async () => {}, flushStore: async () => {} }),
   storagePath: null,
   on() {},
-  checksSpelling: true,
-  setSpellCheckerEnabled(enabled: boolean) {
-    this.checksSpelling = enabled
-  },
   setPermissionRequestHandler() {},
   setPermissionCheckHandler() {},
   setDevicePermissionHandler() {},

@@ -40,10 +40,9 @@ test("the app's own pages grow together, bars only a little, and a shop's page a
   expect(levels()).toEqual([0, 0, 0, -0.5])
 })
 
-test('every page has a context menu and no spell checking', () => {
+test('every page has a context menu', () => {
   const { openPage, popped } = open()
   const page = openPage('https://shop.test/')
-  expect(page.session.checksSpelling).toBe(false)
   const editFlags = { canUndo: false, canRedo: false, canCut: true, canCopy: true, canPaste: true, canSelectAll: true }
   for (const isEditable of [true, false])
     page.emit('context-menu', {}, { isEditable, selectionText: '쿠폰', editFlags })

@@ -70,8 +70,6 @@ export function followPages({ shell, pageFile }: Pick<Services, 'shell' | 'pageF
   shell.app.on('web-contents-created', (_event, page) => {
     pages.add(page)
     page.on('destroyed', () => pages.delete(page))
-    // It would underline product names, and download dictionaries.
-    page.session.setSpellCheckerEnabled(false)
     page.on('dom-ready', () => nameOf(page) !== null && setLevel(page, ownLevel(page)))
     page.on('context-menu', (_event, params) => shell.Menu.buildFromTemplate(contextMenu(params)).popup())
   })

@@ -60,7 +60,6 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     // A headless browser has no device chooser, so this handler would never be called.
     setDevicePermissionHandler() {},
     // A headless browser checks no spelling.
-    setSpellCheckerEnabled() {},
     async clearData() {
       await targets.call('Storage.clearCookies', { browserContextId: await contextId })
       await cookies.flushStore()
