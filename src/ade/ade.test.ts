@@ -20,6 +20,14 @@ const withShell = test.skipIf(process.platform === 'win32')
 const open = (projectPath: string, gh?: string) =>
   createAde({ projectPath, gh, env: { ...GIT_ENV, SHELL: '/bin/sh', LANG: 'C.UTF-8', LANGUAGE: 'ko' } })
 
+withShell('a Mac without git gets a sentence, not that of its installer', async () => {
+  const folder = temporaryFolder()
+  const note = 'xcode-select: note: No developer tools were found, requesting install.'
+  writeFiles(folder, { git: `#!/bin/sh\necho '${note}' >&2; exit 1` }, 0o755)
+  const ade = createAde({ projectPath: folder, git: join(folder, 'git') })
+  await expect(ade.status()).rejects.toThrow('git 을(를) 찾지 못했어요.')
+})
+
 test.each([
   ['## release/1.2.0...origin/release/1.2.0 [ahead 1, behind 2]', 'release/1.2.0', 'origin/release/1.2.0', 1, 2],
   ['## main...origin/main [gone]', 'main', 'origin/main', 0, 0],

@@ -29,7 +29,8 @@ const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : 
 /** Returns the output of a successful call; throws the program's own error message otherwise. */
 function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult) {
   if (code === 0) return stdout
-  if (failure?.reason === 'missing') {
+  // A Mac without Apple's tools has a `git` that only offers to install them.
+  if (failure?.reason === 'missing' || stderr.startsWith('xcode-select:')) {
     throw new Error(`${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
   }
   // "nothing to commit" goes to standard output.
