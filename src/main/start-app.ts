@@ -55,6 +55,7 @@ import { connectTaskRequests } from './tasks/task-requests.js'
 import { markDevelopmentRun } from './window/development-icon.js'
 import { followPages } from './window/pages.js'
 import { createPanels, type Panels } from './window/panels.js'
+import { createTypeAhead } from './window/type-ahead.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 
@@ -154,8 +155,13 @@ export async function startApp(
     review: addReview(services, parts, reviews, accounts),
   })
 
-  const opener = createTaskOpener(services, tasks, worktrees, (taskList, start) =>
-    createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
+  const opener = createTaskOpener(
+    services,
+    tasks,
+    worktrees,
+    createTypeAhead(services, frame, tasks),
+    (taskList, start) =>
+      createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
   )
 
   connectTaskRequests(services, { tasks, opener, worktrees, turnLedger: reviews.turnLedger })

@@ -62,6 +62,8 @@ export interface TaskRuntime {
   readonly id: string
   /** Rejects when the task can't be prepared, and when it is closed meanwhile. */
   readonly ready: Promise<void>
+  /** Resolves when the chat page can take text, or won't any more. */
+  readonly chatReady: Promise<void>
   /** The current step of the preparation. */
   readonly startStage: string
   readonly activity: TaskActivity

@@ -42,6 +42,7 @@ export function createTaskRuntime(
   const sources = loginSources(services, tasks, record?.parentTaskId)
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
+  let chatReady = Promise.resolve()
   let closed = false
   let webApp: WebAppView | null = null
   let chat: ChatView | null = null
@@ -146,7 +147,7 @@ export function createTaskRuntime(
     handleViewRequests(requests, webApp, chat)
     const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, webApp, chat, ownView }
     agent = createTaskAgent(services, frame, addFeatures)
-    const chatLoaded = chat.load(() => {
+    chatReady = chat.load(() => {
       sendToChat('agent.onState', state.get())
       agent?.restorePage()
     })
@@ -155,7 +156,7 @@ export function createTaskRuntime(
     cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
-    const pagesLoaded = Promise.all([chatLoaded, webApp.load()])
+    const pagesLoaded = Promise.all([chatReady, webApp.load()])
     startStage = 'ready'
     // The agent's process competes for the CPU with the pages, which the user is waiting for.
     void agent.start(Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)]))
@@ -164,6 +165,9 @@ export function createTaskRuntime(
   const runtime: TaskRuntime = {
     id,
     ready: Promise.resolve(),
+    get chatReady() {
+      return chatReady
+    },
     get startStage() {
       return startStage
     },

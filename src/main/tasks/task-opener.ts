@@ -7,6 +7,7 @@ import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
+import type { TypeAhead } from '../window/type-ahead.js'
 import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
 
@@ -32,6 +33,7 @@ export function createTaskOpener(
   { conversations, projects, recordUrgent }: Pick<Services, 'conversations' | 'projects' | 'recordUrgent'>,
   tasks: TaskRegistry,
   worktrees: TaskWorktreeManager,
+  typeAhead: TypeAhead,
   createRuntime: (tasks: TaskList, start: TaskStart) => TaskRuntime,
 ) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
@@ -90,17 +92,16 @@ export function createTaskOpener(
     const runtime = createRuntime(taskList, taskStart)
     tasks.activateRuntime(runtime)
     const first = tasks.runtimes.size === 1
+    // A new task begins with a message. For an existing one, the focus stays in the task list.
+    const isNew = !record?.items?.length
+    if (isNew) typeAhead.begin(runtime)
     const watch = setTimeout(() => {
       if (!runtime.closed) recordUrgent('task.start-timeout', { stage: runtime.startStage, first })
     }, START_WATCH_MS)
     watch.unref()
     try {
       await runtime.ready
-      if (tasks.activeRuntime === runtime) {
-        runtime.activate()
-        // A new task begins with a message. For an existing one, the focus stays in the task list.
-        if (!record?.items?.length) runtime.focusChat()
-      }
+      if (tasks.activeRuntime === runtime) runtime.activate()
       return { ok: true, id }
     } catch (error) {
       // A task that the user closed meanwhile has not failed.
@@ -114,6 +115,7 @@ export function createTaskOpener(
       return refuse(messageOf(error))
     } finally {
       clearTimeout(watch)
+      void runtime.chatReady.then(() => typeAhead.end(runtime))
     }
   }
 

@@ -152,6 +152,17 @@ test('what is written while the agent starts is sent once it is ready, or return
   expect((await called('agent.send'))[1]).toBe('쿠폰 현황')
 })
 
+test('what was typed before the page was there stands first, and is sent if Enter ended it', async () => {
+  const { page, send, called, input } = await openChat()
+  await page.keyboard.type('어때?')
+  await send('agent.onTypedAhead', '이번 주 매출 ')
+  await page.keyboard.type('!')
+  expect(await input.inputValue()).toBe('이번 주 매출 어때?!')
+  await input.fill('')
+  await send('agent.onTypedAhead', '쿠폰 현황\n')
+  await expect.poll(async () => (await called('agent.send'))?.[1]).toBe('쿠폰 현황')
+})
+
 test('a suggestion is added to what was written, shows what to fill in, and can be undone', async () => {
   const { page, send, input } = await openChat()
   await send('agent.onPrefill', '{기간} 매출을 알려줘')

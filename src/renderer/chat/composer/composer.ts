@@ -127,6 +127,11 @@ export function createComposer(
     if (wasDictated) dictationListeners.emit()
   }
 
+  function submitEntered() {
+    // The event that restores a stored conversation is already in the queue.
+    if (isOpen && isEntered) setTimeout(() => isEntered && submit(false))
+  }
+
   function dictate(text: string, { sends }: { sends: boolean }) {
     const written = input.value.trimEnd()
     edit(written ? ` ${text}` : text, written.length)
@@ -191,6 +196,14 @@ export function createComposer(
     },
   )
   agent.onPrefill(prefill)
+  agent.onTypedAhead((text) => {
+    const isWhole = !input.value
+    input.setRangeText(text, 0, 0, isWhole ? 'end' : 'preserve')
+    input.dispatchEvent(new Event('input'))
+    // Enter began a new line there.
+    isEntered = isWhole && text.endsWith('\n')
+    submitEntered()
+  })
   conversation.onAskChange(drawPlaceholder)
   conversation.onOpenReference(pageReference.selectBrowserReference)
   conversation.onRestore(sendQueue.restoreQueue)
@@ -215,8 +228,7 @@ export function createComposer(
       sendQueue.follow({ status: state.agent.status, isRunning: state.turn.running })
       drawControls()
       if (isOpen && !wasOpen && !conversation.busy) takeFocus()
-      // The event that restores a stored conversation is already in the queue.
-      if (isOpen && isEntered) setTimeout(() => isEntered && submit(false))
+      submitEntered()
     },
     prefill,
     /** The next message counts as this card's, unless it has been edited beyond recognition. */
