@@ -2,15 +2,17 @@ import { PERIOD, periodOf, refuse, type ShopTool } from './tool.js'
 
 const GUIDE = [
   { path: '/dashboard', title: '홈', text: '매출, 주문, 쿠폰, 광고를 한눈에 보고 기간을 7일·30일·90일로 바꿔요.' },
+  { path: '/orders', title: '주문', text: '들어온 주문을 날짜, 고객, 상품으로 찾고 새 주문 알림을 정해요.' },
   {
     path: '/crm/campaigns',
     title: '캠페인',
     text: '알림톡·문자·이메일을 쓰고 예약해요. 새 캠페인은 오른쪽 위 단추로 만들어요.',
   },
   { path: '/crm/coupons', title: '쿠폰', text: '쿠폰을 만들고 사용 현황을 봐요.' },
-  { path: '/crm/messages', title: '문의', text: '고객 문의를 읽고 답장해요.' },
-  { path: '/dashboard/meta', title: '메타 광고', text: '광고 캠페인과 광고 세트의 비용과 매출을 봐요.' },
+  { path: '/crm/messages', title: '메시지', text: '고객 문의를 읽고 답장해요.' },
+  { path: '/dashboard/meta', title: '광고', text: '메타 광고 캠페인과 광고 세트의 비용과 매출을 봐요.' },
   { path: '/creatives', title: '소재함', text: '메시지와 광고에 쓸 그림과 영상을 모아 봐요.' },
+  { path: '/video', title: '영상 편집', text: '상품 영상을 다듬어요.' },
   { path: '/reports', title: '리포트', text: '매출·상품·쿠폰·광고 표를 날짜별로 보고 CSV로 내려받아요.' },
 ]
 const REPORTS = [
