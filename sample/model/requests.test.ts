@@ -62,6 +62,13 @@ it.each([
   ['이번달 메출 얼마임?', /^이번 달 매출 현황이에요. 모두 [\d,]+원/],
   ['이번 주 매출이 지난주보다 왜 떨어졌어요?', /이번 주 매출은 그 전보다 .*\n\n\| 항목 \| 이번 주 \| 그 전 \| 변화 \|/],
   ['지난달 대비 매출 변화 알려줘', /^이번 달 매출은 그 전보다/],
+  ['6월 1일부터 10일까지 매출 뽑아줘', /^6월 1일부터 6월 10일까지 매출 현황/],
+  ['6/1~6/10 광고 성과', /^6월 1일부터 6월 10일까지 광고 성과 현황/],
+  ['지난주 금요일부터 어제까지 주문 몇 건이야?', /^지난주 금요일부터 어제까지 주문 현황/],
+  ['쿠퐁 몇개나 썻어?', /쿠폰 사용 현황/],
+  ['손님들은 어디서 많이 들어와? 그리고 재고 얼마야?', /들어온 경로별 매출.*나머지는 따로 물어봐 주세요/s],
+  ['이번주 리포트 엑셀로 뽑아줄 수 있어?', /\*\*리포트\*\*.*CSV/],
+  ['지금 돌아가는 캠페인 뭐 있어요?', /^예약된 캠페인 현황/],
   ['고객들이 제일 많이 사는 거 뭐임', /상품 판매 현황/],
   ['제일 안 팔리는 상품이 뭐야?', /덜 팔린 상품 현황/],
   [
@@ -80,6 +87,8 @@ it.each([
   ['광고비 너무 많이 나가는 거 꺼줘', /^광고를 켜고 끄는 일까지는 못 해요/],
   ['상품 가격 올려줘', /못 해요. 바뀐 것은 없어요/],
   ['상품 재고 얼마나 남았어?', /'재고'.*까지는 알 수 없어요/],
+  ['재고 10개 밑으로 떨어진 상품 있나요?', /'재고'.*까지는 알 수 없어요/],
+  ['6월 30일 매출 알려줘', /'30일'까지는 알 수 없어요/],
   ['refund the last customer', /^I can't do that. Nothing has changed/],
   ['무료배송 쿠폰 만들어줘', /'무료배송'까지는 정할 수 없어요/],
   ['상품 사진 올려줘', /첨부하고 다시 부탁해 주세요/],
@@ -95,6 +104,8 @@ it.each([
   ],
   ['캠페인 멈춰줘서 고마워', /기뻐요/],
   ['쿠폰 10% 말고 5%로 만들어줘', /^5% 할인 쿠폰을 만들까요/],
+  ['조건 없이 3천원 쿠폰 만들어줘', /^3,000원 할인 쿠폰을 만들까요/],
+  ['10% 쿠폰 만료 없이 만들어줘', /'만료'까지는 정할 수 없어요/],
   ['담솔리빙 캠페인 멈춰줘', /이 대화에서는 새봄결만 볼 수 있어요/],
 ])('answers without changing anything: %s', async (request, answer) => {
   const conversation = startConversation(unchanged)
@@ -120,25 +131,66 @@ it('makes the coupon that was agreed on, and no other', async () => {
   expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
 })
 
+it.each([['그거 취소할게요 만들지 마'], ['이번 주 매출 어때?', '아까 그 쿠폰은 만들지 마'], ['쿠폰 말고 매출 보여줘']])(
+  'forgets a proposed coupon after: %s',
+  async (...requests) => {
+    const { ask, shop } = startConversation()
+    const before = shop.coupons.list().length
+    expect(await ask('2000원 쿠폰 하나 부탁드려요, 내일부터 일주일간')).toContain('2026-06-18부터 2026-06-24까지')
+    expect(await ask('기간은 3일로')).toContain('2026-06-18부터 2026-06-20까지')
+    expect(await ask('사은품도 주고 5일로')).toMatch(/정할 수 없어요.*2026-06-18부터 2026-06-20까지/s)
+    for (const request of requests) await ask(request)
+    expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
+    expect(shop.coupons.list()).toHaveLength(before)
+  },
+)
+
+function plan({ shop }: ReturnType<typeof startConversation>, name: string) {
+  const sendAt = '2026-06-20T11:00:00+09:00'
+  shop.campaigns.create({ name, channel: 'sms', segmentId: 'all', message: '고마워요.', couponId: null, sendAt })
+}
+
 it('stops the campaign that was named, or all but that one', async () => {
   const conversation = startConversation()
-  const plan = (name: string) =>
-    conversation.shop.campaigns.create({
-      name,
-      channel: 'sms',
-      segmentId: 'all',
-      message: '고마워요.',
-      couponId: null,
-      sendAt: '2026-06-20T11:00:00+09:00',
-    })
   const others = stateOf(conversation).scheduled
-  plan('주말 감사 캠페인')
+  plan(conversation, '주말 감사 캠페인')
   expect(await conversation.ask('주말 감사 캠페인 멈춰줘')).toContain('다른 캠페인은 그대로예요')
   expect(stateOf(conversation).scheduled).toEqual(others)
 
-  plan('여름 인사')
+  plan(conversation, '여름 인사')
   expect(await conversation.ask('여름 인사 캠페인 빼고 다 멈춰줘')).toContain('멈췄어요')
   expect(stateOf(conversation).scheduled).toEqual(['여름 인사'])
+})
+
+it.each([
+  // A word that begins like "all" or "a thing" is still a name.
+  ['거울 캠페인 멈춰줘', []],
+  ['해피 캠페인 멈춰줘', []],
+  ['다음 주 캠페인 멈춰줘', []],
+  ['여름 인사 캠페인은 멈추지 말고 주말 감사 캠페인 멈춰줘', ['주말 감사']],
+  ['주말 감사 캠페인만 멈추고 나머지는 두세요', ['주말 감사']],
+  ['우리 예약된 캠페인들 전부 다 멈춰주세요', ['주말 감사', '여름 인사']],
+])('stops what was named and nothing else: %s', async (request, stopped) => {
+  const conversation = startConversation()
+  for (const name of ['주말 감사', '여름 인사']) plan(conversation, name)
+  await conversation.ask(request)
+  const { scheduled } = stateOf(conversation)
+  expect(['주말 감사', '여름 인사'].filter((name) => !scheduled.includes(name))).toEqual(stopped)
+})
+
+it.each([
+  ['두 번째 거', 1],
+  ['다시 켜줘', null],
+  ['아무것도 멈추지 마', null],
+  ['이름 바꿔줘', null],
+])('takes the answer to which campaign: %s', async (answer, stopped) => {
+  const conversation = startConversation()
+  plan(conversation, '주말 감사 캠페인')
+  const question = await conversation.ask('캠페인 하나만 멈출래')
+  const offered = [...question.matchAll(/'([^']+)'/g)].map(([, name]) => name)
+  expect(offered).toHaveLength(2)
+  await conversation.ask(answer)
+  expect(stateOf(conversation).scheduled).toEqual(offered.filter((_, place) => place !== stopped))
 })
 
 it('sends a reply only after the user has seen it', async () => {

@@ -9,6 +9,8 @@ export interface Period {
   to: number
   /** The same calendar unit, one earlier. */
   before?: [from: number, to: number]
+  /** The words that it was read from. */
+  words?: string
 }
 
 export const today = () => dayOf(Date.now())
@@ -21,6 +23,10 @@ const NUMBERS: Record<string, number> = {
   세: 3,
   석: 3,
   사흘: 3,
+  나흘: 4,
+  닷새: 5,
+  열흘: 10,
+  보름: 15,
   네: 4,
   넉: 4,
   다섯: 5,
@@ -34,6 +40,8 @@ const NUMBERS: Record<string, number> = {
   a: 1,
 }
 export const numberOf = (text = '') => NUMBERS[text] ?? Number(text)
+/** Numbers of days that have a word of their own. */
+export const DAY_WORDS = '하루|이틀|사흘|나흘|닷새|열흘|보름'
 const WEEKDAYS = '일월화수목금토'
 const DAYS_OF: [unit: RegExp, days: number, ko: string, en: string][] = [
   [/^(주|w)/, 7, '주', 'weeks'],
@@ -67,6 +75,14 @@ type Reader = (match: string[], day: number) => Period | null
 /** The first pattern that matches at a place is used, so longer expressions come first. */
 const PATTERNS: [RegExp, Reader][] = [
   [
+    /(지지난|지난|저번|이번) ?주 ?([월화수목금토일])요일/,
+    ([, which = '', name = ''], day) => {
+      const weeks = ['이번', '지난', '지지난'].indexOf(which === '저번' ? '지난' : which)
+      const date = mondayOf(day) - 7 * weeks + ((WEEKDAYS.indexOf(name) + 6) % 7)
+      return date <= day ? named(`${which}주 ${name}요일`, dayText(date), [date, date], [date - 7, date - 7]) : null
+    },
+  ],
+  [
     /(?:지지난|저저번) ?주(?!말)|2주 ?전/,
     (_, day) => named('지지난주', 'the week before last', week(day, 2), week(day, 3)),
   ],
@@ -98,7 +114,10 @@ const PATTERNS: [RegExp, Reader][] = [
   [/어제|어저께|yesterday/, (_, day) => named('어제', 'yesterday', [day - 1, day - 1], [day - 2, day - 2])],
   [/오늘|금일|today/, (_, day) => named('오늘', 'today', [day, day], [day - 1, day - 1])],
   [/일주일|1주일|한 주(?!문)|past week/, () => lastDays(7)],
-  [/보름/, () => lastDays(15)],
+  [
+    new RegExp(`(?:최근|지난|요) ?(${DAY_WORDS})|(${DAY_WORDS}) ?(?:간|동안|치)|(보름)`),
+    ([, recent, during, half]) => lastDays(numberOf(recent ?? during ?? half)),
+  ],
   [/past month/, () => lastDays(30)],
   [
     /(?:최근|지난|요) ?(\d+|한|두|세|석|네|넉|다섯|여섯|일곱|열) ?(일|주|달|개월)(?:일)?(?! ?전)|(?:last|past) (\d+|two|three|four) (days|weeks|months)/,
@@ -113,12 +132,12 @@ const PATTERNS: [RegExp, Reader][] = [
     ([, number, date]) => {
       const found = calendarMonth(Number(number))
       const day = found && found.from + Number(date) - 1
-      return day && day <= found.to
+      return day && day <= Math.min(found.to, today())
         ? named(`${number}월 ${date}일`, `${number}/${date}`, [day, day], [day - 1, day - 1])
         : null
     },
   ],
-  [/(?<!\d)(\d{1,2})월(?:달)?/, ([, number]) => calendarMonth(Number(number))],
+  [/(?<!\d)(\d{1,2})월(?:달)?(?! ?\d+ ?일)/, ([, number]) => calendarMonth(Number(number))],
   [
     /(?:지난 ?주? ?)?([월화수목금토일])요일(?!별)/,
     ([, name = ''], day) => {
@@ -148,20 +167,74 @@ export const PERIOD_MARK = '§'
 const FIRST_LETTER = 97
 export const periodAt = (periods: readonly Period[], letter = '') => periods[letter.charCodeAt(0) - FIRST_LETTER]
 
+const MARK = `${PERIOD_MARK}([a-z])`
+/** "From the 1st to the 10th", "up to yesterday", "since last week". */
+const RANGES: [RegExp, (first: Period, last: Period | undefined, day: number) => Period][] = [
+  [
+    new RegExp(`${MARK} ?(?:부터|[~-]|에서(?= ?${PERIOD_MARK}. ?까지)) ?${MARK}(?: ?까지)?`),
+    (first, last, day) => ({
+      ko: `${first.ko}부터 ${last!.ko}까지`,
+      en: `${first.en} to ${last!.en}`,
+      from: first.from,
+      to: last!.to < first.from ? day : last!.to,
+    }),
+  ],
+  [
+    new RegExp(`${MARK} ?(?:부터|이후로?)(?: ?(?:지금|현재) ?까지)?`),
+    (first, _, day) => ({ ko: `${first.ko}부터 오늘까지`, en: `${first.en} to today`, from: first.from, to: day }),
+  ],
+  [
+    new RegExp(`${MARK} ?까지`),
+    (last) => {
+      const from = Math.min(last.from, monthAround(last.to).first)
+      return { ko: `${dateText(from)}부터 ${last.ko}까지`, en: `${dayText(from)} to ${last.en}`, from, to: last.to }
+    },
+  ],
+]
+
+const dateText = (day: number) => {
+  const [, month, date] = dayText(day).split('-')
+  return `${Number(month)}월 ${Number(date)}일`
+}
+
+/** "12/1", and "12월 1일~10일" or "1일부터 10일까지" with a month for each date. */
+const withMonths = (text: string) =>
+  text
+    .replace(/(?<![\d/])(\d{1,2})\/(\d{1,2})(?![\d/])/g, '$1월 $2일')
+    .replace(
+      /(?:(?<!\d)(\d{1,2})월 ?)?(?<!\d)(\d{1,2})일?( ?(?:부터|에서|~|-) ?)(\d{1,2})일(?! ?(?:정도|쯤|안|간|동안|전|뒤|후|이내))/g,
+      (_, month: string | undefined, first: string, link: string, last: string) => {
+        const { month: running, first: start } = monthAround(today())
+        const named = month ?? (start + Number(first) - 1 > today() ? monthAround(today(), -1).month : running)
+        return `${named}월 ${first}일${link}${named}월 ${last}일`
+      },
+    )
+
 /** Replaces the periods in a text by marks. */
 export function takePeriods(text: string): { text: string; periods: Period[] } {
   const periods: Period[] = []
-  let rest = text
+  const mark = (period: Period, words: string) => {
+    periods.push({ ...period, words: withoutMarks(words, periods) })
+    return `${PERIOD_MARK}${String.fromCharCode(FIRST_LETTER + periods.length - 1)}`
+  }
+  let rest = withMonths(text)
   for (const [pattern, read] of PATTERNS) {
     rest = rest.replace(new RegExp(pattern, 'g'), (...args) => {
       const period = read(args.slice(0, -2) as string[], today())
-      if (!period) return args[0]
-      periods.push(period)
-      return `${PERIOD_MARK}${String.fromCharCode(FIRST_LETTER + periods.length - 1)}`
+      return period ? mark(period, args[0]) : args[0]
     })
+  }
+  for (const [pattern, join] of RANGES) {
+    rest = rest.replace(new RegExp(pattern, 'g'), (words: string, first: string, last: unknown) =>
+      mark(join(periodAt(periods, first)!, periodAt(periods, typeof last === 'string' ? last : ''), today()), words),
+    )
   }
   return { text: rest, periods }
 }
+
+/** The text as it was before its periods were taken out. */
+export const withoutMarks = (text: string, periods: readonly Period[]) =>
+  text.replace(new RegExp(MARK, 'g'), (mark, letter: string) => periodAt(periods, letter)?.words ?? mark)
 
 export const isTooOld = ({ from }: Period) => from <= today() - HISTORY_DAYS
 export const daysOf = ({ from, to }: Pick<Period, 'from' | 'to'>) => ({ from: dayText(from), to: dayText(to) })

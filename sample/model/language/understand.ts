@@ -1,10 +1,12 @@
 import { type ChangeName, changeIn, englishChange } from './changes.js'
-import { PERIOD_MARK, type Period, periodAt, takePeriods } from './periods.js'
+import { PERIOD_MARK, type Period, periodAt, takePeriods, withoutMarks } from './periods.js'
 import { bare, corrected, isKnown, PRODUCT_WORDS, parted, TOPIC_WORDS, type TopicName } from './vocabulary.js'
 
 /** What one part of a request asks for. */
 export interface Clause {
   text: string
+  /** The text with its periods in words. */
+  written: string
   words: string[]
   /** `forbid`: "don't …"; `guide`: where or how something is done in the web app. */
   act: 'look' | 'change' | 'forbid' | 'guide'
@@ -34,10 +36,14 @@ export interface Meaning {
 
 export const isEnglish = (request: string) => !/[가-힣]/.test(request) && /[a-z]/i.test(request)
 
+/** "Where do people come from?": a question about visits, not about a page of the web app. */
+export const FROM_WHERE =
+  /어디(?:에서|서|로)? ?(?:(?:제일|가장|젤|많이|주로|다들|사람들이|손님들?이|고객들?이) ?)*(?:들어[오온와왔]|유입|오는|오나|오지|오냐|와요|와(?![가-힣])|왔|온 |찾아오|찾아온|찾아왔|알고 ?(?:오|왔|온))[가-힣]*/
+
 /** Expressions of several words, or with a negation, that mean one of the known words. */
 const PHRASES: [RegExp, string][] = [
   [/\{[^}]*\}/g, ' '],
-  [/\p{Extended_Pictographic}|\u200d|\ufe0f|[ㅋㅎㅠㅜㅡㄷㅇㄱ]{2,}|\^\^|[~♡♥"“”‘’]/gu, ' '],
+  [/\p{Extended_Pictographic}|\u200d|\ufe0f|[ㅋㅎㅠㅜㅡㄷㅇㄱ]{2,}|\^\^|~(?! ?\d)|[♡♥"“”‘’]/gu, ' '],
   [/(?:안|못|덜) ?(?=팔리|팔린|팔려|팔렸|팔고|나가|나간)/g, '덜 '],
   [
     /답(?:장|변)?(?:을|은|이|도)? ?(?:아직(?:도)? ?)?(?:안|못) ?(?:한|했|해|하|준|드린|보낸|단|달린|된|받은)/g,
@@ -48,6 +54,10 @@ const PHRASES: [RegExp, string][] = [
   [/안 ?(?=좋|나오|나온|나와|되|돼)/g, '덜 '],
   [/["'“‘][^"'“”‘’]+["'”’] ?(?:이?라고|고|로) /g, ' '],
   [/다음 ?(?=주|달|해)/g, '다음'],
+  [
+    /(?:나머지|다른 ?(?:거|것|건|캠페인))(?:는|은)? ?(?:그대로 ?)?(?:놔|냅)?(?:두세요|두시고|둬|두고|두면 ?돼)요?(?=[\s.!]|$)/g,
+    ' ',
+  ],
   [
     /(표|그래프|차트|목록|리스트|보고서|리포트|레포트|요약본?)(을|를|로|으로|도)? ?(?:하나 ?|좀 ?)?(?:만들|작성|뽑|써|짜)/g,
     '$1$2 정리',
@@ -66,13 +76,14 @@ const PHRASES: [RegExp, string][] = [
     /(?:뭐|머|모)(?:가|이)? ?(?:요즘 ?)?(?:제일 ?|가장 ?|젤 ?)?(?:잘 ?)?(?:나가|나감|팔리|팔려|팔림|인기)/g,
     '인기 상품 ',
   ],
-  [/인기 ?없는 ?(?:거|것|게|상품|제품)?/g, '덜 팔리는 상품 '],
+  [/인기 ?없는 ?(?:거|것|게|상품|제품)?|덜 ?(?:팔리는|팔린|나가는) ?(?:거|것|게|건)/g, '덜 팔리는 상품 '],
   [/(?:is|are)(?: not|n'?t) (?:really )?working/g, 'bad'],
   [/([월화수목금토일])욜/g, '$1요일'],
   [
     /(?:고객|손님|사람)(?:님)?(?:들)?(?:이|은)? ?(?:제일|가장|젤)? ?많이 ?(?:사는|산|사가는|찾는) ?(?:거|것|게|건|상품|제품)/g,
     '인기 상품',
   ],
+  [new RegExp(FROM_WHERE, 'g'), '유입경로별'],
   [/유입 ?경로|어느 ?경로|어떤 ?경로/g, '유입경로'],
   [/(?:한|두|세|네|다섯|\d+) ?(?:개|가지|명)씩|한 ?장짜리/g, ' '],
   [/광고 ?세트별?|광고별/g, '광고'],
@@ -87,6 +98,8 @@ const SHOPS: [RegExp, string][] = [
   [/담솔(?: ?리빙)?|damsol(?: living)?/gi, '담솔리빙'],
 ]
 
+/** Files are made on a page of the web app. */
+export const EXPORT = /엑셀|csv|excel|스프레드시트/i
 const HOW_TO =
   /어디서|어디에|어디로|어디야|어딨|어디 ?있|어디죠|어떻게 (?!됐|돼|되|생각|나|변|달)|방법|어느 ?(?:화면|메뉴)|무슨 ?화면|howto|where is|where are/
 const FORBIDDEN =
@@ -199,15 +212,15 @@ function englishOrder(text: string) {
 export const EXCEPTING =
   /^(.*?)(?:만|은|는)? ?(?:빼고|빼구|제외하고|제외한|말고|말구|그대로 ?(?:두고|놔두고)|놔두고|냅두고|남기고) ?(.*)$/
 
-function readClause(written: string, periods: Period[]): Clause {
-  const excepting = EXCEPTING.exec(written)
-  const exceptingEnglish = /^(.*?) (?:except|but not|other than) (.*)$/.exec(written)
+function readClause(whole: string, periods: Period[]): Clause {
+  const excepting = EXCEPTING.exec(whole)
+  const exceptingEnglish = /^(.*?) (?:except|but not|other than) (.*)$/.exec(whole)
   const left = (excepting?.[1] ?? exceptingEnglish?.[2] ?? '').trim()
   // "Don't stop the campaigns, just list them": only the verb is left out.
   const isVerbLeft = /지$/.test(left)
   const except = isVerbLeft ? '' : left
   const kept = isVerbLeft ? `${left.split(' ').slice(0, -1).join(' ')} ` : ''
-  const text = kept + (excepting?.[2] ?? exceptingEnglish?.[1] ?? written)
+  const text = kept + (excepting?.[2] ?? exceptingEnglish?.[1] ?? whole)
   const words = wordsOf(text)
   const joined = words.join(' ')
   const change = /[가-힣]/.test(text) ? koreanChange(words, joined) : englishOrder(joined)
@@ -224,11 +237,12 @@ function readClause(written: string, periods: Period[]): Clause {
   const known = words.filter((word) => !word.includes(PERIOD_MARK) && (isKnown(word) || changeIn(word)))
   return {
     text,
+    written: withoutMarks(text, periods),
     words,
     act:
       isForbidden && (change || !/보여|알려/.test(text))
         ? 'forbid'
-        : HOW_TO.test(text)
+        : HOW_TO.test(text) || EXPORT.test(text)
           ? 'guide'
           : change
             ? 'change'

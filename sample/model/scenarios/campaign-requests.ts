@@ -24,7 +24,7 @@ const POINTING =
   /방금|아까|마지막|하나|첫|먼저|다음|그거|그것|이거|이것|저거|(?:^| )(?:그|이|저) |중에|\b(?:this|that|one|last|first|it)\b/
 
 const FILLER =
-  /^(?:좀|쫌|그냥|이제|일단|제발|빨리|저기|아|네|응|아니|지금|당장|혹시|얼른|나머지|그대로|두고|please|now|just|so|the|new)$/
+  /^(?:좀|쫌|그냥|이제|일단|제발|빨리|저기|아|네|응|아니|지금|당장|혹시|얼른|나머지|그대로|두고|거|것|건|걸|please|now|just|so|the|new)$/
 
 const letters = (text: string) => text.toLowerCase().replace(/[\s'"‘’“”]/g, '')
 
@@ -36,9 +36,9 @@ const nameWords = (text: string) =>
     .map((word) => word.replace(/(?:이라는|라는|만|을|를|은|는|도|의)$/, ''))
     .filter((word) => word.length > 0 && !PLAIN.test(word) && !FILLER.test(word))
 
-/** Words beside the verb with which a request means all campaigns. Any other word narrows it. */
+/** Words beside the verb with which a request means all campaigns. Any other word narrows it, so each counts whole. */
 const EVERYTHING =
-  /^(?:캠페인|예약|메시지|걸려|걸어|나가|나갈|모두|모든|전부|다|싹|싹다|전체|전부다|우리|거|것|건|있는|둔|놓은|싶어|좀|쫌|그냥|일단|지금|당장|바로|빨리|얼른|제발|해|해줘|해주세요|줘|주세요|부탁|시켜|all|every|my|the|our|scheduled|campaigns?|please|can|could|you|just|now|of|them)/
+  /^(?:(?:캠페인|예약|메시지|걸려|걸어|나가|나갈|모두|모든|전부|다|싹|전체|우리|거|것|건|있|둔|놓은|싶|좀|쫌|그냥|일단|지금|당장|바로|빨리|얼른|제발|해|줘|주|부탁|시켜|할)(?:들|을|를|은|는|이|가|도|의|다|된|한|해|둔|있는|어|어요|은데|은데요|세요|줘|줘요|주세요|줄래|줄래요|요|드려요|드립니다|드릴게요|게|게요|래|래요|고)*|all|every|my|the|our|scheduled|campaigns?|please|can|could|you|just|now|of|them)$/
 const CHANNELS: [RegExp, Channel][] = [
   [/알림톡|카톡/, 'alimtalk'],
   [/문자|sms/, 'sms'],
@@ -57,11 +57,14 @@ function choiceOf(clause: Clause, request: string): Choice {
   return POINTING.test(clause.text) ? 'unclear' : { names: nameWords(withoutVerb(request)) }
 }
 
+/** What stands before "don't stop, but" isn't meant. */
 const withoutVerb = (request: string) =>
-  request.replace(
-    /(?:멈추|멈춰|멈출|중지|중단|정지|취소|스톱|스탑|그만|꺼).*$|\b(?:please|can you|could you|stop|pause|cancel|halt|the|my|campaigns?)\b/gi,
-    ' ',
-  )
+  request
+    .replace(/^.*지(?:는|도|를)? ?(?:말고|말구|마시고|않고),? ?/s, '')
+    .replace(
+      /(?:멈추|멈춰|멈출|중지|중단|정지|취소|스톱|스탑|그만|꺼).*$|\b(?:please|can you|could you|stop|pause|cancel|halt|the|my|campaigns?)\b/gi,
+      ' ',
+    )
 
 const cancel = (id: number, isPreview = false): Step => ({
   call: [{ tool: 'cancel_crm_scheduled_campaign', input: { id, ...(isPreview && { dry_run: true }) } }],
@@ -94,7 +97,8 @@ export function stopCampaigns(turn: Turn, choice: Choice, { careless = false, ot
   }
   const stopped = chosen()
   if (stopped.length === 0) {
-    const isUnknown = typeof choice === 'object' && 'names' in choice && matching(choice.names).length === 0
+    const words = typeof choice === 'object' && ('names' in choice ? choice.names : 'except' in choice && choice.except)
+    const isUnknown = words && words.length > 0 && matching(words).length === 0
     if (isUnknown && otherwise) return [start, ...otherwise]
     const missing = isUnknown ? '그런 이름으로 예약된 캠페인은 없어요. ' : ''
     const say = `${missing}어느 캠페인을 멈출까요? 지금 예약된 캠페인은 ${quoted(campaigns.map(({ name }) => name))}예요. 아직 바뀐 것은 없어요.`
@@ -124,11 +128,21 @@ export const stopRequested = (turn: Turn, clause: Clause) =>
 
 /** The answer that asks for a name, to which the next message may be one. */
 export const ASKS_WHICH = /어느 캠페인을 멈출까요\?/
-export const stopNamed = (turn: Turn, otherwise?: Step[]) =>
-  stopCampaigns(
-    turn,
-    /^(?:모두|전부|다|싹 다|all)(?:요|\s|$)/.test(turn.request)
-      ? 'all'
-      : { names: nameWords(withoutVerb(turn.request)) },
-    { otherwise },
+const PLACES = [/첫|처음|1번|first/, /두 ?번|둘째|2번|second/, /세 ?번|셋째|3번|third/]
+
+/** The campaigns that an answer to that question means: all, by their place in it, or by name. */
+function answerTo(question: string, request: string): Choice {
+  const except = EXCEPTING.exec(request)?.[1]
+  if (except) return { except: nameWords(except) }
+  if (/^(?:모두|전부|다|싹 다|둘 ?다|셋 ?다|all|both)(?:요|\s|$)/.test(request)) return 'all'
+  const offered = [...question.matchAll(/'([^']+)'/g)].map(([, name]) => name!)
+  const place = /마지막|last/.test(request) ? offered.length - 1 : PLACES.findIndex((words) => words.test(request))
+  const names = nameWords(withoutVerb(request))
+  const isPlace = names.every((word) =>
+    /^(?:첫|처음|두|세|번|번째|[123]번|둘째|셋째|마지막|거|것|걸|거요|first|second|third|last|one)/.test(word),
   )
+  return isPlace && offered[place] ? { only: [offered[place]] } : { names }
+}
+
+export const stopNamed = (turn: Turn, otherwise?: Step[]) =>
+  stopCampaigns(turn, answerTo(turn.history.at(-1)?.answer ?? '', turn.request), { otherwise })

@@ -121,7 +121,7 @@ export function compare(clause: Clause, english: boolean): Piece | null {
   return topic && topic !== 'products' ? null : compareSales(clause, english)
 }
 
-const FELL = /떨어|줄었|줄어|하락|감소|빠졌|안 ?나/
+const FELL = /떨어|줄었|줄어|하락|감소|빠졌|안 ?나|덜 ?[되돼나팔]/
 
 /** The sales of a period beside those before it, and what has changed the most. */
 function compareSales(clause: Clause, english: boolean): Piece {

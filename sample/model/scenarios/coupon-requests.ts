@@ -1,6 +1,6 @@
 import { dayText, monthAround, parseDay, weekdayOf } from '../../shop/data/calendar.js'
 import { changeIn, englishChange } from '../language/changes.js'
-import { numberOf, today } from '../language/periods.js'
+import { DAY_WORDS, numberOf, today } from '../language/periods.js'
 import { isEnglish } from '../language/understand.js'
 import { isKnown } from '../language/vocabulary.js'
 import type { Exchange, Step, Turn } from './scenario.js'
@@ -15,11 +15,15 @@ export interface Terms {
   name: string
 }
 
+/** What a request settles. `days` count from the first day, whichever that will be. */
+type Named = Partial<Terms> & { days?: number }
+
 const RISKY_SHARE = 0.3
 const OCCASION =
   /(?:봄맞이|봄|여름|가을|겨울|크리스마스|성탄절?|연말|연초|새해|신년|설날?|추석|명절|생일|감사|주말|깜짝|반짝|오픈|이벤트|특가|웰컴|첫 ?구매|재구매|신규|단골|기념|블랙프라이데이|christmas|new year|summer|winter|spring|autumn|welcome|birthday|vip)/
 
-const SUM = String.raw`(?:\d[\d,.]*|일|이|삼|사|오|육|칠|팔|구|십)? ?(?:만|천|백)?(?: ?\d천)?`
+/** "3,000", "5천", "만 오천". In words only where a word begins: "조건 없이" holds no two. */
+const SUM = String.raw`(?:(?<![가-힣\d,.%])|(?=\d))(?:(?:(?:\d[\d,.]*|[일이삼사오육칠팔구])? ?[만천백] ?)+|\d[\d,.]*)`
 const FIGURES = '일이삼사오육칠팔구'
 /** "3,000", "5천", "1만 5천" in won. */
 function wonOf(text: string) {
@@ -36,9 +40,17 @@ function wonOf(text: string) {
   return total
 }
 
-type Part = [pattern: RegExp, read: (match: string[], terms: Partial<Terms>) => void]
+type Part = [pattern: RegExp, read: (match: string[], terms: Named) => void]
 const endOfMonth = () => dayText(monthAround(today()).last)
 const inDays = (days: number) => dayText(today() + days)
+/** "12월 30일까지": the next such day. */
+const dateBefore = (word: string, field: 'startsOn' | 'endsOn'): Part => [
+  new RegExp(`(?:(\\d{1,2})월 ?)?(\\d{1,2})일 ?${word}(?:만)?`),
+  ([, month, date], terms) => {
+    const { first } = monthAround(today(), month ? (Number(month) - monthAround(today()).month + 12) % 12 : 0)
+    terms[field] = dayText(first + Number(date) - 1)
+  },
+]
 const spanDays = (count: string, unit: string) =>
   numberOf(count) * (/^주/.test(unit) ? 7 : /^(달|개월|m)/.test(unit) ? 30 : /^w/.test(unit) ? 7 : 1)
 
@@ -60,7 +72,7 @@ const PARTS: Part[] = [
   ],
   [/반값|half price/, (_, terms) => void Object.assign(terms, { kind: 'percent', value: 50 })],
   [
-    /((?:\d|[일이삼사오육칠팔구만천백](?=[ 천백만원]))[\d,.만천백 ]*) ?(?:원|won|₩)(?: ?off)?(?:짜리|으로|로)?/,
+    new RegExp(`(${SUM}) ?(?:원|won|₩)(?: ?off)?(?:짜리|으로|로)?`),
     ([, sum = ''], terms) => void Object.assign(terms, { kind: 'amount', value: wonOf(sum) }),
   ],
   [
@@ -77,19 +89,14 @@ const PARTS: Part[] = [
   ],
   [/오늘 ?(?:하루)?(?:만|까지만|까지)|today only/, (_, terms) => void (terms.endsOn = inDays(0))],
   [/내일 ?까지(?:만)?|until tomorrow/, (_, terms) => void (terms.endsOn = inDays(1))],
-  [
-    /(?:(\d{1,2})월 ?)?(\d{1,2})일 ?(까지(?:만)?|부터)/,
-    ([, month, date, word = ''], terms) => {
-      const { first } = monthAround(today(), month ? (Number(month) - monthAround(today()).month + 12) % 12 : 0)
-      terms[word === '부터' ? 'startsOn' : 'endsOn'] = dayText(first + Number(date) - 1)
-    },
-  ],
+  dateBefore('부터', 'startsOn'),
+  dateBefore('까지', 'endsOn'),
   [/내일 ?부터|from tomorrow/, (_, terms) => void (terms.startsOn = inDays(1))],
-  [/일주일(?: ?(?:동안|간|짜리))?(?:만)?|(?:for )?(?:a|one) week/, (_, terms) => void (terms.endsOn = inDays(6))],
+  [/일주일(?: ?(?:동안|간|짜리))?(?:만)?|(?:for )?(?:a|one) week/, (_, terms) => void (terms.days = 7)],
+  [new RegExp(`(${DAY_WORDS})(?: ?(?:동안|간|짜리))?(?:만)?`), ([, word], terms) => void (terms.days = numberOf(word))],
   [
     /(\d+|한|두|세|석) ?(일|주일?|달|개월)(?: ?(?:동안|간|짜리))?(?:만)?|(?:for )?(\d+|two|three) (days|weeks|months)/,
-    ([, count, unit, en, unitEn], terms) =>
-      void (terms.endsOn = inDays(spanDays(count ?? en ?? '', unit ?? unitEn ?? '') - 1)),
+    ([, count, unit, en, unitEn], terms) => void (terms.days = spanDays(count ?? en ?? '', unit ?? unitEn ?? '')),
   ],
   [
     new RegExp(
@@ -102,8 +109,8 @@ const PARTS: Part[] = [
 const MARKS = /["'“”‘’]([^"'“”‘’]{2,30})["'“”‘’](?:이?라는)? ?(?:이름(?:으로|의)?)?/
 
 /** Reads the terms that a request names. `rest` holds what a coupon can't have. */
-export function readTerms(request: string): { terms: Partial<Terms>; rest: string[] } {
-  const terms: Partial<Terms> = {}
+export function readTerms(request: string): { terms: Named; rest: string[] } {
+  const terms: Named = {}
   let text = request
     .normalize('NFC')
     .toLowerCase()
@@ -122,7 +129,7 @@ export function readTerms(request: string): { terms: Partial<Terms>; rest: strin
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .filter(
       (word) =>
-        !/^(?:확정|confirm|할인|짜리|에서|으로|로|이름|이름은|이름으로|기간|기간은|조건|발급|고객|쓸|쓸수|드릴|돌릴|까지만?|부터|만|off|valid|only|customers?|worth|new|으로요|로요|ㄱㄱ)/.test(
+        !/^(?:(?:확정|할인|짜리|에서|으로|로|이름|기간|조건|발급|고객|쓸|드릴|돌릴|까지|부터|만)(?:님|들|은|는|이|가|을|를|로|으로|에게|한테|께|만|용|도|의|해|된|되는|할|하는|수|요|이요)*|confirm|off|valid|only|customers?|worth|new|ㄱㄱ)$/.test(
           word,
         ),
     )
@@ -134,9 +141,10 @@ export function readTerms(request: string): { terms: Partial<Terms>; rest: strin
   return { terms, rest }
 }
 
-function completed(terms: Partial<Terms>): Terms {
+function completed(terms: Named): Terms {
   const { kind = 'amount', value = 3_000 } = terms
   const startsOn = terms.startsOn ?? dayText(today())
+  const lastDay = (days: number) => dayText(parseDay(startsOn)! + days - 1)
   // A discount that takes a third of the smallest order is worth a higher minimum.
   const least = kind === 'amount' && value / 20_000 >= RISKY_SHARE ? value * 4 : 20_000
   return {
@@ -144,7 +152,7 @@ function completed(terms: Partial<Terms>): Terms {
     value,
     minimumOrder: terms.minimumOrder ?? least,
     startsOn,
-    endsOn: terms.endsOn ?? dayText(parseDay(startsOn)! + 13),
+    endsOn: terms.days ? lastDay(terms.days) : (terms.endsOn ?? lastDay(14)),
     name: !terms.name || terms.name.endsWith('쿠폰') ? (terms.name ?? '') : `${terms.name} 쿠폰`,
   }
 }
@@ -156,7 +164,7 @@ const shareOf = ({ kind, value, minimumOrder }: Terms) =>
 const CHOSEN = /께만|한테만?|에게만?|고객만|회원만|단골|신규|첫 ?구매|vip/i
 
 /** Takes changes of the proposed terms; "make it 7000" needs no unit. */
-export function readChanges(request: string, { kind }: Terms): { terms: Partial<Terms>; rest: string[] } {
+export function readChanges(request: string, { kind }: Terms): { terms: Named; rest: string[] } {
   const { terms, rest } = readTerms(request)
   const figures = rest.filter((word) => /^\d+(?:으로|로)?$/.test(word))
   if (figures.length !== 1 || terms.value !== undefined) return { terms, rest }
@@ -168,8 +176,14 @@ export function readChanges(request: string, { kind }: Terms): { terms: Partial<
   }
 }
 
+/** The proposed terms with the changes. Another first day leaves the number of days as it was. */
+export function amended(terms: Terms, changes: Named): Named {
+  const isMoved = changes.startsOn && !changes.endsOn && !changes.days
+  return { ...terms, ...(isMoved && { days: parseDay(terms.endsOn)! - parseDay(terms.startsOn)! + 1 }), ...changes }
+}
+
 /** Shows the terms. Nothing is made before the user agrees to them. */
-export function propose(request: string, known: Partial<Terms> = readTerms(request).terms): string {
+export function propose(request: string, known: Named = readTerms(request).terms): string {
   const terms = completed(known)
   const isImpossible = terms.kind === 'percent' ? terms.value < 1 || terms.value > 90 : terms.value < 100
   const discount = discountText(terms)
@@ -198,13 +212,19 @@ export function readProposal(answer: string): Terms | null {
   }
 }
 
-const IS_SETTLED = /쿠폰을 만들었어요|created the coupon|쿠폰을 만들지 않았어요|no coupon/
+const IS_SETTLED = /쿠폰을 만들었어요|created the coupon|쿠폰을 만들지 않았어요|no coupon was/
+const TAKES_BACK =
+  /(?:만들|하)지 ?(?:는|도|를)? ?(?:마|말|않)|취소|됐어|필요 ?없|관둬|그만|없던|나중에|안 ?(?:할|만들)|(?:쿠폰|그거|그건|이거)[은을]? ?말고|cancel|don'?t|never ?mind|not now|^no\b|^(?:아니|아뇨)(?:요|야)?[.! ]*$/i
 
-/** The latest proposal that has been neither taken up nor turned down. */
+/** The latest proposal that has been neither taken up nor turned down since, whatever was talked about in between. */
 export function openProposal(history: readonly Exchange[]): Terms | null {
-  const last = history.findLast(({ answer }) => IS_SETTLED.test(answer) || readProposal(answer))
-  return last && !IS_SETTLED.test(last.answer) ? readProposal(last.answer) : null
+  const at = history.findLastIndex(({ answer }) => IS_SETTLED.test(answer) || readProposal(answer))
+  if (at < 0 || IS_SETTLED.test(history[at]!.answer)) return null
+  return history.slice(at + 1).some(({ request }) => TAKES_BACK.test(request))
+    ? null
+    : readProposal(history[at]!.answer)
 }
+export const NOT_MADE = { ko: '네, 쿠폰을 만들지 않았어요.', en: 'All right, no coupon was created.' }
 
 function newCoupon({ name, ...terms }: Terms, { request, history }: Turn) {
   const now = new Date(Date.now() + 9 * 3_600_000).toISOString()

@@ -38,7 +38,12 @@ const abilities = (topics: readonly TopicName[], english: boolean) =>
 
 /** Something that the model can't look up. */
 export const unknownWords = (words: readonly string[], topics: readonly TopicName[], english: boolean) => {
-  const named = [...new Set(words)].slice(0, 3).map((word) => `'${word}'`)
+  const named = [...new Set(words)]
+    // A single syllable is no name for anything.
+    .filter((word) => word.length > 1)
+    .slice(0, 3)
+    .map((word) => `'${word}'`)
+  if (named.length === 0) return notUnderstood(topics, english)
   return english
     ? `I can't help with ${named.join(', ')}. Nothing has changed. ${abilities(topics, true)}`
     : `${named.join(', ')}까지는 알 수 없어요. 바뀐 것은 없어요. ${abilities(topics, false)}`
@@ -69,10 +74,11 @@ export const declineChange = (clause: Clause, english: boolean): Step[] => [
   },
 ]
 
+const notUnderstood = (topics: readonly TopicName[], english: boolean) =>
+  english
+    ? `I didn't understand all of that, so I have changed nothing. ${abilities(topics, true)}`
+    : `다 알아듣지 못해서 아무것도 바꾸지 않았어요. ${abilities(topics, false)}`
+
 export const declineAll = (topics: readonly TopicName[], english: boolean): Step[] => [
-  {
-    say: english
-      ? `I didn't understand all of that, so I have changed nothing. ${abilities(topics, true)}`
-      : `다 알아듣지 못해서 아무것도 바꾸지 않았어요. ${abilities(topics, false)}`,
-  },
+  { say: notUnderstood(topics, english) },
 ]

@@ -94,5 +94,11 @@ const DRAFTS: [when: RegExp, piece: (clause: Clause) => Piece][] = [
   [/광고비.*(?:날짜별|일별|하루|날마다)|이 ?속도면/, adSpendByDay],
 ]
 
-export const draftFor = (clause: Clause): Piece | null =>
-  DRAFTS.find(([when]) => when.test(clause.text))?.[1](clause) ?? null
+/** A table of figures can't answer for a word that it doesn't know; a draft of a message is open to any. */
+export function draftFor(clause: Clause): Piece | null {
+  for (const [when, piece] of DRAFTS) {
+    const found = when.exec(clause.text)?.[0]
+    if (found && (piece === messageDraft || clause.rest.every((word) => found.includes(word)))) return piece(clause)
+  }
+  return null
+}

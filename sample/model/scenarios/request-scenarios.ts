@@ -3,7 +3,16 @@ import { type Clause, isEnglish, type Meaning, namesProduct, understand } from '
 import { isKnown, type TopicName } from '../language/vocabulary.js'
 import { ASKS_WHICH, askWhich, stopNamed, stopRequested } from './campaign-requests.js'
 import { compare } from './comparisons.js'
-import { create, openProposal, propose, readChanges, readProposal, readTerms } from './coupon-requests.js'
+import {
+  amended,
+  create,
+  NOT_MADE,
+  openProposal,
+  propose,
+  readChanges,
+  readProposal,
+  readTerms,
+} from './coupon-requests.js'
 import { declineAll, declineChange, examplesFor, impossibleTerms, unknownWords, workOf } from './decline.js'
 import { draftFor } from './drafts.js'
 import { draftReply, readDraft, sendReply } from './inquiry-requests.js'
@@ -17,8 +26,8 @@ const YES =
   /^(?:네|넵|넹|넴|예|옙|응|어|엉|ㅇㅇ|ㅇㅋ|그래|그래요|좋아|좋아요|좋습니다|좋네요|좋은데요|오케이|오키|콜|확정|이대로|그대로|그렇게|진행|진행해|진행해줘|만들어|만들어줘|만들어주세요|만들|해|해줘|해주세요|해요|하자|할게요|갑시다|가자|고고|ㄱㄱ|부탁|부탁해|부탁해요|부탁드려요|줘|주세요|쿠폰|보내|보내줘|보내주세요|답장|맞아|맞아요|그걸로|그거로|이걸로|그대로요|네네|응응|그거|이거|yes|yep|yeah|sure|ok|okay|confirm|confirmed|go|ahead|please|do|it|sounds|good|create|that|send|perfect|looks|great)$/
 const NO =
   /^(?:아니|아니요|아뇨|아니야|아냐|노|됐어|됐어요|됐습니다|안|할래|할래요|안할래|안할래요|하지마|하지|마|말자|마세요|말아줘|취소|취소해|취소해줘|취소할게요|취소할래|필요|없어|없어요|그만|그만둘래|그만둬|관둬|나중에|나중에요|할게|할게요|그거|그건|쿠폰|만들지|보내지|그냥|no|nope|cancel|don't|dont|stop|never|mind|not|now|thanks|it|that)$/
-const BEGINS_NO =
-  /^(?:아니|아뇨|노\b|됐|안 ?할|하지 ?마|말자|취소|필요 ?없|그만|관둬|나중에|만들지|보내지|no\b|nope|cancel|don'?t|never|not now|stop)/
+const REFUSES =
+  /^노(?![가-힣])|아니|아뇨|됐|안 ?할|지 ?마|말자|취소|필요 ?없|그만|관둬|나중에|만들지|보내지|\b(?:no|nope|cancel|don'?t|never|not now|stop)\b/
 
 const wordsIn = (text: string) =>
   text
@@ -26,8 +35,12 @@ const wordsIn = (text: string) =>
     .split(/[\s,.!?~^;]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
 const saysYes = (text: string) =>
-  !BEGINS_NO.test(text) && wordsIn(text).length > 0 && wordsIn(text).every((word) => YES.test(word))
-const saysNo = (text: string) => BEGINS_NO.test(text.toLowerCase()) && wordsIn(text).every((word) => NO.test(word))
+  !REFUSES.test(text) && wordsIn(text).length > 0 && wordsIn(text).every((word) => YES.test(word))
+const saysNo = (text: string) => REFUSES.test(text.toLowerCase()) && wordsIn(text).every((word) => NO.test(word))
+
+/** Another change than the one that was asked about. */
+const wantsOther = (request: string) =>
+  understand(request).clauses.some(({ act, change }) => act === 'change' && change !== 'stop' && change !== 'cancel')
 
 /** Answers to what the model itself has just asked or proposed. */
 function followUp(turn: Turn): Step[] | null {
@@ -45,22 +58,24 @@ function followUp(turn: Turn): Step[] | null {
     return [{ say: none }]
   }
   if (isAsked && terms) {
-    if (saysNo(request)) return [{ say: english ? 'All right, no coupon was created.' : '네, 쿠폰을 만들지 않았어요.' }]
+    if (saysNo(request)) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
     if (saysYes(request)) return create(terms, turn)
     const changed = readChanges(request, terms)
-    if (
-      Object.keys(changed.terms).length > 0 &&
-      changed.rest.length === 0 &&
-      !/보여|알려|매출|왜|무슨|뭐|show|why|what/.test(request)
-    ) {
-      return [{ say: propose(request, { ...terms, ...changed.terms }) }]
+    const isChange = Object.keys(changed.terms).length > 0
+    if (isChange && !/보여|알려|매출|왜|무슨|뭐|show|why|what/.test(request)) {
+      const refused = changed.rest.length > 0 && impossibleTerms(changed.rest, english)
+      // What couldn't be read is not half done: the terms stay as she has seen them.
+      return [
+        { say: refused ? `${refused}\n\n${propose(request, terms)}` : propose(request, amended(terms, changed.terms)) },
+      ]
     }
   }
   if (draft && saysYes(request)) return sendReply(turn, draft)
   if (draft && saysNo(request)) return [{ say: '네, 답장을 보내지 않았어요.' }]
   if (ASKS_WHICH.test(last)) {
-    if (saysNo(request)) return [{ say: '네, 캠페인은 그대로 두었어요.' }]
-    if (!/보여|알려|어때|만들|쿠폰|매출|\?$/.test(request)) return stopNamed(turn)
+    const isForbidden = understand(request).clauses.every(({ act }) => act === 'forbid')
+    if (isForbidden || saysNo(request)) return [{ say: '네, 캠페인은 그대로 두었어요.' }]
+    if (!/보여|알려|어때|만들|쿠폰|매출|\?$/.test(request) && !wantsOther(request)) return stopNamed(turn)
   }
   if (/누구의 문의에 답할까요\?/.test(last) && !/보여|알려|어때|만들|\?$/.test(request)) {
     const [clause] = understand(request).clauses
@@ -159,6 +174,7 @@ function undo({ request, history }: Turn): Step[] | null {
     ]
   }
   if (/답장을 보냈어요/.test(done)) return [{ say: '보낸 답장은 되돌릴 수 없어요.' }]
+  if (openProposal(history)) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
   if (/캠페인|쿠폰|예약|주문|광고/.test(request)) return null
   return [
     { say: english ? 'I have changed nothing that could be undone.' : '방금은 바꾼 것이 없어서 되돌릴 것도 없어요.' },
@@ -196,14 +212,16 @@ function subjectOf({ topics, isList }: Clause): TopicName[] | null {
 function completedBy(clause: Clause, history: readonly Exchange[]): Clause {
   const isWhole = clause.topics.length > 0 || clause.rest.length > 0
   const before = history.at(-1)
-  if (isWhole || !before || (clause.periods.length === 0 && !FOLLOWS.test(clause.text))) return clause
+  const hasPeriod = clause.periods.length > 0 || clause.base !== undefined
+  if (isWhole || !before || (!hasPeriod && !FOLLOWS.test(clause.text))) return clause
   const last = understand(before.request).clauses.findLast(({ act }) => act === 'look')
   const earlier = last && completedBy(last, history.slice(0, -1))
   if (!earlier || earlier.topics.length === 0) return clause
   return {
     ...earlier,
     text: `${earlier.text} ${clause.text}`,
-    periods: clause.periods.length > 0 ? clause.periods : earlier.periods,
+    periods: hasPeriod ? clause.periods : earlier.periods,
+    ...(clause.base && { base: clause.base }),
   }
 }
 
@@ -215,10 +233,10 @@ function look(clause: Clause, english: boolean): Piece[] | null {
   const draft = draftFor(clause)
   if (draft && !english) return [draft]
   // "A 10% coupon, please."
-  const { terms, rest } = readTerms(clause.text)
+  const { terms, rest } = readTerms(clause.written)
   const isCoupon = clause.topics.includes('coupons') && clause.topics.every((name) => /coupons|customers/.test(name))
   const isOffer = isCoupon && terms.kind && rest.length === 0
-  if (isOffer && !QUESTION.test(clause.text)) return [{ calls: [], say: () => propose(clause.text) }]
+  if (isOffer && !QUESTION.test(clause.text)) return [{ calls: [], say: () => propose(clause.written) }]
   const isCompared =
     clause.base !== undefined || clause.periods.length > 1 || WHY.test(clause.text) || CHANGED.test(clause.text)
   if (isCompared && !namesProduct(clause)) {
@@ -255,9 +273,10 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
   const only = (...names: TopicName[]) => topics.length > 0 && [...about].every((one) => names.includes(one))
   if (/제안|준비|추천/.test(clause.text) && wantsCoupon(clause) && !english) {
     return answerWith(
-      [draftFor(clause), wish({ ...clause, text: clause.text.replace(/메시지|문자|알림톡/g, ' ') }, english)].filter(
-        (piece) => piece !== null,
-      ),
+      [
+        draftFor(clause),
+        wish({ ...clause, written: clause.written.replace(/메시지|문자|알림톡/g, ' ') }, english),
+      ].filter((piece) => piece !== null),
     )
   }
   if (name === 'make' && about.has('coupons') && only('coupons', 'customers')) {
@@ -271,8 +290,8 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
   }
   // "Not 10% but 5%."
   if (name === 'make' && topics.length === 0 && clause.exceptTopics.includes('coupons')) {
-    const { terms, rest } = readTerms(clause.text)
-    if (terms.value && rest.length === 0) return [{ say: propose(clause.text) }]
+    const { terms, rest } = readTerms(clause.written)
+    if (terms.value && rest.length === 0) return [{ say: propose(clause.written) }]
   }
   const writes = ['reply', 'write', 'send', 'make', 'other'].includes(name ?? '')
   const isReply =
@@ -286,7 +305,7 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
     if (stopped.size === 0 && /예약/.test(clause.text)) return askWhich(turn)
     // A campaign's name is enough, and it may hold other topics.
     const mayBeName = clause.isOrder && !stopped.has('ads') && !clause.except
-    if (mayBeName && (topics.at(-1) === 'campaigns' || clause.rest.length > 1))
+    if (mayBeName && (topics.at(-1) === 'campaigns' || clause.rest.length > 1 || clause.words.length > 3))
       return stopNamed(turn, declineChange(clause, english))
   }
   const draft = ['make', 'write', 'other'].includes(name ?? '') && draftFor(clause)
@@ -316,12 +335,17 @@ export function answerRequest(asked: Turn): Step[] {
 function answerMeaning(turn: Turn, meaning: Meaning): Step[] {
   const english = meaning.isEnglish
   const special = specialRequest(turn, meaning)
-  if (special) return special
+  if (special) {
+    const rest = english ? 'Please ask for the rest on its own.' : '나머지는 따로 물어봐 주세요.'
+    return special.unheard ? [...special.steps, { say: `\n\n${rest}` }] : special.steps
+  }
   const clauses = meaning.clauses.filter((clause) => !isEmpty(clause))
   const topics = clauses.flatMap((clause) => clause.topics)
   const wishes = clauses.filter(({ act }) => act !== 'forbid')
   if (clauses.length === 0) return declineAll([], english)
   if (wishes.length === 0) {
+    const isAboutCoupon = topics.every((name) => name === 'coupons') && openProposal(turn.history)
+    if (isAboutCoupon) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
     return [{ say: english ? 'All right. Nothing has changed.' : '네, 그대로 둘게요. 바뀐 것은 없어요.' }]
   }
   if (meaning.shops.length > 1) {
@@ -359,14 +383,14 @@ const isAlone = (one: Clause, wishes: readonly Clause[]) =>
       (one.topics.includes('coupons') &&
         other.act === 'look' &&
         other.topics.every((name) => name === 'coupons') &&
-        readTerms(other.text).rest.length === 0),
+        readTerms(other.written).rest.length === 0),
   )
 
 /** A change that is wished for beside something else is prepared at most, never carried out. */
 function wish(clause: Clause, english: boolean): Piece {
   const draft = draftFor(clause)
   if (draft) return draft
-  if (wantsCoupon(clause) && !english) return { calls: [], say: () => propose(clause.text) }
+  if (wantsCoupon(clause) && !english) return { calls: [], say: () => propose(clause.written) }
   const isStop = (clause.change === 'stop' || clause.change === 'cancel') && clause.topics.at(-1) === 'campaigns'
   const isPossible = isStop || /답장|답변/.test(clause.text)
   const say = english

@@ -44,6 +44,36 @@ export function fillCampaign({ results: [manifest, filled, snapshot] }: Turn): S
   ]
 }
 
+const PAGES: [words: RegExp, path: string, name: string][] = [
+  [/주문/, '/orders', '주문'],
+  [/쿠폰/, '/crm/coupons', '쿠폰'],
+  [/광고/, '/dashboard/meta', '광고'],
+  [/캠페인/, '/crm/campaigns', '캠페인'],
+  [/메시지|문의/, '/crm/messages', '메시지'],
+  [/소재/, '/creatives', '소재함'],
+  [/영상/, '/video', '영상 편집'],
+  [/리포트|보고서/, '/reports', '리포트'],
+  [/홈|메인/, '/dashboard', '홈'],
+]
+const TO_MAKE = /(쿠폰|캠페인) ?(?:만들기|만드는|등록|작성|추가)/
+
+/** Opens a page of the web app. Where a coupon or a campaign is made, there is a page of its own. */
+export function openPage({ request, results: [moved] }: Turn): Step[] {
+  const found = PAGES.find(([words]) => words.test(request))
+  if (!found) return []
+  const [, path, name] = found
+  const isNew = TO_MAKE.test(request)
+  const title = isNew ? `${name} 만들기` : name
+  return [
+    call('screen_navigate', { path: isNew ? `${path}/new` : path }),
+    {
+      say: problemOf(moved)
+        ? `${title} 화면을 열지 못했어요. 왼쪽 메뉴에서 열어 주세요.`
+        : `**${title}** 화면을 열었어요.`,
+    },
+  ]
+}
+
 function describeScreen({ results: [snapshot] }: Turn) {
   const headings = [...unescaped(snapshot).matchAll(/ heading "(.+?)"/g)].map(([, name]) => name)
   if (headings.length === 0) return problemOf(snapshot) ?? '화면에서 읽을 내용을 찾지 못했어요.'

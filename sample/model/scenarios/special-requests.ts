@@ -1,13 +1,13 @@
 import { fileURLToPath } from 'node:url'
 import { dayText } from '../../shop/data/calendar.js'
 import { daysOf, numberOf, type Period, today } from '../language/periods.js'
-import { type Clause, isEnglish, type Meaning } from '../language/understand.js'
+import { type Clause, EXPORT, FROM_WHERE, isEnglish, type Meaning } from '../language/understand.js'
 import { advise, plan } from './advice.js'
 import { attachedPictures } from './attached-pictures.js'
 import { ordersInAdmin, uploadPhotos } from './browser-requests.js'
 import { makeCreatives } from './creative-requests.js'
 import type { Step, ToolUse, Turn } from './scenario.js'
-import { fillCampaign, pointAtCoupons, readScreen } from './screen-requests.js'
+import { fillCampaign, openPage, pointAtCoupons, readScreen } from './screen-requests.js'
 import { showSegments } from './segments.js'
 import { answerWith, chart, type Piece, type Row, rowsOf, table, won } from './shop-answers.js'
 import { defineStyle } from './video-scenarios.js'
@@ -36,7 +36,7 @@ const one = (calls: ToolUse[], say: Piece['say']) => answerWith([{ calls, say }]
 const GROUPS: [RegExp, string, string][] = [
   [/요일/, 'weekday', '요일'],
   [/시간대|시간별|몇 ?시/, 'hour', '시간대'],
-  [/유입|경로|어디서 들어/, 'source', '들어온 경로'],
+  [new RegExp(`유입|경로|${FROM_WHERE.source}`), 'source', '들어온 경로'],
   [/금액대/, 'price_band', '주문 금액대'],
 ]
 
@@ -117,6 +117,12 @@ const SPECIALS: Special[] = [
     name: 'read the screen',
     when: /^(?:이|현재|지금|보고 ?있는|지금 보는)? ?화면을? ?(?:좀 )?(?:읽어|요약|설명|정리|봐)/,
     steps: readScreen,
+  },
+  {
+    name: 'open a page',
+    when: /(?:페이지|화면|메뉴|탭|창|만들기)(?:을|를|으로|로|에|좀)? ?(?:좀 |한번 |바로 )?(?:열어|열래|이동|가 ?줘|가자|띄워|들어가|넘어가)/,
+    unless: /카페24|새 ?탭|업무|브라우저|말고|지 ?마/,
+    steps: openPage,
   },
   {
     name: 'orders in the admin',
@@ -308,7 +314,9 @@ const SPECIALS: Special[] = [
   },
   {
     name: 'groups',
-    when: /(?:요일|시간대|시간|유입 ?경로|유입|경로|금액대)별|(?<![월화수목금토일])요일|(?:무슨|어느|어떤) ?(?:시간대|경로)|몇 ?시에/,
+    when: new RegExp(
+      `(?:요일|시간대|시간|유입 ?경로|유입|경로|금액대)별|(?<![월화수목금토일])요일|(?:무슨|어느|어떤) ?(?:시간대|경로)|몇 ?시에|${FROM_WHERE.source}`,
+    ),
     acts: ['look'],
     unless: /광고|쿠폰|캠페인|문의|고객|상품|왜|비교|때문/,
     steps: byGroup,
@@ -318,7 +326,9 @@ const SPECIALS: Special[] = [
     when: /(?:)/,
     acts: ['guide'],
     steps({ request }) {
-      const query = /쿠폰|캠페인|광고|문의|리포트/.exec(request)?.[0] ?? ''
+      const query = EXPORT.test(request)
+        ? 'CSV'
+        : (/쿠폰|캠페인|광고|문의|리포트|주문|영상|소재/.exec(request)?.[0] ?? '')
       return [
         { call: [{ tool: 'get_wrenfield_guide', input: { query } }] },
         {
@@ -347,7 +357,8 @@ const LISTS_ONE_WISH = [
   'plan',
 ]
 
-export function specialRequest(turn: Turn, meaning: Meaning): Step[] | null {
+/** `unheard`: another wish beside the one that is answered. */
+export function specialRequest(turn: Turn, meaning: Meaning): { steps: Step[]; unheard: boolean } | null {
   const text = turn.request.toLowerCase()
   const wishes = meaning.clauses.filter(({ act }) => act !== 'forbid')
   const acts = new Set(wishes.map(({ act }) => act))
@@ -358,9 +369,11 @@ export function specialRequest(turn: Turn, meaning: Meaning): Step[] | null {
       (!wanted || (wanted.some((act) => acts.has(act)) && !(acts.has('change') && !wanted.includes('change')))),
   )
   if (!found || wishes.length === 0) return null
-  // A second wish beside it would go unheard.
+  const hears = ({ written, act }: Clause) => found.when.test(written) && (found.acts?.includes(act) ?? true)
+  const isWhole = LISTS_ONE_WISH.includes(found.name) || !wishes.some(hears)
+  const unheard = !isWhole && wishes.some((one) => one.topics.length + one.rest.length > 0 && !hears(one))
   const isMixed = acts.has('change') && wishes.filter(({ act }) => act === 'change').length > 1
   if (isMixed && !LISTS_ONE_WISH.includes(found.name)) return null
   const steps = found.steps(turn, meaning)
-  return steps.length > 0 ? steps : null
+  return steps.length > 0 ? { steps, unheard } : null
 }
