@@ -122,13 +122,17 @@ test('a failed first task leaves a window and another try; a later one gives way
   expect([activeId(), chat.getVisible()]).toEqual([before, true])
 })
 
-test('a title bar that crashes comes back, unless it crashes again at once', async () => {
-  const { titleBar } = await start()
+test('a title bar that crashes comes back, unless it crashes again at once, and knows of the full screen', async () => {
+  const { titleBar, window } = await start()
   const reloads = () => {
     titleBar.webContents.emit('render-process-gone', {}, {})
     return titleBar.webContents.reloads
   }
+  window.emit('enter-full-screen')
   expect([reloads(), reloads()]).toEqual([1, 1])
+  titleBar.webContents.emit('did-finish-load')
+  window.emit('leave-full-screen')
+  expect(titleBar.webContents.received('agent.onFullScreen')).toEqual([{ on: true }, { on: true }, { on: false }])
 })
 
 test('closing waits for the chat pages to save, but not for ever', async () => {
