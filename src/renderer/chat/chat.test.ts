@@ -330,6 +330,28 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
 })
 
+test('Enter after the login to the hub deletes no conversation', async () => {
+  const stored = [1, 2].map((count) => ({ id: `b-${count}`, title: `지난 쿠폰 ${count}`, updatedAt: 1, count }))
+  const { page, calls, send } = await openChat({
+    answers: {
+      'agent.listConversations': () => stored,
+      'hub.status': () => ({ state: 'password_needed' }),
+      'hub.login': async () => {
+        await send('hub.onStatus', { state: 'ready' })
+        return { ok: true }
+      },
+    },
+  })
+  await page.click('#historyBtn')
+  await page.getByLabel('이메일').fill('jimin@shop.example')
+  await page.getByLabel('비밀번호').fill('secret')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '벡슬리로 이어 하기' }).waitFor()
+  await page.keyboard.press('Enter')
+  await vi.waitUntil(() => calls.some(([name]) => name === 'agent.openTask'))
+  expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
+})
+
 test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {
   const { page, send } = await openChat()
   const update = (sessionUpdate: string, more: object) => send('agent.onUpdate', { update: { sessionUpdate, ...more } })

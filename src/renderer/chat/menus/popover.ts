@@ -36,10 +36,17 @@ export function bindPopover(menu: HTMLElement, draw: () => void): void {
   })
 }
 
-/** Redraws a menu's content. The focus stays at its position, also when that row is gone. */
+/**
+ * Redraws a menu's content. The focus stays at its position, also when that row is gone, but it never moves from another
+ * control to a button that deletes something.
+ */
 export function redraw(menu: HTMLElement, content: readonly Node[]): void {
   const controls = () => [...menu.querySelectorAll<HTMLElement>(FOCUSABLE)]
-  const at = controls().indexOf(document.activeElement as HTMLElement)
+  const focused = document.activeElement as HTMLElement
+  const at = controls().indexOf(focused)
   menu.replaceChildren(...content)
-  if (at >= 0) (controls()[at] ?? controls().at(-1))?.focus({ preventScroll: true })
+  if (at < 0) return
+  const next = controls()[at] ?? controls().at(-1)
+  const row = focused.matches('.remove') ? null : next?.closest('.line')?.querySelector<HTMLElement>('.row')
+  ;(row ?? next)?.focus({ preventScroll: true })
 }
