@@ -55,7 +55,7 @@ async function write(chat: Page, text: string, key = 'Enter') {
 /** The turn is over, and the agent waits for the next message. */
 const finished = (chat: Page) => chat.getByRole('button', { name: '보내기' }).and(chat.locator(':enabled')).waitFor()
 
-it('answers, and goes on with the conversation after a restart', async () => {
+it('answers, and a restart finds the conversation and the unsent text of a new one', async () => {
   const first = await start()
   const chat = await first.view('chat')
   // A navigation that is refused must not make the page deaf.
@@ -63,12 +63,18 @@ it('answers, and goes on with the conversation after a restart', async () => {
   await write(chat, '안녕하세요')
   await log(chat).getByText('샘플 모델이에요').waitFor()
   await finished(chat)
+  await chat.getByRole('button', { name: '새 대화' }).click()
+  await messageBox(await newChat(first, chat)).fill('아직 보내지 않은 글')
   await first.quit()
 
   const second = await start()
   const empty = await second.view('chat')
-  await (await second.view('tasks')).getByText('안녕하세요').click()
-  const reopened = await newChat(second, empty)
+  const rail = await second.view('tasks')
+  await rail.getByText('새 작업', { exact: true }).last().click()
+  const unsent = await newChat(second, empty)
+  await expect.poll(() => messageBox(unsent).inputValue()).toBe('아직 보내지 않은 글')
+  await rail.getByText('안녕하세요').click()
+  const reopened = await newChat(second, empty, unsent)
   await log(reopened).getByText('샘플 모델이에요').waitFor()
   await write(reopened, '아까 뭐라고 했지?')
   await log(reopened).getByText('아까 "안녕하세요"라고 하셨어요.').waitFor()

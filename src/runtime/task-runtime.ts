@@ -1,6 +1,7 @@
 import type { AccountsState } from '../shared/accounts.js'
 import type { AppState } from '../shared/app-state.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
+import { messageOf } from '../shared/message-of.js'
 import { themeColors } from '../shared/theme.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { ShellView } from '../shell/shell.js'
@@ -116,6 +117,15 @@ export function createTaskRuntime(
     return false
   }
 
+  /** Stores a task without a message, so that the next start of the app lists it with its unsent text. */
+  function keepUnsent() {
+    try {
+      if (!runtime.deleted) services.conversations.ensureRecord({ id, ...project.listing(), pinned: runtime.pinned })
+    } catch (error) {
+      console.warn('[conversations] 보내지 않은 글의 작업을 저장하지 못했어요:', messageOf(error))
+    }
+  }
+
   function handleViewRequests(requests: TaskIpcScope, webAppView: WebAppView, chatView: ChatView) {
     requests.handle('agent.getState', () => state.get())
     requests.on('agent.reloadWeb', webAppView.reloadWeb)
@@ -126,7 +136,10 @@ export function createTaskRuntime(
       }
       return { ok: true, inApp: openLink(url) }
     })
-    requests.on('agent.saved', chatView.saved)
+    requests.on('agent.saved', (_event, hasDraft) => {
+      if (hasDraft === true) keepUnsent()
+      chatView.saved()
+    })
     requests.on('wrenfieldDesktop.reportPath', webAppView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {
       if (!webAppView.isFromProduct(event)) return

@@ -17,7 +17,7 @@ export interface ConversationRecord {
   worktreePath?: string
   worktreeBranch?: string
   parentTaskId?: string
-  /** Set when the record was stored for its first child task; such a record may have no items. */
+  /** Stored before its first message, for a child task or for unsent text; such a record may have no items. */
   relationshipRoot?: true
   pinned: boolean
   tenantId?: string

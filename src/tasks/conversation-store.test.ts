@@ -138,7 +138,7 @@ test('a task gets a file with its first message, unless others depend on it', ()
   store.save({ id: 'apart', items: [said('x')] })
   expect(store.load('apart')).toMatchObject({ isolated: true, worktreePath: '/w', worktreeBranch: 'b' })
 
-  expect(store.ensureRelationshipRoot({ id: 'root' })).toMatchObject({
+  expect(store.ensureRecord({ id: 'root' })).toMatchObject({
     saved: true,
     record: { relationshipRoot: true },
   })
@@ -197,7 +197,7 @@ test('a damaged file is reported once, hides nothing, blocks what could orphan i
   expect(warnings).toEqual([expect.stringMatching(/^\[conversations\] bad\.json 을 읽지 못해 건너뛰어요: ./)])
   expect(store.load('bad')).toBeNull()
   expect(store.setPinned('bad', true)).toEqual({ ok: false, error: '대화를 찾지 못했어요.' })
-  expect(store.ensureRelationshipRoot({ id: 'bad' })).toEqual({ saved: false })
+  expect(store.ensureRecord({ id: 'bad' })).toEqual({ saved: false })
   expect(() => store.hasChildren('x')).toThrow('상위 작업을 변경할 수 없어요')
   expect(() => store.hasIsolatedProject('x')).toThrow('프로젝트를 목록에서 뺄 수 없어요')
   expect(readFileSync(file('bad'), 'utf8')).toBe('{ not json')

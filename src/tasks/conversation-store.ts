@@ -126,8 +126,8 @@ export function makeConversationStore(
     dir,
     newId,
 
-    /** Stores a parent task that has no message yet, so that its children find it after a restart. */
-    ensureRelationshipRoot({
+    /** Stores a task that has no message yet, so that its children or its unsent text are found after a restart. */
+    ensureRecord({
       id,
       projectId = null,
       projectPath = null,

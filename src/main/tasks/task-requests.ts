@@ -88,7 +88,7 @@ export function connectTaskRequests(
     if (isolated && !project) return refuse('별도 작업 공간은 개발 프로젝트에서만 만들 수 있어요.')
     try {
       // A parent without a first message gets its record now.
-      const root = conversations.ensureRelationshipRoot({
+      const root = conversations.ensureRecord({
         id: parentTaskId,
         projectId,
         projectPath: project?.path,

@@ -77,7 +77,7 @@ export const agentChat = {
   onRestoreConversation: event<ConversationRecord>(),
   /** The app is about to close: the page saves now, and then calls `saved`. */
   onSaveRequest: event<undefined>(),
-  saved: notice<[]>({ from: chat }),
+  saved: notice<[hasDraft: boolean]>({ from: chat }),
 
   restart: taskRequest<[], Result>(),
   setVendor: taskRequest<

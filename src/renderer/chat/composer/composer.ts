@@ -236,6 +236,7 @@ export function createComposer(
       cardDraft = draft
     },
     focus: () => input.focus(),
+    saveDraft: draft.save,
     /** Replaces the placeholder of the empty message box; null restores the usual one. */
     setPlaceholder(text: string | null) {
       placeholder = text

@@ -18,6 +18,11 @@ export function createDraft(input: HTMLTextAreaElement) {
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, save)
 
   return {
+    /** Saves without the usual delay. Returns whether there is unsent text. */
+    save() {
+      save()
+      return input.value.trim() !== ''
+    },
     /** Restores the text of this page's conversation, unless another one has been typed meanwhile. */
     open(conversationId: string) {
       if (key || !conversationId) return
