@@ -92,7 +92,13 @@ async function startCodex({ program, cwd, env, onText }: Start): Promise<BareAge
   const clientInfo = { name: 'bench', version: '1' }
   await codex.request('initialize', { clientInfo, capabilities: { experimentalApi: true } })
   codex.notify('initialized')
-  const { config } = buildThreadConfig({ cwd, mcpServers: [], configured: new Set(), asksUser: false })
+  const { config } = buildThreadConfig({
+    cwd,
+    mcpServers: [],
+    configured: new Set(),
+    asksUser: false,
+    reportsTools: false,
+  })
   const opened = await codex.request<ThreadAnswer>('thread/start', { cwd, config })
   const settings = createModelSettings(await listModels(codex), opened).forTurn()
   return {

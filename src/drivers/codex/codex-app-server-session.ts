@@ -172,7 +172,9 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     // By itself, Codex asks only to leave its sandbox.
     const approvalPolicy = this.opts.approvalPolicy ?? (mustAsk && 'untrusted')
     const asksUser = askUser !== undefined
-    const { config, usedMcpNames } = buildThreadConfig({ cwd, sandbox, mcpServers, configured, extra, asksUser })
+    const reportsTools = mustAsk !== undefined
+    const settings = { cwd, sandbox, mcpServers, configured, extra, asksUser, reportsTools }
+    const { config, usedMcpNames } = buildThreadConfig(settings)
     this.usedMcpNames = usedMcpNames
     this.usedMcp = usedMcpNames.length > 0
     const thread = { cwd, config, ...(sandbox && { sandbox }), ...(approvalPolicy && { approvalPolicy }) }

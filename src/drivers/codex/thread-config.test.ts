@@ -7,7 +7,7 @@ const mcpServers: McpServerEntry[] = [
   { name: 'screen', type: 'http', url: 'http://127.0.0.1/2', headers: [{ name: 'Authorization', value: 'Bearer x' }] },
   { name: 'local', command: 'tool', args: ['--mcp'], env: [{ name: 'A', value: '1' }] },
 ]
-const input = { cwd: '/shop', mcpServers, configured: new Set(['taken']), asksUser: true }
+const input = { cwd: '/shop', mcpServers, configured: new Set(['taken']), asksUser: true, reportsTools: false }
 const extra = JSON.stringify({
   skills: { a: 1 },
   sandbox_mode: 'read-only',

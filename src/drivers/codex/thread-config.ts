@@ -30,6 +30,11 @@ const REVIEW_SWITCHES = {
   features: { multi_agent: false, goals: false, apps: false, plugins: false, image_generation: false },
 }
 
+/** By itself, Codex asks only before tools that call themselves destructive. */
+const ASK_FOR_ALL = { default_tools_approval_mode: 'prompt' }
+/** What is typed into a shell that still runs goes past every approval. */
+const NO_TYPING = { unified_exec_tty: false }
+
 /**
  * Returns the settings of one thread. They are saved in no file and end with the thread. A session with a sandbox of
  * its own, as reviews have, never trusts its folder.
@@ -41,6 +46,7 @@ export function buildThreadConfig({
   configured,
   extra: extraText,
   asksUser,
+  reportsTools,
 }: {
   cwd: string
   sandbox?: string
@@ -50,11 +56,15 @@ export function buildThreadConfig({
   /** More settings as JSON, from `CODEX_CONFIG`. */
   extra?: string
   asksUser: boolean
+  /** Each tool call is put to the session's policy. */
+  reportsTools: boolean
 }): { config: Fields; usedMcpNames: string[] } {
   const { projects, ...extra } = fieldsOf(parseJson(extraText ?? ''))
   const servers = new Map(
     mcpServers.flatMap((entry) =>
-      entry.name && !configured.has(entry.name) ? [[entry.name, toCodexMcpConfig(entry)] as const] : [],
+      entry.name && !configured.has(entry.name)
+        ? [[entry.name, { ...toCodexMcpConfig(entry), ...(reportsTools && ASK_FOR_ALL) }] as const]
+        : [],
     ),
   )
   const trusted = { ...fieldsOf(projects), [cwd]: { trust_level: 'trusted' } }
@@ -63,7 +73,11 @@ export function buildThreadConfig({
     ...extra,
     // Codex disables both by default in an ordinary turn: the to-do list, and questions to the user.
     tools: withDefault(extra.tools, 'update_plan', { enabled: true }),
-    ...(asksUser && { features: withDefault(extra.features, 'default_mode_request_user_input', true) }),
+    features: {
+      ...(asksUser && { default_mode_request_user_input: true }),
+      ...fieldsOf(extra.features),
+      ...(reportsTools && NO_TYPING),
+    },
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
       mcp_servers: { ...fieldsOf(extra.mcp_servers), ...Object.fromEntries(servers) },
