@@ -2,9 +2,12 @@ import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { renameFile } from '../base/rename-file.js'
 
-/** Files and folders from which an agent takes settings, plugins or instructions when it starts beside them. */
+/**
+ * Files and folders from which an agent takes settings, plugins or instructions when it starts beside them. With a file
+ * HEAD the folder itself can be a git repository, whose settings name programs.
+ */
 const AGENT_FILES =
-  /^(\.(claude|codex|opencode|agents|git|mcp\.json)|claude(\.local)?\.md|agents(\.override)?\.md|opencode\.jsonc?)$/i
+  /^(head|\.(claude|codex|opencode|agents|git|mcp\.json)|claude(\.local)?\.md|agents(\.override)?\.md|opencode\.jsonc?)$/i
 export const isAgentFile = (name: string) => AGENT_FILES.test(name)
 
 /** What the app itself keeps in a workspace. The skills beside its own are the user's. */

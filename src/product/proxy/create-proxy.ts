@@ -215,6 +215,11 @@ export function createProxy(
     const tool = tools.find((entry) => entry.name === name)
     if (!tool) return toolError('현재 사용할 수 있는 도구 목록에 없어요. 다시 검색해 주세요.')
 
+    // The server would ignore it, and do what the agent only wants to see.
+    if (values.dry_run === true && !Object.hasOwn(fieldsOf(tool.inputSchema?.properties), 'dry_run')) {
+      return toolError('이 도구에는 dry_run이 없어서 실행하지 않았어요.')
+    }
+
     const quoteRefusal = userWords && refuseQuote(values, tool, userWords)
     if (quoteRefusal) return toolError(quoteRefusal)
 

@@ -147,6 +147,15 @@ test('what a tool changes is in the shop, and the next reading knows it', async 
   await expect.poll(names).toContain(byHand)
 })
 
+test('a dry run that the tool would carry out is refused', async () => {
+  const { call } = await connect()
+  const { messages } = shop.shops.open('m1', 'saebomgyeol')!
+  const { id, status } = messages.list().find((inquiry) => inquiry.status === 'open')!
+  const reply = { id, text: '답장', explicit_user_request: true, dry_run: true }
+  expect((await call('reply_to_customer_inquiry', reply)).isError).toBe(true)
+  expect(messages.get(id)!.status).toBe(status)
+})
+
 test('a web page or another program that calls the proxy gets nothing', async () => {
   const authorization = entry.headers[0]!.value
   /** By hand: the browser-like client sets some of these itself. */
