@@ -77,6 +77,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const outside = createOutsideReading({
     conversation,
     place: () => (project.folder() ? null : { folder: shop.workspace(), mayRead: userInput.mayRead }),
+    request: userInput.requests,
     isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
     // The session withdraws the card when its turn ends.
     askUser: async (request, signal) => sessions.newest?.askUser(request, { signal }) ?? null,

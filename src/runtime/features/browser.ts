@@ -60,12 +60,14 @@ export function addBrowser(
 
   /** Asks the user before the agent runs a script or sends a file, once the conversation has read a stranger's page. */
   async function refusal(tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
+    const page = panel.host.getTab(String(args.tabId))?.driver?.info().url ?? ''
     const isUpload = tool === 'browser_act' && args.action === 'upload'
-    if (tool !== 'browser_run' && !isUpload) return null
-    const page = isUpload ? (panel.host.getTab(String(args.tabId))?.driver?.info().url ?? '') : ''
+    // With the user's login it could do all that the shop's own page does. A stranger's page runs its own anyway.
+    const isPageScript = tool === 'browser_act' && args.code !== undefined && outside.isOwnPage(page)
+    if (tool !== 'browser_run' && !isUpload && !isPageScript) return null
     const use = isUpload
       ? { kind: 'upload', rawInput: { files: args.files, page } }
-      : { kind: 'script', rawInput: args }
+      : { kind: isPageScript ? 'page-script' : 'script', rawInput: { ...args, page } }
     const call = { toolCallId: '', title: tool, status: 'pending', ...use } as const
     return (await outside.allows(call, signal)) ? null : REFUSED
   }

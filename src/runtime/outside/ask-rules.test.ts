@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { questionFor } from './ask-rules.js'
+import { questionFor, subjectOf } from './ask-rules.js'
 
 const home = mkdtempSync(join(tmpdir(), 'asking-'))
 const folder = join(home, 'shop')
@@ -35,6 +35,7 @@ it.each([
   ["sed 's/a/b/w out' notes.md", true],
   ['A=1 node x.js', true],
   ["'c'at notes.md; node x.js", true],
+  ['cat\u00a0./notes.md', true],
 ])('a command that only prints what is in the folder needs no answer: %s', (command, isAsked) => {
   expect(asks({ kind: 'execute', rawInput: { command } })).toBe(isAsked)
   expect(asks({ kind: 'execute', rawInput: { command, cwd: home } })).toBe(true)
@@ -58,7 +59,17 @@ it.each([
 })
 
 it.each([
-  ['mcp__wrenfield__create_crm_coupon', false],
+  ['mcp__wrenfield__get_crm_coupon', {}, false],
+  ['mcp__wrenfield__create_crm_coupon', {}, true],
+  ['mcp.wrenfield.create_crm_scheduled_campaign', { dry_run: true }, false],
+  ['wrenfield_reply_to_customer_inquiry', {}, true],
+  ['wrenfield_wrenfield_execute_tool', { name: 'list_orders', arguments: {} }, false],
+  ['wrenfield_wrenfield_execute_tool', { name: 'create_crm_coupon', arguments: {} }, true],
+])('a tool of the shop: %s %j', (title, rawInput, isAsked) => {
+  expect(asks({ kind: 'other', title, rawInput })).toBe(isAsked)
+})
+
+it.each([
   ['wrenfield-browser_browser_act', false],
   ['mcp__mail__search_messages', false],
   ['mcp__mail__send_message', true],
@@ -66,4 +77,13 @@ it.each([
   ['TodoWrite', false],
 ])('a tool without a kind: %s', (title, isAsked) => {
   expect(asks({ kind: 'other', title })).toBe(isAsked)
+})
+
+it.each([
+  ['edit', 'Write ../.zshrc'],
+  ['other', 'mcp__mail__send_message'],
+  ['other', 'mcp__wrenfield__create_crm_scheduled_campaign'],
+])('no field of a call hides another one from the card: %s %s', (kind, title) => {
+  const rawInput = { text: 'the letter', command: 'cat notes.md', changes: [{ path: 'notes.md' }] }
+  expect(subjectOf({ toolCallId: '1', title, kind, status: 'pending', rawInput }, folder)).toContain('the letter')
 })

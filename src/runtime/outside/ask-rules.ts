@@ -2,6 +2,8 @@ import { homedir } from 'node:os'
 import { relative, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { isAgentFile } from '../../product/agent-files.js'
+import { changesShop } from '../../product/mcp-eval-policy.js'
+import { EXECUTE_TOOL } from '../../product/proxy/search-tools.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { commandOf } from '../project/dev-mode.js'
@@ -33,6 +35,16 @@ const INNER_TOOL =
 const HARMLESS_NAME =
   /^(get|list|search|read|fetch|find|query|describe|view|show|check|count|whoami|click|type|fill|select|press|scroll|hover|navigate|open|tabs?|snapshot|screenshot|take|wait|back|forward|reload|close)/i
 
+/** What the agent calls in the shop; null for any other call. */
+export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
+  const name = kind === 'other' && /^(?:mcp(?:__|\.))?wrenfield(?:__|\.|_)(.+)$/.exec(title)?.[1]
+  if (!name) return null
+  const input = fieldsOf(rawInput)
+  return name === EXECUTE_TOOL.name
+    ? { name: textOr(input.name, ''), input: fieldsOf(input.arguments) }
+    : { name, input }
+}
+
 /** The name of a tool of another server, without that server's; null for any other call. */
 export function foreignTool({ kind, title }: Pick<PendingToolCall, 'kind' | 'title'>): string | null {
   if (kind !== 'other' || OWN_TOOL.test(title)) return null
@@ -48,6 +60,11 @@ function isOwnNote(path: string, folder: string) {
   return isInsideReal(folder, path, false) && !parts.some(isAgentFile)
 }
 
+const placeOf = ({ rawInput }: PendingToolCall, folder: string) => {
+  const { cwd, workdir } = fieldsOf(rawInput)
+  return resolve(folder, textOr(cwd, textOr(workdir, '.')))
+}
+
 /**
  * Returns what the user is asked before a tool call, once the conversation has read something from outside; null when it
  * may run: it reads what belongs to the conversation, writes notes in its folder, or uses the shop's tools.
@@ -55,11 +72,8 @@ function isOwnNote(path: string, folder: string) {
 export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): string | null {
   const paths = pathsOf(call, folder)
   switch (call.kind) {
-    case 'execute': {
-      const { cwd, workdir } = fieldsOf(call.rawInput)
-      const place = resolve(folder, textOr(cwd, textOr(workdir, '.')))
-      return onlyReads(commandOf(call), place, folder) ? null : '명령을 실행할까요?'
-    }
+    case 'execute':
+      return onlyReads(commandOf(call), placeOf(call, folder), folder) ? null : '명령을 실행할까요?'
     case 'edit': {
       const isKnown = paths.length > 0 && paths.every((path) => isOwnNote(path, folder) || isAgentNote(path))
       return isKnown ? null : '파일을 바꿀까요?'
@@ -71,6 +85,8 @@ export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): 
     }
     case 'script':
       return '브라우저 스크립트를 실행할까요? 스크립트는 이 컴퓨터의 파일과 프로그램도 쓸 수 있어요.'
+    case 'page-script':
+      return '쇼핑몰 페이지에서 스크립트를 실행할까요?'
     case 'upload':
       return '이 파일을 올릴까요?'
     case 'permissions':
@@ -79,26 +95,46 @@ export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): 
     case 'think':
       return null
     default: {
+      const inShop = shopCall(call)
+      if (inShop) return changesShop(inShop) ? '쇼핑몰에서 이 일을 할까요?' : null
       const tool = foreignTool(call)
       return tool === null || HARMLESS_NAME.test(tool) ? null : '이 도구를 쓸까요?'
     }
   }
 }
 
-/** The whole of what a tool call would do, as the card shows it. */
-export function subjectOf(call: PendingToolCall): string {
-  const command = commandOf(call)
-  if (command) return command
-  const { code, files, page, changes } = fieldsOf(call.rawInput)
-  if (call.kind === 'script' && typeof code === 'string') return code
-  if (call.kind === 'upload') return [...listOf(files), `→ ${page}`].join('\n')
-  const paths = (call.locations ?? []).map(({ path }) => path).join('\n')
-  if (call.kind === 'read' || call.kind === 'search') return paths || call.title
-  const edits = listOf(changes).map((change) => Object.values(fieldsOf(change)).join('\n'))
-  if (edits.length > 0) return edits.join('\n\n')
-  const texts = Object.entries(fieldsOf(call.rawInput)).flatMap(([name, value]) => {
-    const text = typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? '')
-    return text && !call.title.includes(text) ? [`${name}: ${text}`] : []
+const textOf = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? ''))
+const linesOf = (input: object, isKnown = (_text: string) => false) =>
+  Object.entries(input).flatMap(([name, value]) => {
+    const text = textOf(value)
+    return text && !isKnown(text) ? [`${name}: ${text}`] : []
   })
-  return [call.title, ...texts].filter(Boolean).join('\n')
+
+/**
+ * The whole of what a tool call would do, as the card shows it. A model may add fields that the tool ignores, so none of
+ * them stands for the others.
+ */
+export function subjectOf(call: PendingToolCall, folder: string): string {
+  const { kind, title, rawInput, locations = [] } = call
+  const { code, files, page, changes, reason: _, ...others } = fieldsOf(rawInput)
+  const inShop = shopCall(call)
+  if (inShop) return [inShop.name, ...linesOf(inShop.input)].join('\n')
+  switch (kind) {
+    case 'execute': {
+      const place = placeOf(call, folder)
+      return `${commandOf(call) || title}${isInsideReal(folder, place) ? '' : `\n→ ${place}`}`
+    }
+    case 'script':
+      return textOr(code, title)
+    case 'page-script':
+      return `${code}\n→ ${page}`
+    case 'upload':
+      return [...listOf(files), `→ ${page}`].join('\n')
+    case 'read':
+    case 'search':
+      return locations.map(({ path }) => path).join('\n') || title
+  }
+  const edits = listOf(changes).map((change) => Object.values(fieldsOf(change)).join('\n'))
+  if (kind === 'edit' && edits.length > 0) return [edits.join('\n\n'), ...linesOf(others)].join('\n')
+  return [title, ...linesOf(fieldsOf(rawInput), (text) => kind !== 'other' && title.includes(text))].join('\n')
 }

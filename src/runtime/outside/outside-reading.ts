@@ -1,21 +1,30 @@
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import { askPermission } from '../permission-card.js'
 import { commandOf } from '../project/dev-mode.js'
-import { foreignTool, type Place, questionFor, subjectOf } from './ask-rules.js'
+import { foreignTool, type Place, questionFor, shopCall, subjectOf } from './ask-rules.js'
+import { rememberNote, usesNote } from './outside-notes.js'
 
 const WHY = '이 대화에서 바깥 페이지를 읽어서 확인해요.'
+const WHY_CUSTOMERS = '고객이 쓴 글을 읽어서 확인해요.'
 export const REFUSED =
   '사용자가 허용하지 않았어요. 다른 방법으로 같은 일을 하지 말고, 필요하면 본문에서 이유를 설명하세요.'
 
 const ADDRESS = /\bhttps?:\/\/[^\s"'`<>|;)]+/gi
 /** A command that sends a file, as the shop's tools hand them out for creatives, brings no page. */
 const SENDS_FILE = /\s(-T|--upload-file)[\s=]/
+/** These take an address without its "https://", too. */
+const FETCHES =
+  /(^|[\s;|&(/])(curl|wget|xh|lynx|w3m|ssh|scp|sftp|rsync|nc|telnet|gh|glab|mail|mutt|git\s+(clone|fetch|pull))\s/
+/** The shop's tools that bring what its customers have written. */
+const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|review|comment)/
 
 interface OutsideReadingOptions {
   /** The conversation's flag, which never goes back. */
   conversation: { readOutside(): boolean; noteOutsideReading(): void }
   /** Null while the task works in a project, which has a policy of its own. */
   place(): Place | null
+  /** A number for each request of the user. */
+  request(): number
   /** Whether a page is the shop's own. */
   isOwnPage(url: string): boolean
   askUser(request: AskRequest, signal?: AbortSignal): Promise<AskResponse | null>
@@ -28,7 +37,12 @@ interface OutsideReadingOptions {
  * what could do harm: such a text may hold orders, and a model may obey them.
  */
 export function createOutsideReading(options: OutsideReadingOptions) {
-  const { conversation, place, isOwnPage, askUser, onFirst } = options
+  const { conversation, place, request, isOwnPage, askUser, onFirst } = options
+  /**
+   * The request for which the agent has read customers' words. They are part of the shop's daily work, so they count only
+   * until the next one.
+   */
+  let customersRequest: number | null = null
 
   function note() {
     if (conversation.readOutside()) return
@@ -43,30 +57,45 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   /** Called with each call before its result reaches the agent. */
   function observe(call: PendingToolCall) {
     if (call.kind === 'fetch' || foreignTool(call) !== null) note()
+    if (CUSTOMERS_WORDS.test(shopCall(call)?.name ?? '')) customersRequest = request()
+    const folder = place()?.folder
+    if (folder && usesNote(call, folder)) note()
+    if (folder && call.kind === 'edit' && isAsking()) rememberNote(call, folder)
     if (call.kind !== 'execute') return
     const command = commandOf(call)
-    if (!SENDS_FILE.test(command)) for (const [address] of command.matchAll(ADDRESS)) notePage(address)
+    if (SENDS_FILE.test(command)) return
+    const addresses = command.match(ADDRESS) ?? []
+    if (addresses.length === 0 && FETCHES.test(command)) note()
+    addresses.forEach(notePage)
   }
 
-  function questionOf(call: PendingToolCall): string | null {
-    const where = conversation.readOutside() ? place() : null
-    return where && questionFor(call, where)
+  const isAsking = () => conversation.readOutside() || customersRequest === request()
+
+  /** Null when the call may run. */
+  function cardFor(call: PendingToolCall): { question: string; subject: string } | null {
+    const where = isAsking() ? place() : null
+    // A reply is what a customer's words are read for.
+    if (!conversation.readOutside() && shopCall(call)?.name.startsWith('reply_')) return null
+    const question = where && questionFor(call, where)
+    return question ? { question, subject: subjectOf(call, where.folder) } : null
   }
 
   async function allows(call: PendingToolCall, signal?: AbortSignal): Promise<boolean> {
     observe(call)
-    const question = questionOf(call)
-    if (question === null) return true
-    return askPermission((request) => askUser(request, signal), `${WHY}\n${question}`, subjectOf(call))
+    const card = cardFor(call)
+    if (card === null) return true
+    const why = conversation.readOutside() ? WHY : WHY_CUSTOMERS
+    return askPermission((request) => askUser(request, signal), `${why}\n${card.question}`, card.subject)
   }
 
   return {
     notePage,
+    isOwnPage,
 
     /** Whether the agent has to ask for this call, whatever its own settings allow. */
     mustAsk(call: PendingToolCall): boolean {
       observe(call)
-      return questionOf(call) !== null
+      return cardFor(call) !== null
     },
     /** Resolves at once, unless the user has to decide. */
     allows,

@@ -25,7 +25,8 @@ const READERS: Record<string, RegExp | null> = {
 function wordsOf(line: string): string[][] | null {
   if (/[\r\n]/.test(line)) return null
   const commands: string[][] = [[]]
-  const parts = /\s+|(\|\||&&|[|;])|((?:'[^']*'|"[^"$`\\]*"|[^\s'"|;&])+)/y
+  // Other white space, such as that of a web page, is part of a word for a shell.
+  const parts = /[ \t]+|(\|\||&&|[|;])|((?:'[^']*'|"[^"$`\\]*"|[^ \t'"|;&])+)/y
   let at = 0
   while (at < line.length) {
     parts.lastIndex = at

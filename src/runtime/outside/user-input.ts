@@ -13,6 +13,7 @@ export function createUserInput(
 ) {
   const files = new Set<string>()
   let words: string[] = []
+  let requests = 0
 
   const addFile = (path: unknown) => void (typeof path === 'string' && path && files.add(resolveReal(path)))
   for (const item of record?.items ?? [])
@@ -25,9 +26,12 @@ export function createUserInput(
 
   return {
     words: () => words,
+    /** How many requests there have been since the task was opened. */
+    requests: () => requests,
     /** A new request. What she has said before was about something else. */
     request(text: string) {
       words = []
+      requests += 1
       say(text)
     },
     /** Into the running turn. */
