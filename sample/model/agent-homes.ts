@@ -95,8 +95,9 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
   )
   // The app reads the usage with this login.
   write('.claude/.credentials.json', JSON.stringify({ claudeAiOauth: { accessToken: KEY } }))
-  // Onboarding checks each program for a login.
-  if (!existsSync(join(home, '.codex/auth.json'))) write('.codex/auth.json', JSON.stringify({ OPENAI_API_KEY: KEY }))
+  // Onboarding checks each program for a login. On Windows, Codex would take it to its maker's server.
+  if (process.platform !== 'win32' && !existsSync(join(home, '.codex/auth.json')))
+    write('.codex/auth.json', JSON.stringify({ OPENAI_API_KEY: KEY }))
   write('.local/share/opencode/auth.json', JSON.stringify({ 'opencode-go': { type: 'api', key: KEY } }))
   write('.codex/models.json', JSON.stringify(codexModelCatalog()))
   const codexSettings = [

@@ -76,6 +76,8 @@ test('the activity shows what a task does and what its user has not seen', () =>
     [() => answer('two'), 'running'],
     [look(false), 'running (no change)'],
     [finish, 'completed unseen'],
+    [starting, 'starting unseen'],
+    [ready, 'completed unseen'],
     [begin, 'running'],
     [cancel, 'stopped'],
     [fail, 'stopped (no change)'],

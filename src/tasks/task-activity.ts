@@ -14,6 +14,8 @@ export function createTaskActivity({
   let unseen = false
   let updatedAt = now()
   let cancelled = false
+  /** How the last turn ended, and when. A restart of the agent doesn't change that. */
+  let result: { status: TaskStatus; updatedAt: number } | null = null
   const questions = new Set<string>()
 
   function change(next: TaskStatus, { attention = false } = {}) {
@@ -26,11 +28,14 @@ export function createTaskActivity({
   return {
     get: () => ({ status, unseen, updatedAt }),
     starting() {
+      if (status !== 'starting') result = status === 'completed' || status === 'stopped' ? { status, updatedAt } : null
       cancelled = false
       change('starting')
     },
     ready() {
-      if (status === 'starting') change('idle')
+      if (status !== 'starting') return
+      ;({ status, updatedAt } = result ?? { status: 'idle', updatedAt: now() })
+      onChange()
     },
     begin() {
       cancelled = false
