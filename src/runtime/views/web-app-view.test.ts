@@ -173,7 +173,7 @@ test('the web app comes back by itself once its server answers, unless the user 
   vi.useRealTimers()
 })
 
-test('only a reload of the user asks before it throws unsaved work away', async () => {
+test('only a reload of the user and a clicked notice ask before they throw unsaved work away', async () => {
   const { reloadWeb } = webApp
   const staysOnUnload = () => !isPrevented(page, 'will-prevent-unload')
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 0])
@@ -195,6 +195,13 @@ test('only a reload of the user asks before it throws unsaved work away', async 
   page.mainFrame.url = ''
   reloadWeb()
   expect(page.getURL()).toBe(SHOP)
+
+  const loadURL = vi.spyOn(page, 'loadURL')
+  webApp.openFromInbox(`${SHOP}/messages/3`)
+  expect(staysOnUnload()).toBe(true)
+  desktop.questions[1]!.answer(0)
+  await vi.waitUntil(() => loadURL.mock.calls.length === 2)
+  expect([staysOnUnload(), loadURL.mock.lastCall]).toEqual([false, [`${SHOP}/messages/3`]])
 })
 
 test('a page without a click opens one window in a while, and a click one more', () => {

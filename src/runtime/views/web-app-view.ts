@@ -12,12 +12,12 @@ import {
 } from '../../shared/web-rules.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { Services } from '../services.js'
+import { createLeaveForUser } from './leave-for-user.js'
 import { guardWebNavigation } from './navigation-guard.js'
 import { openNewWindowsOutside } from './new-windows.js'
 import { connectOfflinePage } from './offline-page.js'
 import { restrictPermissions } from './page-permissions.js'
 import { taskPartition } from './task-partition.js'
-import { createUserReload } from './user-reload.js'
 import { recordCrashes, recordLoads } from './view-diagnostics.js'
 
 const INBOX_NAVIGATION_MS = 15_000
@@ -74,6 +74,8 @@ export function createWebAppView(
     if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
   })
 
+  const leave = createLeaveForUser(page, services.window, shell.dialog)
+
   const senderUrl = (event: PageEvent) => event.senderFrame?.url ?? event.sender.getURL()
 
   return {
@@ -83,7 +85,15 @@ export function createWebAppView(
       loads.dispose()
       offline.dispose()
     },
-    reloadWeb: createUserReload(page, services.window, shell.dialog, load),
+    reloadWeb() {
+      if (page.isDestroyed()) return
+      if (!page.getURL() || page.getURL() === 'about:blank') return void load()
+      leave({
+        go: () => page.reload(),
+        detail: '새로고침하면 작성 중인 내용이 사라질 수 있어요.',
+        button: '새로고침',
+      })
+    },
     /** Resolves when the web app has loaded or failed to; then the offline page appears. */
     load() {
       loads.begin()
@@ -92,13 +102,16 @@ export function createWebAppView(
     },
     /** Loads the page that a work-inbox notice points at. */
     openFromInbox(url: string) {
-      const navigation = {}
-      inboxNavigation = navigation
-      withTimeout(page.loadURL(url), INBOX_NAVIGATION_MS, 'late')
-        .catch(() => {})
-        .finally(() => {
-          if (inboxNavigation === navigation) inboxNavigation = null
-        })
+      function go() {
+        const navigation = {}
+        inboxNavigation = navigation
+        withTimeout(page.loadURL(url), INBOX_NAVIGATION_MS, 'late')
+          .catch(() => {})
+          .finally(() => {
+            if (inboxNavigation === navigation) inboxNavigation = null
+          })
+      }
+      leave({ go, detail: '알림을 열면 작성 중인 내용이 사라질 수 있어요.', button: '알림 열기' })
     },
     /** The path of the visible page; null while the web app hasn't reported one. */
     getScreenPath() {
