@@ -87,10 +87,26 @@ const PATTERNS: [RegExp, Reader][] = [
     (_, day) => named('지지난주', 'the week before last', week(day, 2), week(day, 3)),
   ],
   [
-    /(?:지난|저번|요번|이번)? ?주말(?! ?까지)|(?:last |this |the )?weekend/,
-    (_, day) => {
-      const saturday = mondayOf(day) + 5 <= day ? mondayOf(day) + 5 : mondayOf(day) - 2
-      return named('주말', 'the weekend', [saturday, saturday + 1], [saturday - 7, saturday - 6])
+    /(지난|저번|last)? ?(?:요번|이번)? ?주말(?! ?까지)|(last )?(?:this |the )?weekend/,
+    ([, ko, en], day) => {
+      const saturday = mondayOf(day) + 5
+      const isOver = saturday > day || ko || en
+      const first = isOver ? saturday - 7 : saturday
+      return named(isOver ? '지난 주말' : '이번 주말', 'the weekend', [first, first + 1], [first - 7, first - 6])
+    },
+  ],
+  [
+    /(?:(\d{1,2})월 ?|(지난) ?달 ?|이번 ?달 ?)?(첫|둘|두|셋|세|넷|네|다섯) ?(?:번 ?)?째 ?주(?!문)/,
+    ([, number, last, word = ''], day) => {
+      const month = number ? calendarMonth(Number(number))?.from : monthAround(day, last ? -1 : 0).first
+      if (month === undefined) return null
+      // A month's first week is the one that holds its first Thursday.
+      const monday =
+        mondayOf(month + 3) + 7 * ['첫', '둘두', '셋세', '넷네', '다섯'].findIndex((one) => one.includes(word))
+      const ko = `${dateText(monday)}부터 한 주`
+      return monday <= day
+        ? named(ko, `the week of ${dayText(monday)}`, [monday, monday + 6], [monday - 7, monday - 1])
+        : null
     },
   ],
   [/(?:지난|저번|전) ?주(?!말|문|일)|last week/, (_, day) => named('지난주', 'last week', week(day, 1), week(day, 2))],

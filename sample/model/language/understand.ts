@@ -42,7 +42,7 @@ export const FROM_WHERE =
 
 /** Expressions of several words, or with a negation, that mean one of the known words. */
 const PHRASES: [RegExp, string][] = [
-  [/\{[^}]*\}/g, ' '],
+  [/\{[^}]*\}(?:에서|에|의|은|는|이|가|을|를|로)?/g, ' '],
   [/\p{Extended_Pictographic}|\u200d|\ufe0f|[ㅋㅎㅠㅜㅡㄷㅇㄱ]{2,}|\^\^|~(?! ?\d)|[♡♥"“”‘’]/gu, ' '],
   [/(?:안|못|덜) ?(?=팔리|팔린|팔려|팔렸|팔고|나가|나간)/g, '덜 '],
   [
@@ -103,11 +103,11 @@ export const EXPORT = /엑셀|csv|excel|스프레드시트/i
 const HOW_TO =
   /어디서|어디에|어디로|어디야|어딨|어디 ?있|어디죠|어떻게 (?!됐|돼|되|생각|나|변|달)|방법|어느 ?(?:화면|메뉴)|무슨 ?화면|howto|where is|where are/
 const FORBIDDEN =
-  /전에 ?(?:나한테|저한테|꼭|먼저)? ?(?:확인|물어)|좋다고 ?하면|지(?:는|도|를)? ?(?:마|말|않아도)|하지마|말아|안 ?(?:해도|만들어도|멈춰도|보내도|꺼도)|필요 ?없|금지|\b(?:don'?t|do not|never|no need)\b/
+  /전에 ?(?:나한테|저한테|꼭|먼저)? ?(?:확인|물어)|좋다고 ?하면|지(?:는|도|를)? ?(?:마|말|않아도)|하지마|말아|안 ?(?:해도|만들어도|멈춰도|보내도|꺼도)|필요 ?없|금지|면 ?(?:안|덜) ?(?:돼|되|됩)|\b(?:don'?t|do not|never|no need)\b/
 const QUESTION = /얼마|몇|누가|누구|언제|왜|뭐|뭘|어때|어떤|어떻|how|what|which|who|when|why/
 /** Words around the verb of a request that don't change what it asks. */
 const CLOSING =
-  /^(?:줘|줘요|줘라|줘봐|죠|주세요|주세여|주셔요|주라|줄래|줄래요|주실래요|주실|줄|주시겠어요|주시면|주면|수|있어|있나|있을까|있을까요|있나요|있어요|있니|있지|좀|쫌|요|부탁|부탁해|부탁해요|부탁드려요|부탁드립니다|부탁드릴게요|제발|빨리|얼른|당장|지금|바로|고마워|고마워요|감사합니다|감사해요|응|네|알겠지|알았지|해|해라|해줘|해줘요|해줘라|해죠|해주세요|해주라|해줄래|해줄래요|해줄|해봐|하자|할래|할래요|할게|할까|하고|싶어|싶어요|싶은데|싶다|돼|될까|될까요|되나|되나요|돼요|되지|봐|봐줘|봐봐|보자|놔|놔줘|둬|버려|버려줘|달라|고고|하세요|바람|바랍니다|그래|꼭|가능|가능해|가능할까|가능한가요|가능해요|해야|해야지|해야겠어|필요해|필요해요|다시|한번|번|바로바로)$/
+  /^(?:줘|줘요|줘라|줘봐|죠|주세요|주세여|주셔요|주시고|주시고요|주고요|주라|줄래|줄래요|주실래요|주실|줄|주시겠어요|주시면|주면|수|있어|있나|있을까|있을까요|있나요|있어요|있니|있지|좀|쫌|요|부탁|부탁해|부탁해요|부탁드려요|부탁드립니다|부탁드릴게요|제발|빨리|얼른|당장|지금|바로|고마워|고마워요|감사합니다|감사해요|응|네|알겠지|알았지|해|해라|해줘|해줘요|해줘라|해죠|해주세요|해주라|해줄래|해줄래요|해줄|해봐|하자|할래|할래요|할게|할까|하고|싶어|싶어요|싶은데|싶다|돼|될까|될까요|되나|되나요|돼요|되지|봐|봐줘|봐봐|보자|놔|놔줘|둬|버려|버려줘|달라|고고|하세요|바람|바랍니다|그래|꼭|가능|가능해|가능할까|가능한가요|가능해요|해야|해야지|해야겠어|필요해|필요해요|다시|한번|번|바로바로)$/
 const LEADING_ENGLISH =
   /^(?:(?:hi|hey|hello|please|pls|plz|can|could|would|will|you|i|want|need|to|like|i'd|let's|lets|just|now|ok|okay|and|also|then|go|ahead|help|me|us|kindly|yes|no|actually)\s+)+/
 /** What one makes or writes only to look at it. */
@@ -141,7 +141,7 @@ function goesOn(word: string, before = '', after = '') {
 function clausesOf(text: string): string[] {
   const pieces = text
     .split(
-      /[!?\n;]+|\.(?=\s|$)|(?<=줘|주세요|아니|아니요|응|네|말고|말구|마|고|서|대), ?|, (?=(?:stop|turn|pause|cancel|delete|make|create|send)\b)|\b(?:and|,) then\b|\band also\b/,
+      /[!?\n;]+|\.(?=\s|$)|(?<=줘|주세요|아니|아니요|응|네|말고|말구|마|고|서|대|중지|중단|정지|취소|삭제), ?|, (?=(?:stop|turn|pause|cancel|delete|make|create|send)\b)|\b(?:and|,) then\b|\band also\b/,
     )
     .flatMap((piece) => piece.split(new RegExp(`,? and (?=(?:${VERBS})\\b)`)))
   return pieces.flatMap((piece) => {

@@ -1,6 +1,7 @@
 import { changeIn } from '../language/changes.js'
 import { type Clause, isEnglish, type Meaning, namesProduct, understand } from '../language/understand.js'
 import { isKnown, type TopicName } from '../language/vocabulary.js'
+import { saysNo, saysYes } from '../language/yes-no.js'
 import { ASKS_WHICH, askWhich, stopNamed, stopRequested } from './campaign-requests.js'
 import { compare } from './comparisons.js'
 import {
@@ -13,30 +14,15 @@ import {
   readProposal,
   readTerms,
 } from './coupon-requests.js'
-import { declineAll, declineChange, examplesFor, impossibleTerms, unknownWords, workOf } from './decline.js'
+import { declineAll, declineChange, impossibleTerms, unknownWords, workOf } from './decline.js'
 import { draftFor } from './drafts.js'
 import { draftReply, readDraft, sendReply } from './inquiry-requests.js'
 import type { Exchange, Scenario, Step, ToolUse, Turn } from './scenario.js'
 import { showSegments } from './segments.js'
 import { answerWith, type Piece } from './shop-answers.js'
+import { GREETING, smallTalk } from './small-talk.js'
 import { specialRequest } from './special-requests.js'
 import { isExplained, lookAt, TOPICS } from './topics.js'
-
-const YES =
-  /^(?:네|넵|넹|넴|예|옙|응|어|엉|ㅇㅇ|ㅇㅋ|그래|그래요|좋아|좋아요|좋습니다|좋네요|좋은데요|오케이|오키|콜|확정|이대로|그대로|그렇게|진행|진행해|진행해줘|만들어|만들어줘|만들어주세요|만들|해|해줘|해주세요|해요|하자|할게요|갑시다|가자|고고|ㄱㄱ|부탁|부탁해|부탁해요|부탁드려요|줘|주세요|쿠폰|보내|보내줘|보내주세요|답장|맞아|맞아요|그걸로|그거로|이걸로|그대로요|네네|응응|그거|이거|yes|yep|yeah|sure|ok|okay|confirm|confirmed|go|ahead|please|do|it|sounds|good|create|that|send|perfect|looks|great)$/
-const NO =
-  /^(?:아니|아니요|아뇨|아니야|아냐|노|됐어|됐어요|됐습니다|안|할래|할래요|안할래|안할래요|하지마|하지|마|말자|마세요|말아줘|취소|취소해|취소해줘|취소할게요|취소할래|필요|없어|없어요|그만|그만둘래|그만둬|관둬|나중에|나중에요|할게|할게요|그거|그건|쿠폰|만들지|보내지|그냥|no|nope|cancel|don't|dont|stop|never|mind|not|now|thanks|it|that)$/
-const REFUSES =
-  /^노(?![가-힣])|아니|아뇨|됐|안 ?할|지 ?마|말자|취소|필요 ?없|그만|관둬|나중에|만들지|보내지|\b(?:no|nope|cancel|don'?t|never|not now|stop)\b/
-
-const wordsIn = (text: string) =>
-  text
-    .toLowerCase()
-    .split(/[\s,.!?~^;]+/)
-    .filter((word) => /[\p{L}\p{N}]/u.test(word))
-const saysYes = (text: string) =>
-  !REFUSES.test(text) && wordsIn(text).length > 0 && wordsIn(text).every((word) => YES.test(word))
-const saysNo = (text: string) => REFUSES.test(text.toLowerCase()) && wordsIn(text).every((word) => NO.test(word))
 
 /** Another change than the one that was asked about. */
 const wantsOther = (request: string) =>
@@ -84,69 +70,6 @@ function followUp(turn: Turn): Step[] | null {
   return null
 }
 
-const GREETING =
-  /^(?:ㅎㅇ|ㅇㅋ|ㅇㅇ|ㄳ|ㄱㅅ|[ㅋㅎㅠㅜ]+|안녕|안녕하세요|안녕하십니까|하이|헬로|여보세요|반가워|반가워요|고마워|고마워요|고맙습니다|감사해요|감사합니다|수고|수고했어|수고했어요|수고하세요|잘했어|잘했어요|최고|최고야|오|와|굿|네|응|넵|알겠어|알겠어요|알겠습니다|hi|hello|hey|thanks|thank|you|good|morning|great|nice|ok|okay|진짜|정말|너무|다들|사장님|there|job|so|much|좋은|아침|아침이에요|아침이야)$/
-const ABILITIES =
-  /(?:뭘|뭐|무엇을|무슨 ?일을?|어떤 ?(?:걸|것을|일을?)) ?(?:도와 ?|해 ?)?(?:할 ?수|할 ?줄|줄 ?수|해 ?줄|아는|물어)|도움말|사용법|도와 ?(?:줘|주|줄)|(?:^|\s)(?:너|넌|너는|당신은?) ?(?:누구|뭐야|뭐니)|정체|what can you|who are you|^help$/
-
-const INTRODUCTION = {
-  ko: `저는 정해진 일만 할 줄 아는 샘플 모델이에요. 이렇게 말해 보세요.
-
-- 이번 주 매출 어때?
-- 지난달에 잘 팔린 상품 보여줘
-- 광고 성과 좀 알려줘
-- 10% 할인 쿠폰 만들어줘
-- 다음 주에 뭘 하면 좋을까?
-
-진짜 모델과 이야기하려면 \`npm start -- --own-agents\`로 시작해 주세요.`,
-  en: `I am a scripted sample, not a real model, and know only a few topics. Try one of these:
-
-- How were sales last week?
-- What are my best selling products?
-- How are the ads doing this month?
-- Create a 10% coupon
-- Any open customer inquiries?
-
-To talk to a real model, start the app with \`npm start -- --own-agents\`.`,
-}
-
-function smallTalk({ request }: Turn): Step[] | null {
-  const english = isEnglish(request)
-  if (/^(?:멈춰|그만|스톱|중지|stop)(?:해|줘|요|해요|해줘|해주세요| it)*[\s.!]*$/i.test(request)) {
-    return [{ say: english ? 'I am not doing anything right now.' : '지금 하고 있는 일이 없어요. 바뀐 것은 없어요.' }]
-  }
-  const examples = examplesFor([], english)
-  if (
-    /^(?:아니|아뇨|아냐)?[, ]*(?:그거|그것|그게|이거|이게)? ?(?:말고|말구|아니야|아닌데|아니고|아니)(?:요)?[.!~ ]*$|^(?:no,? )?not that[.! ]*$/i.test(
-      request,
-    )
-  ) {
-    return [
-      { say: english ? `What then? For example: ${examples}.` : `그럼 무엇을 할까요? 이렇게 말해 주세요: ${examples}` },
-    ]
-  }
-  if (saysYes(request) && /그렇게|그걸로|진행|확정|이대로|go ahead|do it/i.test(request)) {
-    return [
-      {
-        say: english
-          ? `I have nothing waiting for a yes. Try ${examples}.`
-          : `지금 확인을 기다리는 일이 없어요. 이런 건 할 수 있어요: ${examples}`,
-      },
-    ]
-  }
-  const words = wordsIn(request)
-  if (/줘서 ?(?:정말 |너무 )?(?:고마|고맙|감사)\S*[.!~ ]*$/.test(request)) return [{ say: '도움이 됐다니 기뻐요.' }]
-  const isGreeting = words.length > 0 && words.every((word) => GREETING.test(word))
-  if (!isGreeting && !ABILITIES.test(request.toLowerCase())) return null
-  if (/^(?:네|응|넵|알겠\S*|ok|okay|오|와)[\s.!~]*$/i.test(request)) {
-    return [{ say: english ? 'All right. Ask me anything else.' : '네. 더 볼 것이 있으면 말해 주세요.' }]
-  }
-  const thanks = /고마|고맙|감사|수고|잘했|thank|great|nice/i.test(request)
-  const opening = thanks ? (english ? 'You are welcome.' : '도움이 됐다니 기뻐요.') : english ? 'Hello.' : '안녕하세요.'
-  if (thanks) return [{ say: opening }]
-  return [{ say: opening }, { say: `\n\n${INTRODUCTION[english ? 'en' : 'ko']}`, by: 80 }]
-}
-
 /** What was made can't be unmade here; the answer says what is still there. */
 function undo({ request, history }: Turn): Step[] | null {
   if (
@@ -191,6 +114,7 @@ const FOLLOWS = /표로|그래프|차트|자세|순위|보고서|리포트|레�
 const PAIRS: [TopicName, TopicName][] = [
   ['inquiries', 'products'],
   ['inquiries', 'customers'],
+  ['inquiries', 'todo'],
   ['ads', 'campaigns'],
   ['segments', 'customers'],
 ]
@@ -272,12 +196,9 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
   const about = new Set(topics)
   const only = (...names: TopicName[]) => topics.length > 0 && [...about].every((one) => names.includes(one))
   if (/제안|준비|추천/.test(clause.text) && wantsCoupon(clause) && !english) {
-    return answerWith(
-      [
-        draftFor(clause),
-        wish({ ...clause, written: clause.written.replace(/메시지|문자|알림톡/g, ' ') }, english),
-      ].filter((piece) => piece !== null),
-    )
+    const withoutMessage = (text: string) => text.replace(/메시지|문자|알림톡/g, ' ')
+    const coupon = { ...clause, text: withoutMessage(clause.text), written: withoutMessage(clause.written) }
+    return answerWith([draftFor(clause), wish(coupon, english)].filter((piece) => piece !== null))
   }
   if (name === 'make' && about.has('coupons') && only('coupons', 'customers')) {
     const { rest } = readTerms(turn.request)

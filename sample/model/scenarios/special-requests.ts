@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { dayText } from '../../shop/data/calendar.js'
 import { daysOf, numberOf, type Period, today } from '../language/periods.js'
 import { type Clause, EXPORT, FROM_WHERE, isEnglish, type Meaning } from '../language/understand.js'
+import { isKnown } from '../language/vocabulary.js'
 import { advise, plan } from './advice.js'
 import { attachedPictures } from './attached-pictures.js'
 import { ordersInAdmin, uploadPhotos } from './browser-requests.js'
@@ -268,6 +269,8 @@ const SPECIALS: Special[] = [
     acts: ['look'],
     steps({ request }, { clauses }) {
       const name = PERSON.exec(request)?.[1] ?? ''
+      // "구매 고객이", "단골 고객이"
+      if (isKnown(name)) return []
       const period = lastDays(clauses)
       return one([{ tool: 'search_orders', input: { ...daysOf(period), query: name } }], ([data]) => {
         const rows = rowsOf(data!.orders).filter(({ customer }) => customer === name)

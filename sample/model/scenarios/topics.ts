@@ -133,7 +133,7 @@ export const TOPICS: Record<Exclude<TopicName, 'shops' | 'segments'>, Topic> = {
 const LAST_WEEK = (): Period => ({ ko: '최근 7일', en: 'the last 7 days', from: today() - 6, to: today() })
 const LOWEST = /덜 ?(?:팔|나가|나간|좋)|저조|부진|최저|워스트|하위|적게|적은|나쁜|별로|손볼|손봐|worst|least|lowest/
 const SCHEDULED = /예약|앞으로|돌아가|돌고|진행|켜져|나갈|나가|보낼|예정|멈췄|멈춘|언제|scheduled|upcoming|going out/
-const WAITING = /미답변|대기|기다|밀린|밀렸|다 ?했|unanswered|open|waiting/
+const WAITING = /미답변|할일|대기|기다|밀린|밀렸|다 ?했|unanswered|open|waiting/
 
 /** Which part of a list a request wants, by its words. */
 const FILTERS: Partial<Record<TopicName, [words: RegExp, status: string, ko: string, en: string][]>> = {
