@@ -23,8 +23,10 @@ it.each<[title: string | null, name: string | null, input: unknown, shown: strin
     'browser_act',
   ],
   ['browser_open', 'mcp__other__browser_open', null, 'other · browser_open', 'browser_open'],
+  ['wrenfield-browser_browser_act', null, { action: 'click' }, '업무 브라우저 · 클릭', 'browser_act'],
+  ['wrenfield_wrenfield_execute_tool', null, { name: 'get_cac' }, '렌필드 · get_cac', 'get_cac'],
 ])('calls %s / %s by a readable name', (title, name, input, shown, tool) => {
-  expect([humanizeToolTitle(title, name, input), toolNameOf(title, name)]).toEqual([shown, tool])
+  expect([humanizeToolTitle(title, name, input), toolNameOf(title, name, input)]).toEqual([shown, tool])
 })
 
 it('tells in one line what the agent does', () => {

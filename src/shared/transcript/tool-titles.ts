@@ -1,4 +1,6 @@
-import { parseJson } from '../read-value.js'
+import { executedTool } from '../executed-tool.js'
+import { fieldsOf, parseJson } from '../read-value.js'
+
 /** The name under which agents know the MCP server of the shop's tools. */
 export const SHOP_SERVER = 'wrenfield'
 const BROWSER_SERVER = 'wrenfield-browser'
@@ -32,10 +34,16 @@ const MAX_INPUT_TEXT = 65_536
 
 type Text = string | null | undefined
 
-/** Splits a name as Claude (`mcp__server__tool`) or Codex (`mcp.server.tool`) writes it into server and tool. */
+/** As Claude, Codex and OpenCode write a tool's name. OpenCode's can be split only for the app's own servers. */
+const MCP_NAMES = [/^mcp__(.+?)__(.+)$/s, /^mcp\.([^.]+)\.(.+)$/s, /^(wrenfield(?:-[a-z]+)?)_(.+)$/s]
+
+/** Splits an agent's name for a tool into server and tool. */
 export function mcpToolOf(name: Text): { server: string; tool: string } | null {
-  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name ?? '') ?? /^mcp\.([^.]+)\.(.+)$/s.exec(name ?? '') ?? []
-  return server && tool ? { server, tool } : null
+  for (const pattern of MCP_NAMES) {
+    const [, server, tool] = pattern.exec(name ?? '') ?? []
+    if (server && tool) return { server, tool }
+  }
+  return null
 }
 
 const titleOf = (server: string, tool: string) => `${SERVER_LABELS.get(server) ?? server} · ${tool}`
@@ -54,28 +62,27 @@ export function browserToolOf(title: Text, name: Text): string | undefined {
   return undefined
 }
 
-function actionOf(input: unknown): unknown {
-  if (typeof input !== 'string') return (input as { action?: unknown } | null | undefined)?.action
-  if (input.length > MAX_INPUT_TEXT) return undefined
-  return actionOf(Object(parseJson(input)))
+function inputOf(input: unknown): Record<string, unknown> {
+  if (typeof input !== 'string') return fieldsOf(input)
+  return input.length > MAX_INPUT_TEXT ? {} : fieldsOf(parseJson(input))
 }
 
 /** The Korean title of a tool call; agents send identifiers, commands or English words. */
 export function humanizeToolTitle(title: Text, name?: Text, input?: unknown): string {
   const browserTool = browserToolOf(title, name)
   if (browserTool) {
-    const action = browserTool === 'browser_act' && BROWSER_ACTIONS.get(String(actionOf(input)))
+    const action = browserTool === 'browser_act' && BROWSER_ACTIONS.get(String(inputOf(input).action))
     return titleOf(BROWSER_SERVER, action || BROWSER_TOOLS.get(browserTool) || browserTool)
   }
   const named = mcpToolOf(name) ?? mcpToolOf(title)
-  return named ? titleOf(named.server, named.tool) : title || name || '도구 실행'
+  return named ? titleOf(named.server, executedTool(named.tool, input) ?? named.tool) : title || name || '도구 실행'
 }
 
 /** A tool's bare name, without its server; empty when it is unknown. */
-export function toolNameOf(title: Text, name?: Text): string {
+export function toolNameOf(title: Text, name?: Text, input?: unknown): string {
   for (const text of [name, title]) {
     const tool = mcpToolOf(text)?.tool ?? / · ([\w-]+)$/.exec(text ?? '')?.[1]
-    if (tool) return tool
+    if (tool) return executedTool(tool, input) ?? tool
   }
   return name && /^[\w-]+$/.test(name) ? name : ''
 }

@@ -143,7 +143,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     const call: TranscriptToolCall = {
       id: update.toolCallId || `c${++counter}`,
       title: humanizeToolTitle(title, name, rawInput),
-      toolName: toolNameOf(title, name),
+      toolName: toolNameOf(title, name, rawInput),
       toolKind: update.kind || 'other',
       status: update.status || 'pending',
       rawInput: rawInput ?? null,
@@ -170,7 +170,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     if (title || name || (call.browserTool && rawInput)) {
       call.title = humanizeToolTitle(title || call.title, name || call.browserTool, rawInput ?? call.rawInput)
     }
-    call.toolName = toolNameOf(title, name) || call.toolName
+    call.toolName = toolNameOf(title, name, rawInput ?? call.rawInput) || call.toolName
     call.toolKind = update.kind || call.toolKind
     call.status = status || call.status
     call.rawInput = rawInput ?? call.rawInput

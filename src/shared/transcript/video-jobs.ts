@@ -45,7 +45,6 @@ function shopToolOf(title: unknown, name: unknown, input: unknown): string | nul
     if (!isText(text)) continue
     const named = mcpToolOf(text)
     if (named) return named.server === SHOP_SERVER ? named.tool : null
-    if (text.startsWith(`${SHOP_SERVER}_`)) return text.slice(SHOP_SERVER.length + 1)
   }
   return undefined
 }
