@@ -188,7 +188,7 @@ test('a permission is given only by one of its own words; anything else waits as
   const request = { kind: 'question', questions: [{ ...question, multiSelect: false, allowOther: false }] }
   await send('agent.onAsk', { askId: 'q', request })
   expect(await page.locator('#announcement').textContent()).toBe('실행할까요?\ngit push')
-  expect(await input.getAttribute('placeholder')).toBe('무엇을 도와드릴까요?')
+  expect(await input.getAttribute('placeholder')).toBe('위 카드에서 먼저 골라 주세요')
   expect(await page.locator('.ask button').allTextContents()).toEqual(['허용', '거부'])
   await page.getByRole('button', { name: '터미널' }).click()
   await page.getByRole('button', { name: '에이전트가 답을 기다려요' }).click()
@@ -364,13 +364,26 @@ test('while the agent waits for its model, the page says why, and no unfinished 
   expect([await line.innerText(), await page.locator('.msg.agent').count()]).toEqual(['다시 시도하고 있어요', 0])
   await update('agent_message_chunk', { content })
   expect([await line.innerText(), await page.locator('.msg.agent').innerText()]).toEqual(['답하는 중…', '이번 주에는'])
+
+  await page.clock.install()
+  await update('agent_message_chunk', { content })
+  await page.clock.runFor(59_000)
+  expect(await line.innerText()).toBe('답하는 중…')
+  await page.clock.runFor(2_000)
+  expect(await line.innerText()).toBe('답이 늦어지고 있어요. 더 기다리거나, 멈추고 다시 보내 주세요.')
+  await update('agent_message_chunk', { content })
+  expect(await line.innerText()).toBe('답하는 중…')
 })
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {
-  const { page, send, calls, called, input, messages } = await openChat()
+  const { page, send, calls, called, input, messages } = await openChat({
+    answers: { 'agent.pickFiles': () => [{ kind: 'path', name: '재고.xlsx', path: '/files/재고.xlsx' }] },
+  })
   await page.keyboard.type('쿠폰 현황')
   await page.keyboard.press('Enter')
   await page.keyboard.type('이어서 쓸 말')
+  await page.getByRole('button', { name: '파일 추가' }).click()
+  await page.locator('.chip').waitFor()
   const text = '이번 주에는'
   await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } })
   await page.reload({ waitUntil: 'domcontentloaded' })
@@ -380,6 +393,7 @@ test('a page that loads again keeps the running turn, and what was being written
   await send('agent.onState', { ...ready, turn: { running: true } })
   await send('agent.onRestoreConversation', saved)
   expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황']])
+  expect(await page.locator('.chip').innerText()).toBe('재고.xlsx')
   expect(await page.locator('.msg.agent').innerText()).toBe(text)
   await page.click('#sendBtn[aria-label="중지"]')
   await called('agent.cancel')

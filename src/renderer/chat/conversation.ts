@@ -16,6 +16,9 @@ import { createVideoCards } from './video/video-card-dom.js'
 /** Longer answers are announced up to here. */
 const LONGEST_SPOKEN = 4_000
 
+/** Servers that accept a request and never answer are given up by the agents after minutes, if at all. */
+const QUIET_AFTER_MS = 60_000
+
 /** What a screen reader says of a turn: its answers, and why it ended. */
 const spokenText = (items: readonly TranscriptItem[]) =>
   items
@@ -47,6 +50,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   let isBusy = false
   /** Why the agent waits, until it goes on. */
   let delay = ''
+  let isQuiet = false
+  let quietTimer: ReturnType<typeof setTimeout> | undefined
 
   const mediaCard = createMediaCards(agent)
   const videoCards = createVideoCards(mediaCard, () => transcript.videoJobs())
@@ -78,11 +83,23 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   function showActivity() {
     if (!isBusy) return
-    const activity = turnActivity(transcript.items, delay)
+    const activity = turnActivity(transcript.items, { delay, isQuiet })
     // A screen reader announces every text that is set here.
     if (typingText.textContent !== activity) typingText.textContent = activity
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
+  }
+
+  /** The agent has just been heard, or has been given something to do. */
+  function heard() {
+    clearTimeout(quietTimer)
+    if (isBusy) quietTimer = setTimeout(() => setQuiet(true), QUIET_AFTER_MS)
+    if (isQuiet) setQuiet(false)
+  }
+
+  function setQuiet(value: boolean) {
+    isQuiet = value
+    showActivity()
   }
 
   const showEmpty = () => {
@@ -127,6 +144,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   async function sendAnswer(item: AskItem, response: AskResponse | null) {
     const answerText = askAnswerText(item.request, response)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
+    heard()
     changed(item)
     askListeners.emit()
     const result = await agent.answer(item.askId, response).catch(() => null)
@@ -138,6 +156,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   agent.onUpdate((envelope) => {
     const { update } = envelope
+    heard()
     if (update.sessionUpdate === 'turn_delay') {
       delay = update.text
       showActivity()
@@ -219,6 +238,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
     startTurn() {
       isBusy = true
+      heard()
       const request = transcript.openTurn()
       if (request) saver.schedule(transcript, request)
       element.ariaBusy = 'true'
@@ -231,6 +251,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     endTurn({ wasStopped = false } = {}) {
       isBusy = false
       delay = ''
+      heard()
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
       const request = transcript.closeTurn()
@@ -242,10 +263,10 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       turnEndListeners.emit({ wasStopped })
     },
 
-    /** The waiting card can be answered in words of one's own. */
-    asksForWords() {
+    /** How the waiting card can be answered: in words of one's own, or only by a choice. */
+    waitsFor(): 'words' | 'choice' | null {
       const item = transcript.pendingAsk()
-      return item !== null && takesWords(item.request)
+      return item && (takesWords(item.request) ? 'words' : 'choice')
     },
     /** Answers the waiting card with a text from the message box. Returns false if no card takes it. */
     answer(text: string): boolean {

@@ -14,6 +14,8 @@ import { bindFileDrop, pastedFiles } from './file-drop.js'
 import { createPageReference } from './page-reference.js'
 import { createSendQueue } from './send-queue.js'
 
+const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice: '위 카드에서 먼저 골라 주세요' }
+
 /** What a suggestion leaves for the user to fill in: "{기간}". */
 const PLACEHOLDER = /\{[^{}\n]+\}/
 
@@ -40,7 +42,7 @@ export function createComposer(
   let isDictated = false
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
-  const draft = createDraft(input)
+  const draft = createDraft(input, (file) => attachments.addAttachment(file))
   const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
@@ -68,6 +70,7 @@ export function createComposer(
 
   function drawAttachments(state: AttachmentState) {
     chips.draw(state)
+    draft.saveFiles(state.pending)
     lookButton.ariaPressed = String(state.screenRead)
     lookButton.ariaLabel = screenReadLabel(state)
     lookButton.title = state.browserContext
@@ -93,8 +96,8 @@ export function createComposer(
   }
 
   function drawPlaceholder() {
-    const asks = conversation.asksForWords()
-    input.placeholder = placeholder ?? (asks ? '질문에 답을 적어 보내도 돼요' : '무엇을 도와드릴까요?')
+    const waitsFor = conversation.waitsFor()
+    input.placeholder = placeholder ?? (waitsFor ? PLACEHOLDERS[waitsFor] : '무엇을 도와드릴까요?')
   }
 
   /** Replaces the text from `start` on, as typing would: Ctrl+Z brings it back. */
