@@ -70,10 +70,47 @@ function calendarMonth(number: number): Period | null {
   return { ko: `${number}월`, en: `month ${number}`, from, to, before: month(today(), first + 1) }
 }
 
+const dateText = (day: number) => {
+  const [, month, date] = dayText(day).split('-')
+  return `${Number(month)}월 ${Number(date)}일`
+}
+
+/** The latest such day that isn't in the future; without a month, that of this month or the last. */
+function dateIn(month: string | undefined, which: string | undefined, date: number): number | null {
+  const first = month ? calendarMonth(Number(month))?.from : monthAround(today(), which === '지난' ? -1 : 0).first
+  if (first === undefined) return null
+  const day = first + date - 1
+  if (day <= today()) return day
+  return month || which ? null : monthAround(today(), -1).first + date - 1
+}
+
 type Reader = (match: string[], day: number) => Period | null
 
 /** The first pattern that matches at a place is used, so longer expressions come first. */
 const PATTERNS: [RegExp, Reader][] = [
+  // "12월 1일~10일", "1일부터 10일까지"
+  [
+    /(?:(\d{1,2})월 ?|(지난|이번) ?달 ?)?(?<!\d)(\d{1,2})일?(?: ?부터|에서| ?[~-]) ?(\d{1,2})일(?! ?(?:정도|쯤|안|간|동안|전|뒤|후|이내))(?: ?까지)?/,
+    ([, month, which, first, last]) => {
+      const from = dateIn(month, which, Number(first))
+      const to = from === null ? null : from - Number(first) + Number(last)
+      return from === null || to === null || to < from
+        ? null
+        : {
+            ko: `${dateText(from)}부터 ${dateText(to)}까지`,
+            en: `${dayText(from)} to ${dayText(to)}`,
+            from,
+            to: Math.min(to, today()),
+          }
+    },
+  ],
+  [
+    /(지난|이번) ?달 ?(\d{1,2})일|(?<![\d월] ?)(\d{1,2})일(?= ?부터)/,
+    ([, which, date, plain]) => {
+      const day = dateIn(undefined, which, Number(date ?? plain))
+      return day === null ? null : named(dateText(day), dayText(day), [day, day], [day - 1, day - 1])
+    },
+  ],
   [
     /(지지난|지난|저번|이번) ?주 ?([월화수목금토일])요일/,
     ([, which = '', name = ''], day) => {
@@ -144,8 +181,9 @@ const PATTERNS: [RegExp, Reader][] = [
     ([, count, unit, one, whole]) => stretch(numberOf(count ?? one), unit ?? whole ?? ''),
   ],
   [
-    /(\d{1,2})월 ?(\d{1,2})일/,
-    ([, number, date]) => {
+    /(\d{1,2})월 ?(\d{1,2})일|(?<![\d/])(\d{1,2})\/(\d{1,2})(?![\d/])/,
+    ([, monthKo, dateKo, slashMonth, slashDate]) => {
+      const [number, date] = [monthKo ?? slashMonth, dateKo ?? slashDate]
       const found = calendarMonth(Number(number))
       const day = found && found.from + Number(date) - 1
       return day && day <= Math.min(found.to, today())
@@ -208,24 +246,6 @@ const RANGES: [RegExp, (first: Period, last: Period | undefined, day: number) =>
   ],
 ]
 
-const dateText = (day: number) => {
-  const [, month, date] = dayText(day).split('-')
-  return `${Number(month)}월 ${Number(date)}일`
-}
-
-/** "12/1", and "12월 1일~10일" or "1일부터 10일까지" with a month for each date. */
-const withMonths = (text: string) =>
-  text
-    .replace(/(?<![\d/])(\d{1,2})\/(\d{1,2})(?![\d/])/g, '$1월 $2일')
-    .replace(
-      /(?:(?<!\d)(\d{1,2})월 ?)?(?<!\d)(\d{1,2})일?( ?(?:부터|에서|~|-) ?)(\d{1,2})일(?! ?(?:정도|쯤|안|간|동안|전|뒤|후|이내))/g,
-      (_, month: string | undefined, first: string, link: string, last: string) => {
-        const { month: running, first: start } = monthAround(today())
-        const named = month ?? (start + Number(first) - 1 > today() ? monthAround(today(), -1).month : running)
-        return `${named}월 ${first}일${link}${named}월 ${last}일`
-      },
-    )
-
 /** Replaces the periods in a text by marks. */
 export function takePeriods(text: string): { text: string; periods: Period[] } {
   const periods: Period[] = []
@@ -233,7 +253,7 @@ export function takePeriods(text: string): { text: string; periods: Period[] } {
     periods.push({ ...period, words: withoutMarks(words, periods) })
     return `${PERIOD_MARK}${String.fromCharCode(FIRST_LETTER + periods.length - 1)}`
   }
-  let rest = withMonths(text)
+  let rest = text
   for (const [pattern, read] of PATTERNS) {
     rest = rest.replace(new RegExp(pattern, 'g'), (...args) => {
       const period = read(args.slice(0, -2) as string[], today())

@@ -38,7 +38,7 @@ const nameWords = (text: string) =>
 
 /** Words beside the verb with which a request means all campaigns. Any other word narrows it, so each counts whole. */
 const EVERYTHING =
-  /^(?:(?:캠페인|예약|메시지|걸려|걸어|나가|나갈|모두|모든|전부|다|싹|전체|우리|거|것|건|있|둔|놓은|싶|좀|쫌|그냥|일단|지금|당장|바로|빨리|얼른|제발|해|줘|주|부탁|시켜|할)(?:들|을|를|은|는|이|가|도|의|다|된|한|해|둔|있는|어|어요|은데|은데요|세요|줘|줘요|주세요|줄래|줄래요|요|드려요|드립니다|드릴게요|게|게요|래|래요|고)*|all|every|my|the|our|scheduled|campaigns?|please|can|could|you|just|now|of|them)$/
+  /^(?:(?:캠페인|예약|메시지|걸려|걸어|나가|나갈|모두|모든|전부|다|싹|전체|우리|거|것|건|있|둔|놓은|싶|좀|쫌|그냥|일단|지금|당장|바로|빨리|얼른|제발|해|줘|주|부탁|시켜|할)(?:들|을|를|은|는|이|가|도|만|의|다|된|한|해|둔|있는|어|어요|은데|은데요|세요|줘|줘요|주세요|줄래|줄래요|요|드려요|드립니다|드릴게요|게|게요|래|래요|고)*|all|every|my|the|our|scheduled|campaigns?|please|can|could|you|just|now|of|them)$/
 const CHANNELS: [RegExp, Channel][] = [
   [/알림톡|카톡/, 'alimtalk'],
   [/문자|sms/, 'sms'],

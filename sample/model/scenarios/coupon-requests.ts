@@ -47,8 +47,10 @@ const inDays = (days: number) => dayText(today() + days)
 const dateBefore = (word: string, field: 'startsOn' | 'endsOn'): Part => [
   new RegExp(`(?:(\\d{1,2})월 ?)?(\\d{1,2})일 ?${word}(?:만)?`),
   ([, month, date], terms) => {
-    const { first } = monthAround(today(), month ? (Number(month) - monthAround(today()).month + 12) % 12 : 0)
-    terms[field] = dayText(first + Number(date) - 1)
+    const ahead = month ? (Number(month) - monthAround(today()).month + 12) % 12 : 0
+    const dayAfter = (months: number) => monthAround(today(), months).first + Number(date) - 1
+    const day = dayAfter(ahead)
+    terms[field] = dayText(day < today() ? dayAfter(ahead + (month ? 12 : 1)) : day)
   },
 ]
 const spanDays = (count: string, unit: string) =>
@@ -63,7 +65,9 @@ const PARTS: Part[] = [
     ([, sum = ''], terms) => void (terms.minimumOrder = wonOf(sum)),
   ],
   [
-    new RegExp(`(${SUM}) ?원? ?(?:이상|넘게)(?: ?(?:구매|주문|결제|사면|산))?(?: ?(?:시|하면|할 때|때|한))?(?:만|에)?`),
+    new RegExp(
+      `(${SUM}) ?원? ?(?:이상|넘게)(?: ?(?:구매|주문|결제|사면|산|살|사실))?(?: ?(?:시|하면|할 때|때|한))?(?:만|에)?`,
+    ),
     ([, sum = ''], terms) => void (terms.minimumOrder = wonOf(sum)),
   ],
   [
@@ -214,7 +218,7 @@ export function readProposal(answer: string): Terms | null {
 
 const IS_SETTLED = /쿠폰을 만들었어요|created the coupon|쿠폰을 만들지 않았어요|no coupon was/
 const TAKES_BACK =
-  /(?:만들|하)지 ?(?:는|도|를)? ?(?:마|말|않)|취소|됐어|필요 ?없|관둬|그만|없던|나중에|안 ?(?:할|만들)|(?:쿠폰|그거|그건|이거)[은을]? ?말고|cancel|don'?t|never ?mind|not now|^no\b|^(?:아니|아뇨)(?:요|야)?[.! ]*$/i
+  /(?:만들|하)지 ?(?:는|도|를)? ?(?:마|말|않)|취소|됐어|필요 ?없|관둬|그만|없던|나중에|보류|안 ?(?:할|만들)|(?:쿠폰|그거|그건|이거)[은을]? ?말고|cancel|don'?t|never ?mind|not now|^no\b|^(?:아니|아뇨)(?:요|야)?[.! ]*$/i
 
 /** The latest proposal that has been neither taken up nor turned down since, whatever was talked about in between. */
 export function openProposal(history: readonly Exchange[]): Terms | null {

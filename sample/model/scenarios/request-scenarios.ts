@@ -47,7 +47,9 @@ function followUp(turn: Turn): Step[] | null {
     if (saysNo(request)) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
     if (saysYes(request)) return create(terms, turn)
     const changed = readChanges(request, terms)
-    const isChange = Object.keys(changed.terms).length > 0
+    // "Will it arrive in 3 days?" only looks like a length.
+    const isQuestion = changed.rest.length > 0 && /\?$|[나까]요?$/.test(request.trim())
+    const isChange = Object.keys(changed.terms).length > 0 && !isQuestion
     if (isChange && !/보여|알려|매출|왜|무슨|뭐|show|why|what/.test(request)) {
       const refused = changed.rest.length > 0 && impossibleTerms(changed.rest, english)
       // What couldn't be read is not half done: the terms stay as she has seen them.
