@@ -1,21 +1,19 @@
 import type { ChatAttachment } from '../../../shared/prompts.js'
-import { createDraftFiles } from './draft-files.js'
+import { listOf, parseJson } from '../../../shared/read-value.js'
 
 const PAUSE_MS = 300
+/** All conversations share a storage of about five million characters, and pasted pictures are large. */
+const MAX_FILES_LENGTH = 1_000_000
 
 /** Keeps the unsent message of a conversation, also while the app is closed. */
 export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttachment) => void) {
-  const stored = createDraftFiles()
-  let conversation = ''
+  let key: string | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let files: readonly ChatAttachment[] = []
-  /** What was stored has been attached again: from then on the message's files replace it. */
-  let isRestored = false
 
   function save() {
     clearTimeout(timer)
-    if (!conversation) return
-    const key = `draft ${conversation}`
+    if (!key) return
     if (input.value) localStorage.setItem(key, input.value)
     else localStorage.removeItem(key)
   }
@@ -26,14 +24,15 @@ export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttac
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, save)
 
   function saveFiles() {
-    if (isRestored) stored.save(conversation, files).catch((error) => console.warn('[draft]', error))
-  }
-
-  async function restoreFiles() {
-    const earlier = await stored.load(conversation).catch(() => [])
-    for (const file of earlier) attach(file)
-    isRestored = true
-    saveFiles()
+    if (!key) return
+    const all = JSON.stringify(files)
+    const onDisk = files.filter(({ kind }) => kind === 'path')
+    try {
+      if (files.length === 0) localStorage.removeItem(`${key} files`)
+      else localStorage.setItem(`${key} files`, all.length > MAX_FILES_LENGTH ? JSON.stringify(onDisk) : all)
+    } catch {
+      // Without room, the attachments last as long as the page.
+    }
   }
 
   return {
@@ -44,10 +43,12 @@ export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttac
     },
     /** Restores the message of this page's conversation. A text that has been typed meanwhile replaces the stored one. */
     open(conversationId: string) {
-      if (conversation || !conversationId) return
-      conversation = conversationId
-      input.value ||= localStorage.getItem(`draft ${conversation}`) ?? ''
-      restoreFiles()
+      if (key || !conversationId) return
+      key = `draft ${conversationId}`
+      input.value ||= localStorage.getItem(key) ?? ''
+      const earlier = listOf(parseJson(localStorage.getItem(`${key} files`) ?? '')) as ChatAttachment[]
+      saveFiles()
+      for (const file of earlier) attach(file)
     },
     saveFiles(pending: readonly ChatAttachment[]) {
       files = pending
