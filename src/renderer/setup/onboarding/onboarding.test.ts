@@ -60,6 +60,20 @@ test('going back cancels the automatic advance, and a late answer for another ve
   expect(await page.locator('#diagBox .banner b').allTextContents()).toEqual(['연결됐어요'])
 })
 
+test('a click that meets the last step just as it comes by itself does not close it', async () => {
+  const { page, button, sees, sent, called } = await connectStep({
+    state: { wrenfield: { status: 'connected', source: 'web', toolCount: 12, error: null } },
+  })
+  await button('다음').click()
+  await sees('렌필드가 연결됐어요')
+  await page.clock.runFor(900)
+  await button('에이전트 열기').click()
+  expect(sent('complete')).toEqual([])
+  await page.clock.runFor(700)
+  await button('에이전트 열기').click()
+  await called('setup.complete')
+})
+
 test('the only agent with a login is proposed, and the end names what is still to be connected', async () => {
   const { page, button, sees, sent } = await openSetupPage(bench, {
     hash: 'onboarding',

@@ -11,6 +11,8 @@ import { createWrenfieldStep } from './wrenfield-step.js'
 const [WELCOME, PICK, CONNECT, WRENFIELD, DONE] = [0, 1, 2, 3, 4]
 /** Long enough to read that a step has succeeded. */
 const ADVANCE_MS = 900
+/** A click this soon after the last step came by itself was meant for the button that stood there before. */
+const SETTLE_MS = 600
 
 /** The five steps of the first start, with their rail and footer. */
 export function createOnboarding(page: SetupPage) {
@@ -21,6 +23,7 @@ export function createOnboarding(page: SetupPage) {
   let step = WELCOME
   let maxStep = WELCOME
   let advanceTimer: number | undefined
+  let advancedAt = Number.NEGATIVE_INFINITY
   let consentAction: (() => void) | null = null
   let completing = false
   const doneChanged = changeDetector()
@@ -30,8 +33,12 @@ export function createOnboarding(page: SetupPage) {
   function setAdvance(from: number, wanted: boolean) {
     if (!isOn(from)) return false
     clearTimeout(advanceTimer)
-    if (wanted) advanceTimer = window.setTimeout(() => go(from + 1), ADVANCE_MS)
-    return wanted
+    if (!wanted) return false
+    advanceTimer = window.setTimeout(() => {
+      go(from + 1)
+      advancedAt = performance.now()
+    }, ADVANCE_MS)
+    return true
   }
 
   const cards = createVendorCards(page.state())
@@ -144,7 +151,11 @@ export function createOnboarding(page: SetupPage) {
     next.focus()
   }
 
-  next.addEventListener('click', () => (needsConsent() ? consentAction?.() : step === DONE ? complete() : go(step + 1)))
+  next.addEventListener('click', () => {
+    if (needsConsent()) consentAction?.()
+    else if (step !== DONE) go(step + 1)
+    else if (performance.now() - advancedAt > SETTLE_MS) void complete()
+  })
   byId('back').addEventListener('click', () => go(step - 1))
   byId('vendorCards').addEventListener('keydown', (event) => event.key === 'Enter' && go(CONNECT))
   for (const [index, button] of railButtons.entries()) button.addEventListener('click', () => go(index))
