@@ -44,6 +44,7 @@ export function createTaskRuntime(
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let chatReady = Promise.resolve()
+  let hasDraft = false
   let closed = false
   let webApp: WebAppView | null = null
   let chat: ChatView | null = null
@@ -119,8 +120,9 @@ export function createTaskRuntime(
 
   /** Stores a task without a message, so that the next start of the app lists it with its unsent text. */
   function keepUnsent() {
+    if (!hasDraft || runtime.deleted) return
     try {
-      if (!runtime.deleted) services.conversations.ensureRecord({ id, ...project.listing(), pinned: runtime.pinned })
+      services.conversations.ensureRecord({ id, ...project.listing(), pinned: runtime.pinned })
     } catch (error) {
       console.warn('[conversations] 보내지 않은 글의 작업을 저장하지 못했어요:', messageOf(error))
     }
@@ -136,9 +138,9 @@ export function createTaskRuntime(
       }
       return { ok: true, inApp: openLink(url) }
     })
-    requests.on('agent.saved', (_event, hasDraft) => {
-      if (hasDraft === true) keepUnsent()
-      chatView.saved()
+    requests.on('agent.saved', chatView.saved)
+    requests.on('agent.draftChanged', (_event, next) => {
+      hasDraft = next === true
     })
     requests.on('wrenfieldDesktop.reportPath', webAppView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {
@@ -280,7 +282,9 @@ export function createTaskRuntime(
     },
     sendToChat,
     save: async () => {
-      if (!closed) await chat?.save()
+      if (closed) return
+      keepUnsent()
+      await chat?.save()
     },
     dispose() {
       if (closed) return

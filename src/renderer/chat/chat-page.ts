@@ -38,11 +38,6 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
   // process.
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
-  agent.onSaveRequest(async () => {
-    const hasDraft = composer.saveDraft()
-    await conversation.save()
-    agent.saved(hasDraft)
-  })
   conversation.onTurnStart(notices.clear)
   agent.onNotice((text) => notice(text))
   agent.onNoticeEnd(notices.end)

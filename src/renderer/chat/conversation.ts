@@ -198,6 +198,10 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     show(record.items, record.id)
     restoreListeners.emit()
   })
+  agent.onSaveRequest(async () => {
+    await save()
+    agent.saved()
+  })
   bindLogClicks(element, agent)
 
   return {

@@ -77,7 +77,9 @@ export const agentChat = {
   onRestoreConversation: event<ConversationRecord>(),
   /** The app is about to close: the page saves now, and then calls `saved`. */
   onSaveRequest: event<undefined>(),
-  saved: notice<[hasDraft: boolean]>({ from: chat }),
+  saved: notice<[]>({ from: chat }),
+  /** The message box holds an unsent message now, or none any more. */
+  draftChanged: notice<[hasDraft: boolean]>({ from: chat }),
 
   restart: taskRequest<[], Result>(),
   setVendor: taskRequest<

@@ -42,7 +42,7 @@ export function createComposer(
   let isDictated = false
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
-  const draft = createDraft(input, (file) => attachments.addAttachment(file))
+  const draft = createDraft(input, (file) => attachments.addAttachment(file), agent)
   const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
@@ -239,7 +239,6 @@ export function createComposer(
       cardDraft = draft
     },
     focus: () => input.focus(),
-    saveDraft: draft.save,
     /** Replaces the placeholder of the empty message box; null restores the usual one. */
     setPlaceholder(text: string | null) {
       placeholder = text

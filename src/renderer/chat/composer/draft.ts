@@ -6,10 +6,15 @@ const PAUSE_MS = 300
 const MAX_FILES_LENGTH = 1_000_000
 
 /** Keeps the unsent message of a conversation, also while the app is closed. */
-export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttachment) => void) {
+export function createDraft(
+  input: HTMLTextAreaElement,
+  attach: (file: ChatAttachment) => void,
+  agent: Pick<typeof window.agent, 'draftChanged' | 'onSaveRequest'>,
+) {
   let key: string | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let files: readonly ChatAttachment[] = []
+  let hasDraft = false
 
   function save() {
     clearTimeout(timer)
@@ -17,10 +22,17 @@ export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttac
     if (input.value) localStorage.setItem(key, input.value)
     else localStorage.removeItem(key)
   }
+  function report() {
+    if (hasDraft === (input.value !== '' || files.length > 0)) return
+    hasDraft = !hasDraft
+    agent.draftChanged(hasDraft)
+  }
   input.addEventListener('input', () => {
     clearTimeout(timer)
     timer = setTimeout(save, PAUSE_MS)
+    report()
   })
+  agent.onSaveRequest(save)
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, save)
 
   function saveFiles() {
@@ -36,11 +48,6 @@ export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttac
   }
 
   return {
-    /** Saves without the usual delay. Returns whether there is an unsent message. */
-    save() {
-      save()
-      return input.value.trim() !== '' || files.length > 0
-    },
     /** Restores the message of this page's conversation. A text that has been typed meanwhile replaces the stored one. */
     open(conversationId: string) {
       if (key || !conversationId) return
@@ -53,6 +60,7 @@ export function createDraft(input: HTMLTextAreaElement, attach: (file: ChatAttac
     saveFiles(pending: readonly ChatAttachment[]) {
       files = pending
       saveFiles()
+      report()
     },
   }
 }
