@@ -144,7 +144,7 @@ test('a line about something under way goes when that is over', async () => {
   await change
   await ask('agent.setVendor', 'codex')
   await vi.waitUntil(() => chat.received('agent.onNoticeEnd').length === 2)
-  expect(chat.received('agent.onNoticeEnd')).toEqual(['답변이 끝나면 바꿀게요.', 'Codex로 전환하는 중…'])
+  expect(chat.received('agent.onNoticeEnd')).toEqual(['답변이 끝나면 바꿀게요.', 'Codex(으)로 전환하는 중…'])
 })
 
 test('an agent that is lost is replaced, and the next prompt tells the new one what was said', async () => {

@@ -55,7 +55,7 @@ export function handleAgentRequests(
       console.warn('[vendor] 선택을 저장하지 못했어요:', messageOf(error))
     }
     const started = sessions.startSession()
-    notice(`${vendorLabel}로 전환하는 중…`, started)
+    notice(`${vendorLabel}(으)로 전환하는 중…`, started)
     await started
     return { ok: true, vendor: next }
   }
