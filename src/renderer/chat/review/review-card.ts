@@ -42,9 +42,9 @@ function fixButton(item: ReviewItem) {
 function head({ vendor }: ReviewItem, mark: Node, line: HTMLElement, ...buttons: HTMLElement[]) {
   const row = el('div', 'rhead')
   const actions = el('div', 'racts')
+  if (vendor) actions.append(el('span', 'rvendor', `${vendorLabel(vendor)} 검수`))
   actions.append(...buttons)
-  const reviewer = vendor ? [el('span', 'rvendor', `${vendorLabel(vendor)} 검수`)] : []
-  row.append(mark, line, ...reviewer, ...(buttons.length > 0 ? [actions] : []))
+  row.append(mark, line, actions)
   return row
 }
 
