@@ -93,7 +93,8 @@ export interface FigmaLoginProgress {
 }
 /** "idle": no agent is ready. */
 export interface FigmaState {
-  status: 'connected' | 'needs-auth' | 'pending' | 'unsupported' | 'idle'
+  /** `sample`: the app runs on a sample, where a login could only fail. */
+  status: 'connected' | 'needs-auth' | 'pending' | 'unsupported' | 'idle' | 'sample'
   vendorLabel: string | null
 }
 

@@ -24,8 +24,7 @@ export function createFigma(
     const session = liveSession()
     const { vendor, vendorLabel } = task.state.get()
     if (!session) return { status: vendor === 'quorlix' ? 'unsupported' : 'idle', vendorLabel: null }
-    // The sample's address leads nowhere, so a login could only fail.
-    if (!FIGMA_MCP_URL.startsWith('https:')) return { status: 'unsupported', vendorLabel }
+    if (!FIGMA_MCP_URL.startsWith('https:')) return { status: 'sample', vendorLabel: null }
     return { status: await session.figmaStatus().catch(() => 'needs-auth' as const), vendorLabel }
   }
 

@@ -10,6 +10,7 @@ const FIGMA_TEXT: Record<FigmaState['status'], string> = {
   'needs-auth': '미연결 · 연결하면 피그마 링크로 작업을 맡길 수 있어요',
   unsupported: '이 에이전트에서는 아직 못 써요 · Claude·Codex·OpenCode에서 쓸 수 있어요',
   idle: '에이전트가 준비되면 확인해요',
+  sample: '샘플에서는 연결할 수 없어요',
 }
 const TONES: Record<FigmaState['status'], Tone | ''> = {
   connected: 'ok',
@@ -17,6 +18,7 @@ const TONES: Record<FigmaState['status'], Tone | ''> = {
   idle: 'warn',
   'needs-auth': '',
   unsupported: '',
+  sample: '',
 }
 
 /** Shows whether the agent reaches Figma, and starts the agent's own Figma login. */
@@ -43,7 +45,7 @@ export function createFigmaRow() {
     else line.set(TONES[info.status], note || [FIGMA_TEXT[info.status], info.vendorLabel].filter(Boolean).join(' · '))
     connectButton.hidden = login !== null || info?.status !== 'needs-auth'
     link.hidden = !login?.url
-    refresh.hidden = login !== null || info?.status === 'needs-auth' || info?.status === 'unsupported'
+    refresh.hidden = login !== null || ['needs-auth', 'unsupported', 'sample'].includes(info?.status ?? '')
   }
 
   async function load() {
