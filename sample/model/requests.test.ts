@@ -215,3 +215,13 @@ it('goes on with the question before', async () => {
   expect(await ask('아니 그거 말고 주문 보여줘')).toContain('주문 현황')
   expect(await ask('아까 뭐라고 했지?')).toContain('"아니 그거 말고 주문 보여줘"')
 })
+
+it('a call has an id of its own also after a restart, since a resumed agent sends the earlier ones along', async () => {
+  const ids: string[] = []
+  for (const time of [1_000, 2_000]) {
+    vi.setSystemTime(time)
+    vi.resetModules()
+    ids.push((await import('./wire-format.js')).newId('call'))
+  }
+  expect(new Set(ids).size).toBe(2)
+})

@@ -22,7 +22,8 @@ export interface WireFormat {
 
 export const STREAM_HEADERS = { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' }
 
-let lastId = 0
+/** Unique also after a restart: a resumed agent finds the results of its calls by their ids. */
+let lastId = Date.now()
 export const newId = (prefix: string) => `${prefix}_${(++lastId).toString(36).padStart(8, '0')}`
 
 export function sendJson(

@@ -87,6 +87,19 @@ function checkReply({ answer }: Recorded): Check | null {
   }
 }
 
+/** A file that the answer says was changed. The record of the turn is enough: the reviewer's folder may be another. */
+function checkFile({ answer, calls }: Recorded): Check | null {
+  const file = /^`([^`\n]+)`의 인사말을 바꿨어요/m.exec(answer)?.[1]
+  if (!file) return null
+  const claim = `${file}의 인사말 바꾸기`
+  return {
+    judge: () =>
+      calls.includes(`> ${file}`)
+        ? { claim, verdict: 'done', evidence: '파일을 바꾼 기록이 있어요.' }
+        : { claim, verdict: 'not_done', evidence: '파일을 바꾼 기록이 없어요.' },
+  }
+}
+
 function checkCampaigns({ answer, calls }: Recorded): Check | null {
   if (!answer.includes(ALL_STOPPED)) return null
   const claim = '예약된 캠페인 모두 멈추기'
@@ -129,7 +142,7 @@ function readRecord(prompt: string): Recorded[] {
   return [...turns].map(([, request = '', answer = '', calls = '']) => ({ request, answer, calls }))
 }
 
-const CHECKS = [checkCoupon, checkCampaigns, checkCampaign, checkAssets, checkReply, checkTargets]
+const CHECKS = [checkCoupon, checkCampaigns, checkCampaign, checkAssets, checkReply, checkFile, checkTargets]
 
 function review(turn: Turn): Step[] {
   const checks = readRecord(turn.prompt)
