@@ -8,6 +8,7 @@ import type { Rectangle, ShellWindow } from '../shell/shell.js'
 import { browserContextPrefix, captureBrowserContext } from './browser-chat-context.js'
 import { type BrowserPanelOptions, createBrowserPanel } from './browser-panel.js'
 import { browserError } from './runtime/browser-error.js'
+import { watchPerson } from './runtime/driver/person-use.js'
 
 const [A, B] = ['https://a.test/', 'https://b.test/']
 const LOST = '참조 페이지의 연결이 바뀌었어요.'
@@ -106,6 +107,22 @@ test("the screen follows the agent until the user chooses, and never in a task t
   expect(screen()).toEqual(onTab(B))
   await agent('browser_close', { tabId: hidden })
   expect(screen()).toEqual(FOLDED)
+})
+
+test('the agent leaves the page on screen in which the user writes', async () => {
+  const { panel, window, agent, screen, open } = start({
+    createDriver(page, options) {
+      watchPerson(page, () => false, options?.onPersonAct ?? expect.unreachable)
+      return createFakeTab(page as unknown as FakePage)
+    },
+  })
+  const tabId = await agent('browser_open', { url: A })
+  await open(B)
+  panel.begin()
+  window.views.at(-1)?.webContents.emit('before-input-event', {}, { type: 'keyDown', key: 'a' })
+  await agent('browser_act', { tabId, action: 'reload' })
+  await agent('browser_open', { url: A })
+  expect(screen()).toEqual(onTab(B))
 })
 
 test('a reference keeps its tab, and ends with the tab or the profile', async () => {

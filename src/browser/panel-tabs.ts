@@ -36,7 +36,10 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   let scopeKey = options.initialScope || LOCAL_SCOPE
   let scopeRevision = 0
   let agentTurn = false
-  /** The user has chosen a tab in this turn, so the agent no longer switches. */
+  /**
+   * The user has chosen a tab in this turn, or works in the page on screen: the agent no longer switches, or her next
+   * keys would land in its page.
+   */
   let userSelected = false
   let disposed = false
   let knownTabs = new Set<string>()
@@ -51,6 +54,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   })
   const views = createTabViews(options, {
     onChange: changed,
+    onPersonAct: markUserChoice,
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
@@ -115,6 +119,10 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     knownTabs = new Set(tabs.map(({ tabId }) => tabId))
     place()
     onChange()
+  }
+
+  function markUserChoice() {
+    userSelected = true
   }
 
   function setNotice(text: string, tabId?: unknown) {
@@ -261,6 +269,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     /** Null for the web app, and for a blank tab, which the toolbar draws. */
     shownPage: () => (showsStartView() ? null : activePage()),
     pagesInUse: views.pagesInUse,
+    markUserChoice,
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
     selectTab,
@@ -305,9 +314,6 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     },
     watchScope,
     setNotice,
-    markUserChoice() {
-      userSelected = true
-    },
     bringToFront,
     follow,
     hide,

@@ -31,6 +31,7 @@ export function createTabViews(
   { shell, window, createDriver }: TabViewsOptions,
   listeners: {
     onChange(): void
+    onPersonAct(): void
     mayOpenPopup(opener: TabDriver): boolean
     onPopup(popup: TabDriver, opener: TabDriver): void
     /** The page is being replaced, or its next one has arrived. */
@@ -131,6 +132,7 @@ export function createTabViews(
 
     const driver = createDriver(page, {
       onChange: listeners.onChange,
+      onPersonAct: listeners.onPersonAct,
       domInputFallback: true,
       fileChooserFallback: true,
     })

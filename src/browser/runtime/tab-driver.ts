@@ -144,6 +144,8 @@ export interface TabDriver {
 export interface DriverOptions {
   /** The tab's address, title or dialog may have changed. */
   onChange?: () => void
+  /** A person types or clicks in the page. */
+  onPersonAct?: () => void
   /** How long an upload waits for the file chooser of the button it clicked. */
   chooserTimeoutMs?: number
   /** Clicks in a hidden page are dispatched as page events instead of mouse input. */

@@ -4,6 +4,7 @@ import { createBrowserPanel } from '../../browser/browser-panel.js'
 import { type FetchCafe24Credentials, readCafe24Credentials } from '../../browser/cafe24-login.js'
 import { browserError } from '../../browser/runtime/browser-error.js'
 import { createBrowserDriver } from '../../browser/runtime/driver/create-browser-driver.js'
+import { watchPerson } from '../../browser/runtime/driver/person-use.js'
 import { createAgentConsoleOpener } from '../../hub/agent-console-opener.js'
 import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
@@ -93,6 +94,7 @@ export function addBrowser(
     },
   })
   cleanUp.push(panel.dispose)
+  watchPerson(webApp.page, () => task.features().screen.isActing(), panel.markUserChoice)
 
   /** A tab that opens before the member is known would be lost when the panel switches to the member's profile. */
   async function waitForIdentity() {

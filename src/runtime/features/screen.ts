@@ -13,7 +13,7 @@ export function addScreen(
   { shell, config, userDataDir }: Pick<Services, 'shell' | 'config' | 'userDataDir'>,
   { task, webApp, shop, cleanUp }: Pick<TaskParts, 'task' | 'webApp' | 'shop' | 'cleanUp'>,
 ): ScreenFeature {
-  const { tools, capture, endTurn } = createScreenTools(webApp.page, {
+  const { tools, capture, endTurn, isActing } = createScreenTools(webApp.page, {
     wrenfieldOrigin: config.wrenfieldUrl,
     workspaceDir: shop.folder,
     getOtherShop: shop.otherShop,
@@ -45,5 +45,6 @@ export function addScreen(
     },
     clearData: capture.clear,
     endTurn,
+    isActing,
   }
 }

@@ -64,6 +64,8 @@ export interface ScreenFeature {
   /** Clears the page's captured responses, which belong to the previous member. */
   clearData(): void
   endTurn(): Promise<void>
+  /** The agent is clicking or typing in the page. */
+  isActing(): boolean
 }
 
 /** The video engine's jobs. */

@@ -25,6 +25,8 @@ export function createScreenPage(view: ShellWebContents) {
   let hasCrashed = false
   let isMarked = false
   let documentNumber = 0
+  /** Clicks and keys that the page has not acknowledged. */
+  let inputs = 0
 
   function disconnect() {
     hasDomains = false
@@ -44,6 +46,8 @@ export function createScreenPage(view: ShellWebContents) {
     return new Promise<Commands[Method]['returnType']>((resolve, reject) => {
       const fail = () => reject(new Error(DISCONNECTED))
       if (view.isDestroyed() || hasCrashed || !dbg.isAttached()) return fail()
+      const isInput = method.startsWith('Input.')
+      if (isInput) inputs++
       waiting.add(fail)
       dbg
         .sendCommand(method, params)
@@ -51,7 +55,10 @@ export function createScreenPage(view: ShellWebContents) {
           (answer) => resolve(answer as Commands[Method]['returnType']),
           (error: Error) => (/navigated|destroyed|closed|crashed/i.test(error.message) ? fail() : reject(error)),
         )
-        .finally(() => waiting.delete(fail))
+        .finally(() => {
+          if (isInput) inputs--
+          waiting.delete(fail)
+        })
     })
   }
 
@@ -75,6 +82,7 @@ export function createScreenPage(view: ShellWebContents) {
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
     documentNumber: () => documentNumber,
+    isActing: () => inputs > 0,
 
     async ensureDomains() {
       if (hasDomains) return

@@ -91,6 +91,7 @@ export function createScreenTools(view: ShellWebContents, options: ScreenToolOpt
       ...buildFormTools(formBridge, capture),
     ].map(inOwnShop),
     capture,
+    isActing: page.isActing,
     /** Highlights stay: they show the user which button to press. */
     async endTurn() {
       await formBridge.endTurn()

@@ -8,6 +8,7 @@ import { createObserver } from './snapshot.js'
 
 const DEFAULTS = {
   onChange() {},
+  onPersonAct() {},
   chooserTimeoutMs: 5_000,
   domInputFallback: false,
   fileChooserFallback: false,
@@ -18,7 +19,7 @@ const DEFAULTS = {
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => {
   const options = { ...DEFAULTS, ...given }
-  const page = createPageSession(webContents, () => options.onChange())
+  const page = createPageSession(webContents, () => options.onChange(), options.onPersonAct)
   const observe = createObserver()
 
   async function run<Result>(
