@@ -8,6 +8,7 @@ const VIDEO = 'cream.mp4'
 const addressOf = (name: string) => `${LOCAL_SHOP_ALIAS}/files/${name}`
 export const SCENE_URLS = SCENES.map(addressOf)
 export const VIDEO_URL = addressOf(VIDEO)
+export const readVideo = () => readFile(new URL(`./files/${VIDEO}`, import.meta.url))
 
 /** Serves the pictures and the video that the sample's video tools return. */
 export const VIDEO_FILE_ROUTES = Object.fromEntries(

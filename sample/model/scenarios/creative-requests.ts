@@ -43,7 +43,10 @@ export function makeCreatives(turn: Turn): Step[] {
   const [photo] = attachedPictures(turn)
   const wanted = turn.request.split(/\s+/).filter((word) => PRODUCT_WORDS.has(word) && !/수분|크림/.test(word))
   if (!photo && (wanted.length > 0 || /첨부|이 사진/.test(turn.request))) {
-    return [{ say: '그 상품의 사진이 없어요. 사진을 첨부하고 다시 부탁해 주세요. 아직 만든 것은 없어요.' }]
+    const missing = /\[@[^\]]+\]\(file:/.test(turn.prompt)
+      ? '첨부한 파일은 소재에 쓸 수 없어요. PNG나 JPEG 사진을'
+      : '그 상품의 사진이 없어요. 사진을'
+    return [{ say: `${missing} 첨부하고 다시 부탁해 주세요. 아직 만든 것은 없어요.` }]
   }
   const subject = photo ? '첨부한 사진' : "샘플 상품 '수분 크림' 사진"
   const data = <Data>(index: number) => dataOf<Data>({ ...turn, results: [turn.results[index] ?? ''] })

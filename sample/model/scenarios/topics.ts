@@ -256,7 +256,7 @@ export function lookAt(
     const size = filter ? all.length : (countOf(list) ?? all.length)
     const isCut = rows.length < size
     const totals = data!.totals && !isNamed ? [cells(data!.totals as Row)] : []
-    if (totals[0] && (isCut || english)) totals[0][0] = english ? 'Total' : '전체 합계'
+    if (totals[0]) totals[0][0] = english ? 'Total' : isCut ? '전체 합계' : '합계'
     const lines = isOverTime ? overTime(rows, cells, period, english) : { body: rows.map(cells), whole: rows }
     const heads = columns.map(([, koHead, enHead]) => (english ? enHead : koHead))
     const points = lines.whole.map((row): [string, number] => {

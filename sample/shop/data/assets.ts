@@ -21,25 +21,36 @@ export function createAssets(kept: Kept, changed: () => void) {
     uploads.set(upload.id, { ...upload, content })
   }
   const list = () => [...uploads.values()].filter(({ isRegistered }) => isRegistered)
+
+  function announce(file: Pick<Upload, 'folder' | 'name' | 'type' | 'size'>): Upload {
+    const upload = { ...file, id: newLongId(), content: null, isRegistered: false }
+    uploads.set(upload.id, upload)
+    return upload
+  }
+
+  /** Adds a file to the library once all of it has arrived. */
+  function register(id: string): Upload | null {
+    const upload = uploads.get(id)
+    if (!upload?.content || upload.content.length !== upload.size) return null
+    upload.isRegistered = true
+    kept.write(`asset-${id}`, upload.content.toString('base64'))
+    kept.write(
+      'assets',
+      list().map(({ content, ...entry }) => entry),
+    )
+    changed()
+    return upload
+  }
+
   return {
-    announce(file: Pick<Upload, 'folder' | 'name' | 'type' | 'size'>): Upload {
-      const upload = { ...file, id: newLongId(), content: null, isRegistered: false }
-      uploads.set(upload.id, upload)
-      return upload
-    },
+    announce,
     upload: (id: string) => uploads.get(id),
-    /** Adds a file to the library once all of it has arrived. */
-    register(id: string): Upload | null {
-      const upload = uploads.get(id)
-      if (!upload?.content || upload.content.length !== upload.size) return null
-      upload.isRegistered = true
-      kept.write(`asset-${id}`, upload.content.toString('base64'))
-      kept.write(
-        'assets',
-        list().map(({ content, ...entry }) => entry),
-      )
-      changed()
-      return upload
+    register,
+    /** Adds a file that the shop itself has made. */
+    add(file: Pick<Upload, 'folder' | 'name' | 'type'>, content: Buffer) {
+      const upload = announce({ ...file, size: content.length })
+      upload.content = content
+      register(upload.id)
     },
     list,
   }

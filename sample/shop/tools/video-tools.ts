@@ -1,4 +1,4 @@
-import { SCENE_URLS, VIDEO_URL } from '../../video/video-files.js'
+import { readVideo, SCENE_URLS, VIDEO_URL } from '../../video/video-files.js'
 import type { ShopData } from '../data/shops.js'
 import { found, refuse, type ShopTool } from './tool.js'
 
@@ -108,13 +108,14 @@ export const VIDEO_TOOLS: ShopTool[] = [
     description: '영상 작업의 지금 상태를 줍니다. 만드는 중이면 잠시 뒤 다시 확인하세요.',
     properties: { job_id: { type: 'integer' } },
     required: ['job_id'],
-    run({ shop, values, now }) {
+    async run({ shop, values, now }) {
       const studio = studioOf(shop)
       const jobId = Number(values.job_id)
       const job = found(studio.jobs[jobId - 1], '영상 작업을')
       if (!job.isDone && now() - job.startedAt >= READY_AFTER_MS) {
         job.isDone = true
         studio.balanceWon -= CHARGED_WON
+        shop.assets.add({ folder: 'videos', name: `${job.title}.mp4`, type: 'video/mp4' }, await readVideo())
       }
       return answerJob(studio, jobId, now())
     },

@@ -11,7 +11,10 @@ import { probe } from './probe.js'
 import { PROJECT_FILE, readProjectFile, type VideoProjects } from './projects.js'
 import { runMelt } from './run-melt.js'
 
-const PRESETS = { preview: { scale: 0.5, bitRate: '2M' }, final: { scale: 1, bitRate: '10M' } }
+const PRESETS = {
+  preview: { label: '미리보기 렌더링', scale: 0.5, bitRate: '2M' },
+  final: { label: '최종 렌더링', scale: 1, bitRate: '10M' },
+}
 type Preset = keyof typeof PRESETS
 
 /** How much shorter than its project a complete render may be. */
@@ -74,6 +77,6 @@ export async function startRender(
     }
   }
 
-  const job = jobs.start(`렌더링 ${preset}`, (...values) => render(...values).finally(output.release), { projectId })
+  const job = jobs.start(PRESETS[preset].label, (...values) => render(...values).finally(output.release), { projectId })
   return { job, info }
 }
