@@ -146,6 +146,7 @@ export function createTaskRuntime(
     requests.on('wrenfieldDesktop.openAde', (event) => {
       if (!webAppView.isFromProduct(event)) return
       if (!taskWindow.isDrawerOpen()) taskWindow.setDrawer(true)
+      chatView.page.focus()
       sendToChat('agent.onOpenAde', {})
     })
   }

@@ -1,6 +1,7 @@
 import { type BrowserPanelAction, type BrowserPanelState, PRODUCT_TAB } from '../../shared/browser.js'
-import { byId } from '../shared/elements.js'
+import { byId, setText } from '../shared/elements.js'
 import { isComposing } from '../shared/keyboard.js'
+import { whileBusy } from '../shared/while-busy.js'
 
 const { browser } = window
 const address = byId('address', HTMLInputElement)
@@ -22,7 +23,7 @@ const place = () => `${state.activeTabId} ${activeTab()?.url}`
 const isBlank = () => activeTab()?.url === 'about:blank'
 
 function showNotice(text: string) {
-  if (noticeLine.textContent !== text) noticeLine.textContent = text
+  setText(noticeLine, text)
   noticeLine.title = text
 }
 
@@ -86,9 +87,7 @@ for (const { type, button } of pageButtons) {
   button.addEventListener('click', () => act({ type, tabId: state.activeTabId }))
 }
 cafe24Button.addEventListener('click', async () => {
-  cafe24Button.disabled = true
-  await act({ type: 'cafe24-login' })
-  cafe24Button.disabled = false
+  await whileBusy(cafe24Button, () => act({ type: 'cafe24-login' }))
 })
 
 browser.onState(render)

@@ -281,6 +281,42 @@ test('agent, model and settings are chosen by keyboard', async () => {
   expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
 })
 
+test('a screen reader hears each answer once, and no unchanged state', async () => {
+  let endTurn: (answer: object) => void = () => {}
+  const { page, send } = await openChat({ answers: { 'agent.send': () => new Promise((done) => (endTurn = done)) } })
+  await page.evaluate(() => {
+    const heard: string[] = []
+    Object.assign(globalThis, { heard })
+    new MutationObserver((changes) => {
+      for (const node of changes.flatMap(({ addedNodes, target, type }) =>
+        type === 'characterData' ? target : [...addedNodes],
+      )) {
+        const region = (node instanceof Element ? node : node.parentElement)?.closest(
+          '[aria-live], [role=log], [role=status]',
+        )
+        if (region && region.ariaLive !== 'off' && node.textContent) heard.push(node.textContent)
+      }
+    }).observe(document, { subtree: true, childList: true, characterData: true })
+  })
+  const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard.splice(0))
+  const answer = async (text: string) => {
+    await page.keyboard.type('쿠폰')
+    await page.keyboard.press('Enter')
+    await page.locator('#sendBtn[aria-label="중지"]').waitFor()
+    const content = { type: 'text', text }
+    await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } })
+    endTurn({ stopReason: 'end_turn' })
+    await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
+    return (await heard()).filter((one) => !one.endsWith('…'))
+  }
+  expect(await answer('쿠폰은 **3장**이에요.')).toEqual(['쿠폰은 3장이에요.'])
+  expect(await answer('| 쿠폰 |\n|--|\n| 추석 |')).toEqual(['답변이 왔어요. 대화에서 읽어 주세요.'])
+  for (const status of ['starting', 'starting', 'ready', 'ready']) {
+    await send('agent.onState', { ...ready, agent: { ...ready.agent, status } })
+  }
+  expect(await heard()).toEqual(['Claude 시작 중'])
+})
+
 test('the terminal keeps all keys but one, which leads back to the conversation', async () => {
   const { page, called } = await bench.open('chat', {
     answers: { 'agent.termOpen': () => ({ ok: true, cwd: '/shop' }) },
@@ -318,6 +354,10 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
       'agent.deleteConversation': () => ({ ok: true }),
     },
   })
+  await page.click('#historyBtn')
+  await page.locator('#historyList .remove').last().focus()
+  await page.keyboard.press('Tab')
+  expect(await page.locator('#historyMenu').isVisible()).toBe(false)
   await page.click('#historyBtn')
   expect(await page.locator('#historyList small').allInnerTexts()).toEqual([
     expect.stringContaining('새봄결'),

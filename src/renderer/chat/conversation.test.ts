@@ -173,6 +173,7 @@ test('a picture from an unknown address asks first, and shows what the address t
   const [first, second] = [log.locator('.media').first(), log.locator('.media').nth(1)]
   await second.getByRole('button', { name: '불러오기' }).click()
   await second.getByText('없어요').waitFor()
+  await second.locator('button:focus').waitFor()
   expect(await first.textContent()).toBe('확인되지 않은 주소예요 · https://a.example/v?key=1불러오기')
   // The card that the reader has dealt with stays while the answer grows, also when its row turns into a paragraph.
   await stream('\n- 다음 글이에요')

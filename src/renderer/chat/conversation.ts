@@ -3,7 +3,7 @@ import { speakableText } from '../../shared/speakable-text.js'
 import { createTranscript, type TouchedItem } from '../../shared/transcript/transcript-model.js'
 import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activity.js'
 import type { AskItem, BrowserReference, TranscriptItem, UserItem } from '../../shared/transcript.js'
-import { byId } from '../shared/elements.js'
+import { byId, setText } from '../shared/elements.js'
 import { createListeners } from './listeners.js'
 import { askAnswerText, askText, takesWords } from './log/ask-answers.js'
 import { createChatLog } from './log/chat-log.js'
@@ -20,17 +20,18 @@ const LONGEST_SPOKEN = 4_000
 const QUIET_AFTER_MS = 60_000
 
 /** What a screen reader says of a turn: its answers, and why it ended. */
-const spokenText = (items: readonly TranscriptItem[]) =>
-  items
-    .flatMap((item) =>
-      item.kind === 'agent'
-        ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN))
-        : item.kind === 'note'
-          ? item.text
-          : [],
-    )
-    .join('\n')
-    .slice(0, LONGEST_SPOKEN)
+function spokenText(items: readonly TranscriptItem[]) {
+  const texts = items.flatMap((item) =>
+    item.kind === 'agent'
+      ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN))
+      : item.kind === 'note'
+        ? item.text
+        : [],
+  )
+  const words = texts.join('\n').trim().slice(0, LONGEST_SPOKEN)
+  // An answer can consist of a table or of code alone.
+  return words || (texts.length > 0 ? '답변이 왔어요. 대화에서 읽어 주세요.' : '')
+}
 
 /**
  * The conversation on this page: applies the task's events, draws the items, collects answers to the agent's questions,
@@ -72,7 +73,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     }
   })
 
-  /** Browsers announce nothing of a log that is busy, also not afterwards. */
+  /** The log itself would announce an answer in pieces. */
   const announce = (text: string) => byId('announcement').replaceChildren(text)
 
   /** The saver is notified of a change only when it is drawn. */
@@ -83,9 +84,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   function showActivity() {
     if (!isBusy) return
-    const activity = turnActivity(transcript.items, { delay, isQuiet })
-    // A screen reader announces every text that is set here.
-    if (typingText.textContent !== activity) typingText.textContent = activity
+    setText(typingText, turnActivity(transcript.items, { delay, isQuiet }))
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
   }
@@ -213,6 +212,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       return isBusy
     },
     changed,
+    announce,
     videoCards,
 
     /** A card that waits for an answer was added or closed. */
@@ -260,7 +260,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       for (const group of transcript.closeOpenCalls()) changed(group)
       const request = transcript.closeTurn()
       if (request) saver.schedule(transcript, request)
-      // What is drawn after the log is no longer busy would be announced twice.
       scheduler.flushNow()
       element.ariaBusy = 'false'
       if (request) announce(spokenText(transcript.items.slice(transcript.items.indexOf(request))))

@@ -1,6 +1,7 @@
-import { el } from '../shared/elements.js'
+import { el, setText } from '../shared/elements.js'
 import { type IconName, icon } from '../shared/icons.js'
 import { isComposing } from '../shared/keyboard.js'
+import { whileBusy } from '../shared/while-busy.js'
 
 /** The basic controls of the setup page. All text is inserted as text, never as markup. */
 
@@ -17,11 +18,6 @@ export const buttons = (...children: Child[]) => group('div', 'buttons', ...chil
 export const hint = (text: string) => el('p', 'hint', text)
 export const pill = (text: string, tone: Tone | 'brand' | '' = '') => el('span', `pill ${tone}`, text)
 
-/** Does not touch an unchanged text, so that a screen reader does not repeat it and a selection stays. */
-export function setText(element: Element, text: string): void {
-  if (element.textContent !== text) element.textContent = text
-}
-
 /** A line for an error message; it takes no space while it is empty. */
 export function messageLine() {
   const line = el('p', 'message')
@@ -33,20 +29,6 @@ export function button(text: string, look: string, onClick: (pressed: HTMLButton
   const element = el('button', `button ${look}`, text)
   element.addEventListener('click', () => onClick(element))
   return element
-}
-
-const focusIsLost = () => document.activeElement === document.body
-
-/** Disables a control while its work runs, and restores the focus that it lost by that. */
-export async function whileBusy<Value>(control: HTMLElement & { disabled: boolean }, work: () => Promise<Value>) {
-  const focused = document.activeElement === control
-  control.disabled = true
-  try {
-    return await work()
-  } finally {
-    control.disabled = false
-    if (focused && focusIsLost()) control.focus({ preventScroll: true })
-  }
 }
 
 /** A button that is disabled until its work is done. */

@@ -66,6 +66,8 @@ document.addEventListener('keydown', (event) => {
 // The events for mode and section may arrive before the first state.
 let setup: ReturnType<typeof createSetup> | undefined
 let wantedSection = location.hash.slice(1)
+// The element of this name would take the focus from the tabs once the page has loaded.
+history.replaceState(null, '', '#')
 let wantedMode: SetupMode = wantedSection === 'onboarding' ? 'onboarding' : 'settings'
 
 function setState(state: AppState) {

@@ -23,3 +23,8 @@ export function label(element: HTMLElement, text: string): void {
   element.title = text
   element.setAttribute('aria-label', text)
 }
+
+/** Does not touch an unchanged text, so that a screen reader does not repeat it and a selection stays. */
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text
+}

@@ -18,6 +18,7 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
 
   function draw(view: TaskView) {
     const focused = container.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+    const wanted = focused ? heirs(focused) : []
     const parts: HTMLElement[] = []
     namesShop = hasSeveralShops(allTasks(view))
     if (!view.total) parts.push(drawing.keep('empty', null, emptyState))
@@ -34,12 +35,21 @@ export function createTaskList(container: HTMLElement, collapsed: Pick<Collapsed
     drawing.finish()
 
     // An element loses the focus when it is moved; one that was redrawn gets the focus of its predecessor.
-    const role = focused?.dataset.focus
-    if (!role || focused === document.activeElement) return
-    const next = focused.isConnected
-      ? focused
-      : container.querySelector<HTMLElement>(`[data-focus="${CSS.escape(role)}"]`)
-    next?.focus({ preventScroll: true })
+    if (!focused || focused === document.activeElement) return
+    for (const role of focused.isConnected ? [] : wanted) {
+      const heir = container.querySelector<HTMLElement>(`[data-focus="${CSS.escape(role)}"]`)
+      if (heir) return heir.focus({ preventScroll: true })
+    }
+    focused.focus({ preventScroll: true })
+  }
+
+  /** Where the focus goes when its element is gone: to its redrawn self, the next task or folder, or the one before. */
+  function heirs(focused: HTMLElement): string[] {
+    const role = focused.dataset.focus ?? ''
+    const all = [...container.querySelectorAll<HTMLElement>('[data-focus]')].map(({ dataset }) => dataset.focus ?? '')
+    const at = all.indexOf(role)
+    const others = [...all.slice(at + 1), ...all.slice(0, at).reverse()]
+    return [role, ...others.filter((other) => /^(task|folder) /.test(other))]
   }
 
   function section(title: string, count: number, content: HTMLElement[]) {

@@ -56,11 +56,12 @@ export function drawTask(row: TaskRow): HTMLElement {
   // Its accessible name is the text that it shows; the tooltip is its description.
   open.title = row.label
   if (row.active) open.ariaCurrent = 'true'
+  open.ariaKeyShortcuts = 'F2'
   if (row.canReorder) {
     open.ariaDescription = '끌어서 옮기거나 Alt+위·아래 화살표로 고정 순서를 바꿀 수 있어요.'
   }
   const title = el('span', 'title', row.title)
-  title.title = '두 번 눌러 이름 바꾸기'
+  title.title = '두 번 누르거나 F2로 이름 바꾸기'
   const mark = statusMark(row.status, row.statusText)
   // The details contain the same in words.
   mark.ariaHidden = 'true'

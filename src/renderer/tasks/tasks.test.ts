@@ -323,8 +323,13 @@ test('with two shops each row names its own; the bell leads to the task that ask
   expect(await details()).toEqual(['새봄결 · 대기', '담솔리빙 · 대기', '담솔리빙 · 입력 필요'])
   await page.getByRole('button', { name: '3개 확인 필요' }).click()
   expect(await called('agent.openTask')).toEqual(['agent.openTask', 'c'])
-  await send('agent.onTaskState', { ...view, groups: [group(null, tasks.slice(1))] })
+  // The bell and, later, the row disappear: the keyboard focus stays in the list.
+  const focused = (id: string) => page.locator(`[data-task=${id}] .task:focus`).waitFor()
+  await focused('c')
+  await send('agent.onTaskState', { ...view, attentionCount: 0, groups: [group(null, tasks.slice(1))] })
   expect(await details()).toEqual(['대기', '입력 필요'])
+  await send('agent.onTaskState', { ...view, groups: [group(null, tasks.slice(1, 2))] })
+  await focused('b')
 })
 
 test('the rows stay in place when a task starts, and the rail follows the active task', async () => {

@@ -2,7 +2,7 @@ import type { AppState } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
 import { type TaskItem, type TaskView, taskWithNews } from '../../shared/tasks.js'
 import { confirmDeletion } from '../shared/confirm-deletion.js'
-import { byId } from '../shared/elements.js'
+import { byId, setText } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { bindResizeHandle } from '../shared/resize-handle.js'
 import { createCollapsedParts } from './collapsed-parts.js'
@@ -66,9 +66,9 @@ function draw() {
   byId('summary').textContent = `${total}개 작업 · ${groups.length}개 프로젝트`
   // It always takes its place: the rows must not move when a task starts.
   byId('running').hidden = !runningCount
-  byId('runningText').textContent = runningCount ? `${runningCount}개 실행 중` : '실행 중인 작업 없음'
+  setText(byId('runningText'), runningCount ? `${runningCount}개 실행 중` : '실행 중인 작업 없음')
   byId('news').hidden = !attentionCount
-  byId('newsText').textContent = `${attentionCount}개 확인 필요`
+  setText(byId('newsText'), `${attentionCount}개 확인 필요`)
   tasks.draw(list.matches(':hover') ? steady(view) : view)
   showActiveTask(view.activeId)
   taskMenu.draw()
@@ -242,7 +242,10 @@ bindTaskDragging(list, () => view, {
 bindResizeHandle(byId('resize'), (phase) => agent.resizeTaskRail(phase))
 byId('news').addEventListener('click', () => {
   const task = view && taskWithNews(view)
-  if (task) openTask(task.id)
+  if (!task) return
+  // The button disappears with the last news.
+  tasks.rowOf(task.id)?.querySelector<HTMLElement>('.task')?.focus()
+  openTask(task.id)
 })
 // The times of the rows grow.
 setInterval(draw, MINUTE)

@@ -1,5 +1,6 @@
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
+import { isComposing } from '../../shared/keyboard.js'
 import type { ChatPage } from '../chat-page.js'
 import { NO_ANSWER, pullRequestText, submitText } from './panel-words.js'
 
@@ -122,6 +123,11 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   }
 
   form.addEventListener('submit', submitAdeForm)
+  form.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || isComposing(event)) return
+    event.preventDefault()
+    close()
+  })
   return {
     row,
     form,

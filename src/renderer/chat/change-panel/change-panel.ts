@@ -78,7 +78,7 @@ function createPanel(page: ChatPage) {
     setAdeOpen(!panel.hidden && projectId !== undefined)
   })
 
-  return { isOpen: () => !panel.hidden, setAdeOpen, setAdeTab }
+  return { isOpen: () => !panel.hidden, setAdeOpen, setAdeTab, focus: () => tabs.changes.focus() }
 }
 
 /** Opens the change panel when the web app requests it. In a task without a project, the project menu opens instead. */
@@ -91,6 +91,7 @@ export function addChangePanel(page: ChatPage) {
       panel ??= createPanel(page)
       panel.setAdeTab('changes')
       panel.setAdeOpen(true)
+      panel.focus()
     } else if (state) {
       page.notice('먼저 작업 폴더를 골라 주세요.')
       byId('projectBtn').click()

@@ -2,7 +2,7 @@ import { type AppState, FAILED_STATUSES } from '../../../shared/app-state.js'
 import { messageOf } from '../../../shared/message-of.js'
 import { type CardDraft, isSimilarPrompt } from '../../../shared/task-cards.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
-import { byId, label } from '../../shared/elements.js'
+import { byId, label, setText } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import type { Conversation } from '../conversation.js'
 import { createListeners } from '../listeners.js'
@@ -68,7 +68,11 @@ export function createComposer(
     }
   })
 
+  let attached = 0
   function drawAttachments(state: AttachmentState) {
+    const added = state.pending.length > attached && state.pending.at(-1)
+    attached = state.pending.length
+    if (added) conversation.announce(`${added.name} 파일을 첨부했어요.`)
     chips.draw(state)
     draft.saveFiles(state.pending)
     lookButton.ariaPressed = String(state.screenRead)
@@ -227,7 +231,7 @@ export function createComposer(
       isOpen = conversation.transcript.conversationId !== null && !FAILED_STATUSES.includes(state.agent.status)
       draft.open(state.conversationId)
       // States that need an action of the user have a card of their own.
-      byId('agentState').textContent = statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : ''
+      setText(byId('agentState'), statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : '')
       sendQueue.follow({ status: state.agent.status, isRunning: state.turn.running })
       drawControls()
       if (isOpen && !wasOpen && !conversation.busy) takeFocus()

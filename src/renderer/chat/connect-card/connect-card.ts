@@ -4,8 +4,9 @@ import type { SetupSection } from '../../../shared/bridge/setup.js'
 import type { Result } from '../../../shared/result.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
-import { byId } from '../../shared/elements.js'
+import { byId, setText } from '../../shared/elements.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import type { ChatPage } from '../chat-page.js'
 import { createChatLogin } from './chat-login.js'
 
@@ -129,8 +130,8 @@ export function addConnectCard(page: ChatPage) {
   const login = createChatLogin(page, { show, hide, redraw })
 
   function show(title: string, body: string) {
-    byId('connectTitle').textContent = title
-    byId('connectBody').textContent = body
+    setText(byId('connectTitle'), title)
+    setText(byId('connectBody'), body)
     element.hidden = false
   }
   function hide() {
@@ -145,18 +146,16 @@ export function addConnectCard(page: ChatPage) {
     const card = connectCard(state)
     if (!card) return hide()
     show(card.title, card.body)
-    button.textContent = card.button
+    setText(button, card.button)
     action = card.action
     const other = card.isUnusable && otherAgent(state.vendor)
     retry.hidden = !card.isUnusable || card.action === 'login'
     back.hidden = !other
-    if (other) back.textContent = `${vendorLabel(other)}로 돌아가기`
+    if (other) setText(back, `${vendorLabel(other)}로 돌아가기`)
   }
 
   async function request(pressed: HTMLButtonElement, run: () => Promise<Result>, failed: (error?: string) => string) {
-    pressed.disabled = true
-    const answer = await answerOf(run())
-    pressed.disabled = false
+    const answer = await whileBusy(pressed, () => answerOf(run()))
     if (!answer.ok) notice(failed(answer.error), true)
     return answer.ok
   }

@@ -1,7 +1,7 @@
 import './connect-card.css'
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
-import { byId } from '../../shared/elements.js'
+import { byId, setText } from '../../shared/elements.js'
 import { newLoginAttemptId } from '../../shared/login-attempt-id.js'
 import type { ChatPage } from '../chat-page.js'
 import { createListeners } from '../listeners.js'
@@ -22,8 +22,8 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   let lastKey = ''
 
   function say(title: string, body: string) {
-    byId('figmaTitle').textContent = title
-    byId('figmaBody').textContent = body
+    setText(byId('figmaTitle'), title)
+    setText(byId('figmaBody'), body)
   }
   function offerLogin(title: string, body: string) {
     figmaLoginId = null

@@ -1,8 +1,9 @@
 import { messageOf } from '../../../shared/message-of.js'
 import './header.css'
 import { answerOf } from '../../shared/answer-of.js'
-import { byId } from '../../shared/elements.js'
+import { byId, setText } from '../../shared/elements.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import type { ChatPage } from '../chat-page.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
@@ -24,9 +25,7 @@ export function addHeader({ agent, getState, onState, notice, conversation, comp
   newChatButton.addEventListener('click', async () => {
     // An empty conversation is as good as a new one, unless it works in files of its own.
     if (!byId('empty').hidden && !getState()?.project.isolated) return composer.focus()
-    newChatButton.disabled = true
-    await openNewChat()
-    newChatButton.disabled = false
+    await whileBusy(newChatButton, openNewChat)
   })
   toolsButton.addEventListener('click', () => {
     agent.openTools().catch((error) => notice(messageOf(error), true))
@@ -51,6 +50,6 @@ export function addHeader({ agent, getState, onState, notice, conversation, comp
     toolsButton.title = `${summary.connection} · 눌러서 도구 목록 보기`
     toolsButton.ariaLabel = `렌필드 도구 ${summary.toolCount || ''}`.trim()
     byId('toolCount').textContent = summary.toolCount ? String(summary.toolCount) : ''
-    byId('emptySub').textContent = summary.invitation
+    setText(byId('emptySub'), summary.invitation)
   })
 }

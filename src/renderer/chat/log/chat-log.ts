@@ -111,6 +111,8 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
   function addView(item: TranscriptItem): ItemView {
     const element = el('div')
     element.dataset.id = item.id
+    // The conversation announces these itself, each one once.
+    if (item.kind !== 'review') element.ariaLive = 'off'
     const view = { element, ...createView(element, item) }
     place(element, item)
     views.set(item, view)

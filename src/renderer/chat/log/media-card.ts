@@ -1,5 +1,6 @@
 import { kindOfMime, type MediaKind, mediaKind, normalizeSource, toMediaUrl } from '../../../shared/media-rules.js'
 import { el } from '../../shared/elements.js'
+import { whileBusy } from '../../shared/while-busy.js'
 
 type MediaBridge = Pick<typeof window.agent, 'allowMedia' | 'saveMedia'>
 
@@ -10,9 +11,7 @@ const isWebSource = (source: string) => /^https?:/i.test(source)
 export function createSaveButton(agent: Pick<MediaBridge, 'saveMedia'>, source: string, title: string) {
   const button = el('button', 'button ghost media-save', '내려받기')
   button.addEventListener('click', async () => {
-    button.disabled = true
-    const saved = await agent.saveMedia(source, title).catch(() => null)
-    button.disabled = false
+    const saved = await whileBusy(button, () => agent.saveMedia(source, title).catch(() => null))
     if (saved?.ok) button.textContent = '저장했어요'
     else if (!saved?.canceled) button.textContent = saved?.error || '저장하지 못했어요'
   })
@@ -60,8 +59,7 @@ export function createMediaCards(agent: MediaBridge) {
     // A file that can't be shown, such as a huge picture, can still be saved.
     const text = showGate(card, source, reason, button, ...(isWeb ? [] : [createSaveButton(agent, source, alt)]))
     button.addEventListener('click', async () => {
-      button.disabled = true
-      const allowed = await agent.allowMedia(source).catch(() => null)
+      const allowed = await whileBusy(button, () => agent.allowMedia(source).catch(() => null))
       if (allowed?.ok) {
         const showRefusal = (loaded: HTMLElement) => {
           showGate(loaded, source, NOT_SHOWN, createSaveButton(agent, source, alt))
@@ -70,7 +68,6 @@ export function createMediaCards(agent: MediaBridge) {
         return
       }
       text.textContent = allowed?.error || '불러오지 못했어요.'
-      button.disabled = false
     })
   }
 

@@ -2,6 +2,7 @@ import type { HubStatus } from '../../../shared/hub.js'
 import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import type { MenuTools } from './menu-tools.js'
 
 interface HistoryMenu {
@@ -23,11 +24,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
 
   /** Disables the button during the request, and shows a failure. */
   async function press<Answer extends Result>(button: HTMLButtonElement, request: Promise<Answer>, failure: string) {
-    const hadFocus = document.activeElement === button
-    button.disabled = true
-    const answer = await answerOf(request)
-    button.disabled = false
-    if (hadFocus && document.activeElement === document.body) button.focus()
+    const answer = await whileBusy(button, () => answerOf(request))
     if (answer.ok) return answer as Extract<Answer, { ok: true }>
     notice(answer.error || failure, true)
     return null

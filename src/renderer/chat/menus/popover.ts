@@ -21,6 +21,11 @@ export function bindPopover(menu: HTMLElement, draw: () => void): void {
   menu.addEventListener('toggle', (event) => {
     if (event.newState === 'open' && !menu.contains(document.activeElement)) menu.focus()
   })
+  // Tab leaves it. Its own button closes it by itself.
+  menu.addEventListener('focusout', ({ relatedTarget: next }) => {
+    if (next instanceof HTMLElement && !menu.contains(next) && next.getAttribute('popovertarget') !== menu.id)
+      menu.hidePopover()
+  })
   // The arrow keys move through the rows, and skip the small buttons at their ends.
   menu.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]

@@ -3,6 +3,7 @@ import type { ProjectView } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -75,9 +76,7 @@ export function createProjectMenu(
     form.addEventListener('submit', async (event) => {
       event.preventDefault()
       if (!name.value.trim() || create.disabled) return name.focus()
-      create.disabled = true
-      const answer = await answerOf(agent.addFolder(name.value))
-      create.disabled = false
+      const answer = await whileBusy(create, () => answerOf(agent.addFolder(name.value)))
       if (answer.ok) {
         name.value = ''
         return draw()

@@ -1,5 +1,5 @@
 import type { TranscriptItem } from '../../../shared/transcript.js'
-import { el } from '../../shared/elements.js'
+import { el, setText } from '../../shared/elements.js'
 
 const turnIdOf = (item: TranscriptItem) => ('turnId' in item ? item.turnId : undefined)
 
@@ -22,7 +22,7 @@ export function syncReviewButtons(root: HTMLElement, items: readonly TranscriptI
     const isWaiting = waiting?.turnId === turnId
     const text = isReviewed ? '검수함' : isWaiting ? '검수 대기 중' : '여기까지 검수'
     // A screen reader announces every text that is inserted into the log.
-    if (button.textContent !== text) button.textContent = text
+    setText(button, text)
     button.title = isReviewed
       ? '이 답변까지는 이미 검수했어요'
       : isWaiting

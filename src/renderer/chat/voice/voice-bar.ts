@@ -1,4 +1,4 @@
-import { byId, el } from '../../shared/elements.js'
+import { byId, el, setText } from '../../shared/elements.js'
 import type { Recording } from './recorder.js'
 
 export type VoiceState = 'idle' | 'rec' | 'busy'
@@ -29,7 +29,7 @@ export function createVoiceBar(setPlaceholder: (text: string | null) => void, fi
       byId('bar').hidden = state !== 'idle'
       bar.dataset.state = state
       cancelButton.hidden = finishButton.disabled = state === 'busy'
-      byId('voiceHint').textContent = hint
+      setText(byId('voiceHint'), hint)
       setPlaceholder(PLACEHOLDERS[state])
     },
     animateWave(recording: Recording) {

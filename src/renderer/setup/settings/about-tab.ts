@@ -1,8 +1,8 @@
 import { changeDetector } from '../../../shared/change-detector.js'
 import { PLATFORM_LABEL } from '../../../shared/platform-label.js'
 import { answerOf } from '../../shared/answer-of.js'
-import { byId } from '../../shared/elements.js'
-import { setText, whileBusy } from '../controls.js'
+import { byId, setText } from '../../shared/elements.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import type { SetupPage } from '../setup-page.js'
 import { type UpdateLine, updateLine } from './update-line.js'
 

@@ -2,8 +2,8 @@ import type { Result } from '../../../shared/result.js'
 import { THEME_PREFERENCES, type ThemePreference } from '../../../shared/theme.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import { optionsOf } from '../choice-select.js'
-import { whileBusy } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 
 const THEME_LABEL: Record<ThemePreference, string> = { system: '시스템 설정 따르기', light: '라이트', dark: '다크' }

@@ -275,8 +275,10 @@ test('a speech model is downloaded with progress and stopped, and a setting is s
 })
 
 test('onboarding is only started again after a question', async () => {
-  const { button, called, sent } = await openSetupPage(bench)
-  await button('정보').click()
+  const { page, button, called, sent } = await openSetupPage(bench, { hash: 'settings' })
+  // The end of loading takes the focus from no one.
+  await page.waitForLoadState()
+  await page.locator('[data-tab=appearance]:focus').press('ArrowUp')
   await button('온보딩 다시 보기').click()
   await button('취소').click()
   expect(sent('resetOnboarding')).toEqual([])

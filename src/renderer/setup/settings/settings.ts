@@ -49,8 +49,7 @@ export function createSettings(page: SetupPage) {
   return {
     enter() {
       showTab(currentTab)
-      // The page's address ends in the settings' id, so that Tab would begin behind the tabs.
-      byId('tabs').focus()
+      byId('tabs').querySelector<HTMLElement>('[aria-current]')?.focus()
       agents.inspect()
       sync()
     },

@@ -1,8 +1,9 @@
 import { clockTime } from '../../../shared/clock-time.js'
 import { VENDORS } from '../../../shared/sessions.js'
 import { byId } from '../../shared/elements.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import { checkAgent, createConnectionPanel, selfHealPrompt } from '../agents/connection-panel.js'
-import { copyOnClick, whileBusy } from '../controls.js'
+import { copyOnClick } from '../controls.js'
 import { type SetupPage, sessionTime } from '../setup-page.js'
 
 /** Tests the current agent's connection and offers the texts to copy for support. */

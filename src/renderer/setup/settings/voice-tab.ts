@@ -12,8 +12,9 @@ import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isPlaying, play, stop } from '../../shared/voice-playback.js'
+import { whileBusy } from '../../shared/while-busy.js'
 import { optionsOf } from '../choice-select.js'
-import { button, group, pill, whileBusy } from '../controls.js'
+import { button, group, pill } from '../controls.js'
 
 const LANGUAGES: [VoiceSettings['language'], string][] = [
   ['auto', '자동'],
