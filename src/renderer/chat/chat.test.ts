@@ -201,7 +201,7 @@ test('a permission is given only by one of its own words; anything else waits as
   expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: ['허용'] } }])
 })
 
-test('files come by paste and by drop, and leave by keyboard', async () => {
+test('files come by paste, by drop and from an answer, and leave by keyboard', async () => {
   const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
   /** Passes files to the page as the browser does. */
   const give = (type: 'paste' | 'drop', names: string[]) =>
@@ -238,6 +238,9 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
   await page.locator('.chip').nth(2).waitFor()
   await page.getByRole('button', { name: '첨부 빼기: 필요 없음.png' }).press('Enter')
   expect(await page.locator(':focus').getAttribute('aria-label')).toBe('첨부 빼기: 재고.xlsx')
+  const picture = page.locator('img').first()
+  await picture.evaluate((image) => image.setAttribute('data-source', '/shop/소재 1.png'))
+  await picture.dragTo(input)
   await input.press('Enter')
   expect(await called('agent.send')).toEqual([
     'agent.send',
@@ -245,6 +248,7 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
     [
       { kind: 'data', data: 'YWJj', name: '화면.png', mime: 'image/png' },
       { kind: 'path', path: '/shop/재고.xlsx', name: '재고.xlsx' },
+      { kind: 'path', path: '/shop/소재 1.png', name: '소재 1.png' },
     ],
     { screen: false, browser: null },
   ])

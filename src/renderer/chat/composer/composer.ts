@@ -194,14 +194,16 @@ export function createComposer(
     attachments.setScreenRead(!attachments.state.screenRead)
     input.focus()
   })
-  bindFileDrop(
-    document.body,
-    () => isOpen,
-    (files) => {
+  bindFileDrop(document.body, () => isOpen, {
+    addFiles(files) {
       attachments.addFiles(files)
       input.focus()
     },
-  )
+    addPath(path) {
+      attachments.addAttachment({ kind: 'path', path, name: path.split(/[\\/]/).at(-1) || path })
+      input.focus()
+    },
+  })
   agent.onPrefill(prefill)
   agent.onTypedAhead((text) => {
     const isWhole = !input.value

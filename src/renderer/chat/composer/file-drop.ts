@@ -10,11 +10,30 @@ export function pastedFiles(
   return [...files].filter((file) => !hasText || filePath(file))
 }
 
-/** Accepts files that are dropped anywhere on the page. While `accepts` returns false, a drop does nothing. */
-export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles: (files: File[]) => void): void {
-  const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
-  const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
+const sourceOf = (target: EventTarget | null) => (target instanceof HTMLImageElement && target.dataset.source) || ''
 
+/**
+ * Accepts files that are dropped anywhere on the page, and pictures of the conversation, by their path. While `accepts`
+ * returns false, a drop does nothing.
+ */
+export function bindFileDrop(
+  page: HTMLElement,
+  accepts: () => boolean,
+  { addFiles, addPath }: { addFiles(files: File[]): void; addPath(path: string): void },
+): void {
+  /** Remembered here, since some platforms pass a dragged picture on without its file. */
+  let draggedPath = ''
+  const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
+  const carriesFiles = ({ dataTransfer }: DragEvent) =>
+    Boolean(draggedPath) || (dataTransfer?.types.includes('Files') ?? false)
+
+  page.addEventListener('dragstart', ({ target }) => {
+    const source = sourceOf(target)
+    draggedPath = /^(?:\/|[a-z]:)/i.test(source) ? source : ''
+  })
+  page.addEventListener('dragend', () => {
+    draggedPath = ''
+  })
   page.addEventListener('dragenter', (event) => {
     if (!accepts() || !carriesFiles(event)) return
     event.preventDefault()
@@ -33,6 +52,10 @@ export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles
     // Dropped text is inserted by the browser; a dropped file would replace the page.
     if (!carriesFiles(event)) return
     event.preventDefault()
-    if (accepts()) addFiles([...(event.dataTransfer?.files ?? [])])
+    const path = draggedPath
+    draggedPath = ''
+    if (!accepts()) return
+    if (path) addPath(path)
+    else addFiles([...(event.dataTransfer?.files ?? [])])
   })
 }
