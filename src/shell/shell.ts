@@ -28,6 +28,8 @@ export interface ShellApp {
   setPath(name: 'userData', path: string): void
   setName(name: string): void
   getLocale(): string
+  /** Whether a screen reader, or something like it, reads the app's pages. */
+  isAccessibilitySupportEnabled(): boolean
   whenReady(): Promise<void>
   focus(options?: { steal: boolean }): void
   /** Ends the app in order: before-quit, then the windows close. */

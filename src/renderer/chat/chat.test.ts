@@ -321,19 +321,25 @@ test('a screen reader hears each answer once, and no unchanged state', async () 
   expect(await heard()).toEqual(['Claude 시작 중'])
 })
 
-test('the terminal keeps all keys but one, which leads back to the conversation', async () => {
-  const { page, called } = await bench.open('chat', {
-    answers: { 'agent.termOpen': () => ({ ok: true, cwd: '/shop' }) },
-  })
-  await page.getByRole('button', { name: '터미널' }).click()
-  await page.getByTitle('터미널 폴더 /shop').waitFor()
-  for (const key of ['Tab', 'Escape']) {
-    await page.keyboard.press(key)
-    await called('agent.termInput')
-  }
-  await page.keyboard.press('Shift+Escape')
-  await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('input')
-})
+test.each([false, true])(
+  'the terminal keeps all keys but one, and its output is text if it is read aloud: %s',
+  async (isReadAloud) => {
+    const { page, called, send } = await bench.open('chat', {
+      answers: { 'agent.termOpen': () => ({ ok: true, cwd: '/shop', isReadAloud }) },
+    })
+    await page.getByRole('button', { name: '터미널' }).click()
+    await page.getByTitle('터미널 폴더 /shop').waitFor()
+    await send('agent.onTermData', '주문 3건\r\n')
+    const output = page.getByRole('region', { name: '터미널' }).getByRole('listitem').filter({ hasText: '주문 3건' })
+    if (isReadAloud) await output.waitFor()
+    for (const key of ['Tab', 'Escape']) {
+      await page.keyboard.press(key)
+      await called('agent.termInput')
+    }
+    await page.keyboard.press('Shift+Escape')
+    await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('input')
+  },
+)
 
 test('a new conversation is not added to an empty one', async () => {
   const { page, calls, input } = await openChat()

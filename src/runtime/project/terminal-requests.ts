@@ -44,10 +44,11 @@ export function handleTerminalRequests(
     }
   })
 
-  requests.handle('agent.termOpen', (_event, size) => {
+  requests.handle('agent.termOpen', async (_event, size) => {
     // Output that the replay already holds must not be sent again.
     flow.flush()
-    return terminal.running ? terminal.open({}) : start(fieldsOf(size))
+    const answer = await (terminal.running ? terminal.open({}) : start(fieldsOf(size)))
+    return answer.ok ? { ...answer, isReadAloud: services.shell.app.isAccessibilitySupportEnabled() } : answer
   })
   requests.on('agent.termInput', (_event, data) => void terminal.write(data))
   requests.on('agent.termFocus', (_event, focused) => void takeShortcuts(focused === true))

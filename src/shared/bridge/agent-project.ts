@@ -35,10 +35,10 @@ export const agentProject = {
   /** Work in the task's folder has ended, in this task or in another one. */
   onFolderFiles: event<undefined>(),
 
-  termOpen: request<[size: { cols: number; rows: number }], Result<{ cwd: string; reused: boolean; replay: string }>>({
-    from: chat,
-    refusal: { ok: false },
-  }),
+  termOpen: request<
+    [size: { cols: number; rows: number }],
+    Result<{ cwd: string; reused: boolean; replay: string; isReadAloud: boolean }>
+  >({ from: chat, refusal: { ok: false } }),
   termInput: notice<[data: string]>({ from: chat }),
   /** The terminal has got or lost the keyboard. */
   termFocus: notice<[focused: boolean]>({ from: chat }),

@@ -62,6 +62,8 @@ export function createApp(
     },
     setName() {},
     getLocale: () => Intl.DateTimeFormat().resolvedOptions().locale,
+    // The window is a picture to it.
+    isAccessibilitySupportEnabled: () => false,
     async whenReady() {
       ready = true
     },

@@ -31,6 +31,10 @@ export async function createTerminalWidget(
     addToHead(Object.assign(el('link'), { rel: 'stylesheet', href: 'terminal/xterm.css' })),
     addToHead(Object.assign(el('script'), { src: 'terminal/xterm.js' })),
   ])
+  Object.assign(window.xterm.Terminal.strings, {
+    promptLabel: '터미널 입력',
+    tooMuchOutput: '출력이 길어요. 터미널 화면에서 읽어 주세요.',
+  })
   const terminal = new window.xterm.Terminal({
     fontFamily: variable('--mono') || 'Menlo, monospace',
     fontSize: 12,
@@ -47,7 +51,6 @@ export async function createTerminalWidget(
   const screen = el('div')
   pane.replaceChildren(screen)
   terminal.open(screen)
-  terminal.textarea?.setAttribute('aria-label', '터미널 입력')
   for (const type of ['focus', 'blur']) terminal.textarea?.addEventListener(type, () => onFocus(type === 'focus'))
 
   // On platforms where Ctrl copies and pastes, it does so here too; without a selection Ctrl+C still interrupts.

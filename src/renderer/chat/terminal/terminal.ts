@@ -60,6 +60,8 @@ export function addTerminal({ agent, getState, notice, conversation }: ChatPage)
     isOpening = false
     if (!answer.ok) return terminal.write(`\r\n\x1b[31m${answer.error || '터미널을 열지 못했어요.'}\x1b[0m\r\n`)
     shellOpen = true
+    // The output is painted; for a screen reader the library keeps a copy as text, and handles keys differently.
+    terminal.options.screenReaderMode = answer.isReadAloud
     if (xtermFresh && answer.replay) {
       isReplaying = true
       terminal.write(answer.replay, () => {
