@@ -9,6 +9,8 @@ export interface AttachedFile {
   source: string | null
   /** Only on the chip for the read screen. */
   screen?: true
+  /** The agent didn't get it. */
+  leftOut?: true
 }
 
 export interface BrowserReference {
@@ -19,12 +21,14 @@ export interface BrowserReference {
 
 /** Tag of a message that waits for the end of the running turn. */
 export const WAITING = '대기'
+/** Tag of a message that no agent will get. */
+export const DROPPED = '취소'
 
 export interface UserItem {
   id: string
   kind: 'user'
   text: string
-  /** `WAITING`, "끼어들기" or "취소"; null once its own turn has started. */
+  /** `WAITING`, "끼어들기" or `DROPPED`; null once its own turn has started. */
   tag?: string | null
   files?: AttachedFile[]
   browser?: BrowserReference

@@ -128,12 +128,17 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
   await called('agent.cancel')
   endTurn({ stopReason: 'cancelled' })
   await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
-  expect((await messages()).at(-1)).toBe('그리고 취소')
+  expect((await messages()).at(-1)).toBe('그리고 취소 다시 쓰기')
+  await page.getByRole('button', { name: '다시 쓰기' }).click()
   expect(await page.locator('#log .note').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
 
   await send('agent.onAsk', { askId: 'q', request: { kind: 'plan', plan: '먼저 쿠폰을 봐요.' } })
   await page.locator('#input:focus').press('Enter')
-  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { approved: false, feedback: '다음 말' }])
+  expect(await called('agent.answer')).toEqual([
+    'agent.answer',
+    'q',
+    { approved: false, feedback: '다음 말\n\n그리고' },
+  ])
 })
 
 test('what is written while the agent starts is sent once it is ready, or returns when it fails', async () => {
@@ -144,7 +149,7 @@ test('what is written while the agent starts is sent once it is ready, or return
   await page.keyboard.press('Enter')
   expect(await messages()).toEqual(['쿠폰 현황 대기'])
   await setStatus('login_required')
-  expect([await input.inputValue(), await messages()]).toEqual(['쿠폰 현황', ['쿠폰 현황 취소']])
+  expect([await input.inputValue(), await messages()]).toEqual(['쿠폰 현황', ['쿠폰 현황 취소 다시 쓰기']])
   await page.keyboard.press('Enter')
   await setStatus('starting')
   await page.keyboard.press('Enter')
@@ -429,10 +434,14 @@ test('a page that loads again keeps the running turn, and what was being written
   const { page, send, calls, called, input, messages } = await openChat({
     answers: { 'agent.pickFiles': () => [{ kind: 'path', name: '재고.xlsx', path: '/files/재고.xlsx' }] },
   })
+  const attach = () => page.getByRole('button', { name: '파일 추가' }).click()
   await page.keyboard.type('쿠폰 현황')
+  await attach()
+  await page.locator('.chip').waitFor()
   await page.keyboard.press('Enter')
+  await send('agent.onFilesLeftOut', [0])
   await page.keyboard.type('이어서 쓸 말')
-  await page.getByRole('button', { name: '파일 추가' }).click()
+  await attach()
   await page.locator('.chip').waitFor()
   const text = '이번 주에는'
   await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } })
@@ -442,7 +451,7 @@ test('a page that loads again keeps the running turn, and what was being written
   const [, saved] = await vi.waitUntil(() => calls.findLast(isLastSave))
   await send('agent.onState', { ...ready, turn: { running: true } })
   await send('agent.onRestoreConversation', saved)
-  expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황']])
+  expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황 재고.xlsx 보내지 못함']])
   expect(await page.locator('.chip').innerText()).toBe('재고.xlsx')
   expect(await page.locator('.msg.agent').innerText()).toBe(text)
   await page.click('#sendBtn[aria-label="중지"]')

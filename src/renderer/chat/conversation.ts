@@ -43,6 +43,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const element = byId('log')
   const askListeners = createListeners()
   const referenceListeners = createListeners<[BrowserReference]>()
+  const writeAgainListeners = createListeners<[UserItem]>()
   const restoreListeners = createListeners()
   const emptyListeners = createListeners()
   const turnStartListeners = createListeners()
@@ -60,6 +61,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     mediaCard,
     videoCard: videoCards.draw,
     openReference: referenceListeners.emit,
+    writeAgain: writeAgainListeners.emit,
     answer: sendAnswer,
   })
   // So that it can be scrolled by keyboard.
@@ -189,6 +191,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     changed(item)
     askListeners.emit()
   })
+  agent.onFilesLeftOut((positions) => changed(transcript.leaveOut(positions)))
   agent.onTurnRecorded(({ conversationId, turnId }) => {
     if (conversationId === transcript.conversationId) changed(transcript.markTurn(turnId))
   })
@@ -219,6 +222,8 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     onAskChange: askListeners.add,
     /** The page of the work browser that a message refers to was clicked. */
     onOpenReference: referenceListeners.add,
+    /** The user wants to send a message that no agent got. */
+    onWriteAgain: writeAgainListeners.add,
     /** A stored conversation has been restored; `transcript` is a new object. */
     onRestore: restoreListeners.add,
     /** The welcome screen of an empty conversation was shown or hidden. */

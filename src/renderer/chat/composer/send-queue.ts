@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/message-of.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { cardEvent } from '../../../shared/task-cards.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
-import { type UserItem, WAITING } from '../../../shared/transcript.js'
+import { DROPPED, type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
 import { type MessageContent, NO_CONTENT } from './attachments.js'
 
@@ -16,9 +16,8 @@ interface WaitingMessage {
   wasSteer?: true
 }
 
-/** Marks of a message that has no turn of its own. They are stored with the conversation. */
+/** Tag of a message that went into a running turn. */
 const STEERED = '끼어들기'
-const DROPPED = '취소'
 
 /** The outcomes with which the agent has not accepted a text into its running turn. */
 const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']

@@ -1,19 +1,18 @@
 import type { AskResponse } from '../../../shared/sessions.js'
 import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
-import type { AgentItem, AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
+import type { AgentItem, AskItem, TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { renderReviewButton } from '../review/review-buttons.js'
 import { renderReview } from '../review/review-card.js'
 import { type AnswerViewOptions, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
 import { createAskView } from './ask-view.js'
 import { followEnd } from './follow-end.js'
-import { type Draw, planView, thoughtView, toolsView, userView } from './item-views.js'
+import { type Draw, planView, thoughtView, toolsView, type UserViewActions, userView } from './item-views.js'
 import { watchNearScreen } from './near-screen.js'
 
-export interface ChatLogOptions {
+export interface ChatLogOptions extends UserViewActions {
   mediaCard: AnswerViewOptions['mediaCard']
   videoCard: AnswerViewOptions['videoCard']
-  openReference(reference: BrowserReference): void
   /** null skips the card. */
   answer(item: AskItem, response: AskResponse | null): void
 }
@@ -34,7 +33,7 @@ const CARD_EDGES = 30
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element per item, in the order of its list. */
-export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openReference, answer }: ChatLogOptions) {
+export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, ...userActions }: ChatLogOptions) {
   const views = new Map<TranscriptItem, ItemView>()
   const end = followEnd(log)
   const whenNear = watchNearScreen(log)
@@ -65,7 +64,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, openRefe
   function createView(element: HTMLElement, item: TranscriptItem): Omit<ItemView, 'element'> {
     switch (item.kind) {
       case 'user':
-        return { draw: userView(element, item, openReference) }
+        return { draw: userView(element, item, userActions) }
       case 'agent': {
         element.className = 'msg agent'
         element.role = 'article'

@@ -1,12 +1,13 @@
 import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
 import { shortTitle, summarizeTools } from '../../../shared/transcript/turn-activity.js'
-import type {
-  AttachedFile,
-  BrowserReference,
-  PlanItem,
-  ThoughtItem,
-  ToolsItem,
-  UserItem,
+import {
+  type AttachedFile,
+  type BrowserReference,
+  DROPPED,
+  type PlanItem,
+  type ThoughtItem,
+  type ToolsItem,
+  type UserItem,
 } from '../../../shared/transcript.js'
 import { el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
@@ -23,7 +24,7 @@ const show = (element: HTMLElement, ...content: (Node | string)[]) => {
   patchNodes(element, [...element.childNodes], [...fragment.childNodes])
 }
 
-function fileChip({ name, source, screen }: AttachedFile): HTMLElement {
+function fileChip({ name, source, screen, leftOut }: AttachedFile): HTMLElement {
   const chip = el('span', 'ufile')
   if (source && mediaKind(source) === 'image') {
     const preview = el('img')
@@ -36,6 +37,7 @@ function fileChip({ name, source, screen }: AttachedFile): HTMLElement {
     chip.append(icon(screen ? 'eye' : 'file'))
   }
   chip.append(el('span', 'reference-name', name))
+  if (leftOut) chip.append(el('span', 'left-out', '보내지 못함'))
   chip.title = name
   return chip
 }
@@ -50,11 +52,24 @@ function referenceLine(reference: BrowserReference, open: (reference: BrowserRef
   return line
 }
 
-export function userView(
-  element: HTMLElement,
-  item: UserItem,
-  openReference: (reference: BrowserReference) => void,
-): Draw {
+export interface UserViewActions {
+  openReference(reference: BrowserReference): void
+  /** Returns a message that no agent got to the message box. */
+  writeAgain(item: UserItem): void
+}
+
+function tagLine(item: UserItem, writeAgain: UserViewActions['writeAgain']): HTMLElement {
+  const line = el('div', 'tags')
+  line.append(el('span', 'tag', item.tag ?? ''))
+  if (item.tag === DROPPED) {
+    const button = el('button', 'tag', '다시 쓰기')
+    button.addEventListener('click', () => writeAgain(item))
+    line.append(button)
+  }
+  return line
+}
+
+export function userView(element: HTMLElement, item: UserItem, { openReference, writeAgain }: UserViewActions): Draw {
   element.className = 'msg user'
   element.role = 'article'
   element.ariaLabel = '내 메시지'
@@ -63,7 +78,7 @@ export function userView(
     files.append(...(item.files ?? []).map(fileChip))
     element.replaceChildren(
       ...(item.text ? [el('div', 'utext', item.text)] : []),
-      ...(item.tag ? [el('span', 'tag', item.tag)] : []),
+      ...(item.tag ? [tagLine(item, writeAgain)] : []),
       ...(item.files?.length ? [files] : []),
       ...(item.browser?.hostname ? [referenceLine(item.browser, openReference)] : []),
     )
