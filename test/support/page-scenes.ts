@@ -140,7 +140,7 @@ const chat: Tour = async (bench, look) => {
   await page.getByText('매출 정리').waitFor()
   await send('agent.onBrowserContext', { ...TABS.tabs[1], scopeRevision: 1 })
   await press('파일 추가')
-  await page.getByText('재고.xlsx').waitFor()
+  await page.getByText('재고.xlsx', { exact: true }).waitFor()
   await look(page, 'welcome')
 
   await page.evaluate(SILENT_MICROPHONE)
