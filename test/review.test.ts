@@ -54,6 +54,7 @@ it('a second agent checks changing turns against the shop, and its cards stay', 
   fault = [{ say: '잘 모르겠어요.' }]
   await ask(chat, '첫째 인사')
   await chat.getByRole('button', { name: '여기까지 검수' }).click()
+  expect(await chat.evaluate('document.activeElement.id')).toBe('input')
   await untilCard(chat, 3, '검수하지 못했어요: 검수 결과를 읽지 못했어요')
   await expect.poll(homes).toEqual([])
   fault = [{ hang: true }]

@@ -10,6 +10,8 @@ const isWebSource = (source: string) => /^https?:/i.test(source)
 /** Saves a medium where the user wants it. Its title is the proposed name. */
 export function createSaveButton(agent: Pick<MediaBridge, 'saveMedia'>, source: string, title: string) {
   const button = el('button', 'button ghost media-save', '내려받기')
+  // An answer may show several pictures.
+  button.ariaDescription = title
   button.addEventListener('click', async () => {
     const saved = await whileBusy(button, () => agent.saveMedia(source, title).catch(() => null))
     if (saved?.ok) button.textContent = '저장했어요'

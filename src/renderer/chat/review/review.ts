@@ -8,7 +8,7 @@ import { isWaitingReview, setWaitingReview, syncReviewButtons } from './review-b
 import { isFixing, type ReviewAction, setFixing, toggleEvidence } from './review-card.js'
 
 /** Turns the reviewer's events into cards, and handles the buttons of reviews in the log. */
-export function addReview({ agent, conversation, notice, getState, sendQueue }: ChatPage) {
+export function addReview({ agent, composer, conversation, notice, getState, sendQueue }: ChatPage) {
   const log = byId('log')
   const syncButtons = () => syncReviewButtons(log, conversation.transcript.items)
 
@@ -42,6 +42,8 @@ export function addReview({ agent, conversation, notice, getState, sendQueue }: 
   })
 
   async function requestReview(button: HTMLButtonElement, turnId: string) {
+    // A disabled button loses the keyboard focus.
+    composer.focus()
     button.disabled = true
     const failed = { error: '검수를 시작하지 못했어요.', reviewId: undefined }
     const { error, reviewId } = await agent.requestReview(turnId).catch(() => failed)
@@ -71,6 +73,7 @@ export function addReview({ agent, conversation, notice, getState, sendQueue }: 
   function fixFromReview({ result }: ReviewItem) {
     if (getState()?.agent.status !== 'ready') return notice('에이전트가 준비되면 고칠 수 있어요.', true)
     void sendQueue.submit(reviewFixText(result))
+    composer.focus()
     syncFixes()
   }
 
