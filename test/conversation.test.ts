@@ -70,7 +70,8 @@ it('answers, and a restart finds the conversation and the unsent text of a new o
   const second = await start()
   const empty = await second.view('chat')
   const rail = await second.view('tasks')
-  await rail.getByText('새 작업', { exact: true }).last().click()
+  // The first one is the empty task of this start.
+  await rail.getByText('새 작업', { exact: true }).nth(1).click()
   const unsent = await newChat(second, empty)
   await expect.poll(() => messageBox(unsent).inputValue()).toBe('아직 보내지 않은 글')
   await rail.getByText('안녕하세요').click()
