@@ -237,8 +237,10 @@ export function createTaskRuntime(
       chat.place(place, chatVisible > 0)
     },
     activate() {
-      if (closed || !isActive() || startStage !== 'ready') return
+      if (closed || !isActive()) return
+      // Also before the task is ready: a click into the chat's place tells that the user wants to write.
       taskWindow.setDrawer(true)
+      if (startStage !== 'ready') return
       broadcast('agent.onState', state.get())
       taskWindow.sendPanelState()
       login?.keep()

@@ -38,6 +38,9 @@ export function createTaskOpener(
 ) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
 
+  /** A hidden page would keep the keyboard: the next task's chat gets it. */
+  const chatHasFocus = () => tasks.activeRuntime?.chatPage?.isFocused() ?? false
+
   /** Child tasks and their parents depend on sharing one folder. */
   const isLinked = (record: ConversationRecord) => Boolean(record.parentTaskId) || tasks.hasChildTasks(record.id)
 
@@ -89,12 +92,14 @@ export function createTaskOpener(
   async function start(taskStart: TaskStart): Promise<OpenResult> {
     const { id, record } = taskStart
     const previous = tasks.activeRuntime
+    const isWriting = chatHasFocus()
     const runtime = createRuntime(taskList, taskStart)
     tasks.activateRuntime(runtime)
     const first = tasks.runtimes.size === 1
-    // A new task begins with a message. For an existing one, the focus stays in the task list.
+    // A new task begins with a message. For an existing one, the focus stays in the task list until the user clicks.
     const isNew = !record?.items?.length
-    if (isNew) typeAhead.begin(runtime)
+    if (isNew || isWriting) typeAhead.begin(runtime)
+    else typeAhead.beginOnFocus(runtime)
     const watch = setTimeout(() => {
       if (!runtime.closed) recordUrgent('task.start-timeout', { stage: runtime.startStage, first })
     }, START_WATCH_MS)
@@ -155,6 +160,7 @@ export function createTaskOpener(
         : refuse(NOT_FOUND)
     }
     if (runtime.closed) return refuse('이 작업을 준비하지 못했어요. 새 작업을 열어 주세요.')
+    const isWriting = chatHasFocus()
     tasks.activateRuntime(runtime)
     try {
       await runtime.ready
@@ -163,7 +169,7 @@ export function createTaskOpener(
     }
     if (tasks.activeRuntime === runtime) {
       runtime.activate()
-      if (!conversations.head(id)?.count) runtime.focusChat()
+      if (isWriting || !conversations.head(id)?.count) runtime.focusChat()
     }
     return { ok: true, id }
   }

@@ -4,7 +4,7 @@ import type { TaskRegistry } from '../tasks/task-registry.js'
 import type { WindowFrame } from './window-frame.js'
 
 /**
- * Keeps what the user types while a new task opens. Until that has a message box, a field of the title bar takes the
+ * Keeps what the user types while a task opens. Until that has a message box, a field of the title bar takes the
  * text: its page is the only one that is always there and shown.
  */
 export function createTypeAhead(
@@ -29,10 +29,22 @@ export function createTypeAhead(
     if (typeof text === 'string') takerOf(id)?.sendToChat('agent.onTypedAhead', text)
   })
 
+  function begin({ id }: TaskRuntime) {
+    pages.titleBar.focus()
+    collectFor(id)
+  }
+
   return {
-    begin({ id }: TaskRuntime) {
-      pages.titleBar.focus()
-      collectFor(id)
+    begin,
+    /** Begins once the user clicks into the task's chat, if that can't take a text yet. */
+    beginOnFocus(runtime: TaskRuntime) {
+      let isReady = false
+      void runtime.chatReady.then(() => {
+        isReady = true
+      })
+      runtime.chatPage?.on('focus', () => {
+        if (!isReady && taskId !== runtime.id) begin(runtime)
+      })
     },
     /** Gives the keyboard to the message box, unless the user has gone elsewhere. */
     end({ id }: TaskRuntime) {
