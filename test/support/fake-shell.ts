@@ -147,6 +147,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     isPackaged: true,
     getVersion: () => '1.2.3',
     getPath: () => userDataDir,
+    isAccessibilitySupportEnabled: () => false,
     quits: 0,
     relaunches: 0,
     relaunch: () => void app.relaunches++,
