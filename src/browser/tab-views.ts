@@ -1,3 +1,4 @@
+import { askToLeave } from '../base/ask-to-leave.js'
 import { guardDownloads } from '../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../base/safe-dialogs.js'
 import { messageOf } from '../shared/message-of.js'
@@ -10,6 +11,8 @@ import type { CreateBrowserDriver, TabDriver } from './runtime/tab-driver.js'
 export const BLANK = 'about:blank'
 /** Most pages arrive sooner, and need no word about it. */
 const WAIT_MS = 400
+
+const LEAVING = { detail: '나가면 작성 중인 내용이 사라질 수 있어요.', leave: '나가기', stay: '머무르기' }
 
 const TAB_PREFERENCES = {
   sandbox: true,
@@ -60,18 +63,6 @@ export function createTabViews(
     const keeper = keepSessionCookies(session, shell.safeStorage)
     keepers.set(session, keeper)
     return keeper
-  }
-
-  async function askToLeave() {
-    const { response } = await shell.dialog.showMessageBox(window, {
-      type: 'warning',
-      message: '저장하지 않은 내용이 있어요',
-      detail: '나가면 작성 중인 내용이 사라질 수 있어요.',
-      buttons: ['나가기', '머무르기'],
-      defaultId: 1,
-      cancelId: 1,
-    })
-    return response === 0
   }
 
   /** Reports a page that takes long to arrive. */
@@ -148,7 +139,7 @@ export function createTabViews(
     guards.set(
       page,
       guardLeaving(page, {
-        ask: askToLeave,
+        ask: () => askToLeave(shell.dialog, window, LEAVING),
         isInUse: driver.isInUse,
         isPersonLeaving: () => tab.hasJustActed() && !listeners.isCommanded(tab),
         onAllowed: () => listeners.notice('이제 나갈 수 있어요. 한 번 더 눌러 주세요.'),

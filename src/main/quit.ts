@@ -1,3 +1,4 @@
+import { askToLeave } from '../base/ask-to-leave.js'
 import type { ChildProcesses } from '../base/child-processes.js'
 import { singleFlight } from '../base/single-flight.js'
 import { withTimeout } from '../base/with-timeout.js'
@@ -23,19 +24,12 @@ export function connectQuit(
   let isQuitting = false
 
   // Pressing twice opens one dialog.
-  const askToLeave = singleFlight(async () => {
+  const mayClose = singleFlight(async () => {
     const pages = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
     const answers = await Promise.all(pages.map(hasUnsavedWork))
     if (!answers.includes(true) || isQuitting) return true
-    const { response } = await shell.dialog.showMessageBox(window, {
-      type: 'warning',
-      message: '저장하지 않은 내용이 있어요',
-      detail: '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.',
-      buttons: ['끝내기', '취소'],
-      defaultId: 1,
-      cancelId: 1,
-    })
-    return response === 0
+    const detail = '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.'
+    return askToLeave(shell.dialog, window, { detail, leave: '끝내기' })
   })
 
   async function save() {
@@ -59,7 +53,7 @@ export function connectQuit(
       if (pages === 'open') void save()
     }
     if (isQuitting) leave()
-    else void askToLeave().then((mayLeave) => mayLeave && leave(), leave)
+    else void mayClose().then((isAllowed) => isAllowed && leave(), leave)
   })
   window.on('session-end', () => {
     tasks.beginClosing()

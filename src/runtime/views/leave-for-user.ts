@@ -1,3 +1,4 @@
+import { askToLeave } from '../../base/ask-to-leave.js'
 import { singleFlight } from '../../base/single-flight.js'
 import type { ShellDialog, ShellWebContents, ShellWindow } from '../../shell/shell.js'
 
@@ -23,15 +24,8 @@ export function createLeaveForUser(
 
   // Pressing twice opens one dialog.
   const ask = singleFlight(async ({ go, detail, button }: Leaving) => {
-    const { response } = await dialog.showMessageBox(window, {
-      type: 'warning',
-      message: '저장하지 않은 내용이 있어요',
-      detail,
-      buttons: [button, '취소'],
-      defaultId: 1,
-      cancelId: 1,
-    })
-    if (response !== 0 || page.isDestroyed()) return
+    const mayLeave = await askToLeave(dialog, window, { detail, leave: button })
+    if (!mayLeave || page.isDestroyed()) return
     confirmed = true
     go()
   })
