@@ -171,6 +171,7 @@ it('keeps tasks where the user has put them', async () => {
   const first = await start()
   const chat = await first.view('chat')
   await write(chat, '안녕하세요')
+  await log(chat).getByText('샘플 모델이에요').waitFor()
   await finished(chat)
   const rail = await first.view('tasks')
   const chooseFor = async (page: Page, task: string, action: string) => {
