@@ -76,16 +76,19 @@ const CAMPAIGN = {
 async function refuseAll(chat: Page) {
   const cards: string[] = []
   const done = chat.getByRole('log').getByText(/^다 했어요/)
-  const refuse = chat.getByRole('log').getByRole('button', { name: /^거부/ }).last()
+  const refuse = chat.getByRole('log').getByRole('button', { name: /^거부/ })
   const latest = Date.now() + 60_000
   while (!(await done.isVisible())) {
     if (Date.now() > latest) throw new Error(`${cards.join('\n')}\n${await chat.getByRole('log').innerText()}`)
-    if (!(await refuse.isVisible())) {
+    const button = (await refuse.elementHandles()).at(-1)
+    if (!button) {
       await chat.waitForTimeout(50)
       continue
     }
     cards.push(await chat.getByRole('log').locator('.acommand').last().innerText())
-    await refuse.click()
+    await button.click()
+    // Until the answer has arrived, the card is still there.
+    await button.waitForElementState('hidden')
   }
   return cards
 }

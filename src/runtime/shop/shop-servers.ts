@@ -17,8 +17,8 @@ export async function openShopServers(
   try {
     // The tools work for the member and shop that this call stores.
     const [early, isOther] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
-    // The first token may belong to the previous login.
-    const found = isOther ? await link.servers() : early
+    // The first token may belong to the previous login, or there was none because the member has signed in only now.
+    const found = isOther || !early ? await link.servers() : early
     if (!found) {
       sendToChat('agent.onAuthRequired', {})
       state.set({ wrenfield: { ...NO_TOOLS, error: null } })
