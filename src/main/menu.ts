@@ -1,12 +1,11 @@
 import type { BrowserShortcut } from '../runtime/features/task-features.js'
 import type { MenuItem } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
-import { EDIT_MENU, type Pages } from './window/pages.js'
+import { EDIT_MENU, type Pages, SEPARATOR } from './window/pages.js'
 import type { Panels } from './window/panels.js'
 import type { WindowFrame } from './window/window-frame.js'
 
 // Each item has a label of its own, since the platform's default ones are English.
-const SEPARATOR: MenuItem = { type: 'separator' }
 const APP_MENU: MenuItem[] = [
   { role: 'about', label: '렌필드 정보' },
   SEPARATOR,

@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url'
 import type { Services } from '../../runtime/services.js'
 import type { ContextMenuParams, MenuItem, ShellWebContents } from '../../shell/shell.js'
 
-const SEPARATOR: MenuItem = { type: 'separator' }
+export const SEPARATOR: MenuItem = { type: 'separator' }
 // Each item has a label of its own, since the platform's default ones are English.
 export const EDIT_MENU = [
   { role: 'undo', label: '실행 취소' },

@@ -157,6 +157,19 @@ test('what is written while the agent starts is sent once it is ready, or return
   expect((await called('agent.send'))[1]).toBe('쿠폰 현황')
 })
 
+test('what is typed before the unsent text of a conversation is there stands below it, and neither is sent', async () => {
+  const { page, send, calls } = await bench.open('chat')
+  await page.evaluate(`localStorage.setItem('draft a-1', '쓰던 글')`)
+  await page.locator('#input').focus()
+  await page.keyboard.type('새 글')
+  await page.keyboard.press('Enter')
+  await send('agent.onState', ready)
+  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
+  await send('agent.onState', ready)
+  expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
+  expect(calls.filter(([name]) => name === 'agent.send')).toEqual([])
+})
+
 test('what was typed before the page was there stands first, and is sent if Enter ended it', async () => {
   const { page, send, called, input } = await openChat()
   await page.keyboard.type('어때?')

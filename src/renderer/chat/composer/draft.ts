@@ -48,11 +48,15 @@ export function createDraft(
   }
 
   return {
-    /** Restores the message of this page's conversation. A text that has been typed meanwhile replaces the stored one. */
+    /** Restores the message of this page's conversation. What has been typed meanwhile stays, below it. */
     open(conversationId: string) {
       if (key || !conversationId) return
       key = `draft ${conversationId}`
-      input.value ||= localStorage.getItem(key) ?? ''
+      const stored = localStorage.getItem(key)
+      const typed = input.value
+      input.value = [stored, typed].filter(Boolean).join('\n')
+      // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
+      if (stored && typed) input.dispatchEvent(new Event('input'))
       const earlier = listOf(parseJson(localStorage.getItem(`${key} files`) ?? '')) as ChatAttachment[]
       saveFiles()
       for (const file of earlier) attach(file)
