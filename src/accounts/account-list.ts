@@ -72,7 +72,7 @@ export function openAccountList(folder: string, { initial, accepts, damagedMessa
       // A second running copy of the app may have changed it.
       current = load()
       const value = next(get())
-      return value && { text: JSON.stringify(value), value }
+      return value && { data: JSON.stringify(value), value }
     })
     current = written ?? current
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, existsSync, fsyncSync, lstatSync, mkdirSync, openSync, readFileSync, rmdirSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../base/atomic-file.js'
+import { flushFolder, writeFileAtomically } from '../base/atomic-file.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf } from '../shared/read-value.js'
 import {
@@ -86,14 +86,9 @@ export function writeMetadata({ folder, metadata }: TaskPaths, record: WorktreeM
     writeFileAtomically(metadata, `${JSON.stringify(record)}\n`, { temporary })
   })
   try {
-    const handle = openSync(folder, 'r')
-    try {
-      fsyncSync(handle)
-    } finally {
-      closeSync(handle)
-    }
+    flushFolder(folder)
   } catch {
-    // Windows cannot flush a folder.
+    // The record itself is complete.
   }
 }
 

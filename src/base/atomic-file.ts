@@ -1,17 +1,6 @@
-import {
-  closeSync,
-  constants,
-  copyFileSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname } from 'node:path'
+import { closeSync, constants, copyFileSync, existsSync, fsyncSync, openSync, readFileSync } from 'node:fs'
 import { messageOf } from '../shared/message-of.js'
+import { changeFile, type FileData, type WriteOptions } from './change-file.js'
 import { renameFile } from './rename-file.js'
 
 export type JsonFile =
@@ -30,49 +19,26 @@ export function readJsonFile(path: string): JsonFile {
   }
 }
 
-const OTHER_WRITER_MS = 100
-
-/** Opens a file exclusively: two running copies of the app may save the same file at the same moment. */
-function openExclusively(path: string, mode: number) {
-  for (const waited of [false, true]) {
-    try {
-      return openSync(path, 'wx', mode)
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      // After the wait it can only be the leftover of a killed copy.
-      if (waited) rmSync(path)
-      else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, OTHER_WRITER_MS)
-    }
-  }
-  return openSync(path, 'wx', mode)
+/** Replaces a file's whole content, so that a reader finds the old one or the new one, never a part. */
+export function writeFileAtomically(path: string, data: FileData, options?: WriteOptions) {
+  changeFile(path, () => ({ data, value: null }), options)
 }
 
-/**
- * Writes a temporary file and renames it into place, so that a reader finds the old text or the new one, never a part.
- * Without `flush` a power cut may leave an empty file: only for files that are rewritten at every start.
- */
-export function writeFileAtomically(
-  path: string,
-  data: string | Uint8Array | Uint8Array[],
-  { mode = 0o600, temporary = `${path}.tmp`, flush = true } = {},
-) {
-  mkdirSync(dirname(path), { recursive: true })
-  const file = openExclusively(temporary, mode)
+/** Writes a folder's list of files to the disk: a power cut can lose a new name although the file was flushed. */
+export function flushFolder(folder: string) {
+  // Windows can't open a folder to flush it.
+  if (process.platform === 'win32') return
+  const handle = openSync(folder, 'r')
   try {
-    try {
-      for (const piece of Array.isArray(data) ? data : [data]) writeFileSync(file, piece)
-      if (flush) fsyncSync(file)
-    } finally {
-      closeSync(file)
-    }
-    renameFile(temporary, path)
+    fsyncSync(handle)
   } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
+    if (!['EINVAL', 'ENOTSUP'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  } finally {
+    closeSync(handle)
   }
 }
 
-/** Renames a file that couldn't be read, within its folder, to a name that no listing matches. */
+/** Copies a file that couldn't be read, within its folder, to a name that no listing matches. */
 export function keepDamagedFile(path: string): string | null {
   for (let count = 1; existsSync(path); count++) {
     const kept = `${path}.damaged-${count}`

@@ -21,25 +21,36 @@ export function fileIdentity(path: string): string | null {
   return found ? identityOf(found) : null
 }
 
+export type FileData = string | Uint8Array | Uint8Array[]
+
 export interface FileChange<Value> {
-  text: string
-  /** Returned to the caller once the text is in the file. */
+  data: FileData
+  /** Returned to the caller once the data is in the file. */
   value: Value
-  /** Called right before the old text is replaced, to save what is still needed of it. */
+  /** Called right before the old file is replaced, to save what is still needed of it. */
   beforeReplacing?: () => void
+}
+
+export interface WriteOptions {
+  temporary?: string
+  /** False: a power cut may leave an empty file. Only for files that are rewritten at every start. */
+  flush?: boolean
 }
 
 /** Writing takes milliseconds. A temporary file that exists this long was left by a program that was killed. */
 const ABANDONED_MS = 300
 
 /**
- * Changes a file that a second running copy of the app may change too. `next` reads the file and returns its new text,
+ * Changes a file that a second running copy of the app may change too. `next` reads the file and returns its new data,
  * or null to leave it unchanged. The temporary file is the lock: its creator may read and replace the file. Renaming it
- * into place publishes the whole text and releases the lock.
+ * into place publishes the whole data and releases the lock.
  */
-export function changeFile<Value>(path: string, next: () => FileChange<Value> | null): Value | null {
+export function changeFile<Value>(
+  path: string,
+  next: () => FileChange<Value> | null,
+  { temporary = `${path}.tmp`, flush = true }: WriteOptions = {},
+): Value | null {
   mkdirSync(dirname(path), { recursive: true })
-  const temporary = `${path}.tmp`
   for (;;) {
     const file = claim(temporary)
     const { ino } = fstatSync(file)
@@ -53,8 +64,8 @@ export function changeFile<Value>(path: string, next: () => FileChange<Value> | 
     try {
       const change = next()
       if (!change) return null
-      writeFileSync(file, change.text)
-      fsyncSync(file)
+      for (const piece of [change.data].flat()) writeFileSync(file, piece)
+      if (flush) fsyncSync(file)
       close()
       if (!isOurs()) continue
       change.beforeReplacing?.()

@@ -33,9 +33,7 @@ export function prepareWorkspace(
     [join('.claude', 'settings.json')]: '{}\n',
   }
   for (const [name, content] of Object.entries(files)) {
-    const path = join(folder, name)
-    // A temporary name for each process: a second running copy of the app may write at the same moment.
-    writeFileAtomically(path, content, { temporary: `${path}.${process.pid}.tmp`, flush: false })
+    writeFileAtomically(join(folder, name), content, { flush: false })
   }
   return folder
 }

@@ -40,7 +40,7 @@ export function makeOnboardingState(userDataDir: string, { now = () => new Date(
       const record = stored()
       const changed = { ...record, ...next(record ?? {}) }
       return {
-        text: `${JSON.stringify(changed)}\n`,
+        data: `${JSON.stringify(changed)}\n`,
         value: null,
         beforeReplacing() {
           if (!record) keepDamagedFile(path)

@@ -69,7 +69,7 @@ export function makeConversationStore(
       return (
         value && {
           value,
-          text: conversationText(value),
+          data: conversationText(value),
           beforeReplacing() {
             if (damaged) keepDamagedFile(files.pathOf(name))
             keep?.()
@@ -103,7 +103,7 @@ export function makeConversationStore(
       changeFile(files.pathOf(name), () => {
         const stored = files.read(name)
         const value = stored && next(stored)
-        return value && { value, text: conversationText(value) }
+        return value && { value, data: conversationText(value) }
       })
     if (!record) return refuse('대화를 찾지 못했어요.')
     files.written(name, record)

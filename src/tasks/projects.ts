@@ -69,7 +69,7 @@ export function makeProjectRegistry(
       const changed = next(projects)
       return (
         changed && {
-          text: `${JSON.stringify({ projects: changed.projects })}\n`,
+          data: `${JSON.stringify({ projects: changed.projects })}\n`,
           value: { outcome: changed.outcome },
           beforeReplacing: damaged ? () => keepDamagedFile(file) : undefined,
         }

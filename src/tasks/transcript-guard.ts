@@ -21,7 +21,7 @@ export function createTranscriptGuard(files: ConversationFiles, newId: () => str
     const untouched = head?.state === 'read' && head.transcript === before?.transcript
     const id = untouched ? head.meta.id : newId()
     const record = { ...rest, ...place, id, pinned: false, customTitle: title, title }
-    changeFile(files.pathOf(`${id}.json`), () => ({ text: conversationText(record), value: record }))
+    changeFile(files.pathOf(`${id}.json`), () => ({ data: conversationText(record), value: record }))
     kept.set(name, { name: `${id}.json`, transcript: transcriptFingerprint(record.items) })
   }
 

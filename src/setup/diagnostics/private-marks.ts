@@ -1,22 +1,9 @@
-import { closeSync, fsyncSync, lstatSync, mkdirSync, openSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { flushFolder } from '../../base/atomic-file.js'
 
 const CONVERSATION_ID = /^[A-Za-z0-9-]+$/
-const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
 const isId = (id: unknown): id is string => typeof id === 'string' && CONVERSATION_ID.test(id)
-
-function syncFolder(folder: string) {
-  // Windows can't open a folder to flush it.
-  if (process.platform === 'win32') return
-  const handle = openSync(folder, 'r')
-  try {
-    fsyncSync(handle)
-  } catch (error) {
-    if (!['EINVAL', 'ENOTSUP'].includes(codeOf(error))) throw error
-  } finally {
-    closeSync(handle)
-  }
-}
 
 /** Stores permanently which conversations have used the computer tools; a mark outlives its conversation. */
 export function createPrivateMarks(folder: string) {
@@ -29,9 +16,10 @@ export function createPrivateMarks(folder: string) {
       try {
         writeFileSync(path, 'private\n', { flag: 'wx', mode: 0o600, flush: true })
       } catch (error) {
-        if (codeOf(error) !== 'EEXIST' || !lstatSync(path).isFile()) throw error
+        const isMarked = (error as NodeJS.ErrnoException).code === 'EEXIST' && lstatSync(path).isFile()
+        if (!isMarked) throw error
       }
-      syncFolder(folder)
+      flushFolder(folder)
     },
 
     /** Also true whenever it can't be determined. */

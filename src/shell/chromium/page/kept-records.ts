@@ -54,8 +54,8 @@ export function createKeptRecords<Value>(
     if (changes.size === 0) return
     try {
       changeFile(path, () => {
-        const text = cipher.encryptString(JSON.stringify(merged())).toString('base64')
-        return { text, value: null }
+        const data = cipher.encryptString(JSON.stringify(merged())).toString('base64')
+        return { data, value: null }
       })
       changes = new Map()
     } catch (error) {
