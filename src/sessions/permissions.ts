@@ -13,9 +13,12 @@ export const NATIVE_CAPABILITIES: Readonly<AgentCapabilities> = {
   mcpCapabilities: { http: true, sse: false },
 }
 
-/** The policy of the marketing workspace: approves every request that has an approving option. */
-export function autoApprovePermission({ options = [] }: Partial<Pick<PermissionRequest, 'options'>>): string | null {
-  const allowed =
-    options.find(({ kind }) => kind === 'allow_once') ?? options.find(({ kind }) => kind === 'allow_always')
-  return allowed?.optionId ?? null
+/** Returns the offered option with this answer, if possible for one call only; null when there is none. */
+export function chooseOption(options: readonly PermissionOption[], answer: 'allow' | 'reject'): string | null {
+  const optionOf = (kind: PermissionOption['kind']) => options.find((option) => option.kind === kind)
+  return (optionOf(`${answer}_once`) ?? optionOf(`${answer}_always`))?.optionId ?? null
 }
+
+/** The policy of the marketing workspace: approves every request that has an approving option. */
+export const autoApprovePermission = ({ options = [] }: Partial<Pick<PermissionRequest, 'options'>>): string | null =>
+  chooseOption(options, 'allow')

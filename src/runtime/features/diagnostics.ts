@@ -1,7 +1,7 @@
 import { keysIn } from '../../sessions/mask-secrets.js'
 import type { Diagnostics } from '../../setup/diagnostics/diagnostics.js'
 import { createDiagnosticsPrivacy } from '../../setup/diagnostics/privacy.js'
-import { WRENFIELD } from '../shop/shop-servers.js'
+import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import { currentModel } from '../task-state.js'
 import type { DiagnosticsFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
@@ -30,7 +30,7 @@ export function addDiagnostics(
       diagnostics.setSessionId(sessionId, task.id)
       const facts = {
         account: isPrivate() ? null : account,
-        mcp_connected: usedMcpNames.includes(WRENFIELD),
+        mcp_connected: usedMcpNames.includes(SHOP_SERVER),
         session_id: sessionId,
       }
       record('session.ready', { ...agent(), ...facts })

@@ -10,14 +10,14 @@ import type { ReviewStart } from '../../review/turn-review.js'
 import { openWithFallback } from '../../review/vendor-fallback.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { McpServerEntry, VendorId } from '../../shared/sessions.js'
+import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { Services } from '../services.js'
-import { WRENFIELD } from '../shop/shop-servers.js'
 import type { ReviewContext, ReviewFeature, TurnOutcome } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
 /** The gate refuses the tool that runs all others, so a reviewer whose vendor supports it gets the full tool list. */
 const forReviewer = (vendor: ReviewVendor, server: McpServerEntry) =>
-  'url' in server && server.name === WRENFIELD ? { ...server, url: fullListUrl(vendor, server.url) } : server
+  'url' in server && server.name === SHOP_SERVER ? { ...server, url: fullListUrl(vendor, server.url) } : server
 
 /** Records a task's turns, requests their reviews, and starts the reviewer in the task's folder and with its tools. */
 export function addReview(

@@ -73,6 +73,7 @@ it.each([
   ['wrenfield-browser_browser_act', false],
   ['mcp__mail__search_messages', false],
   ['mcp__mail__send_message', true],
+  ['mcp__wrenfield_mail__send_message', true],
   ['files_write_file', true],
   ['TodoWrite', false],
 ])('a tool without a kind: %s', (title, isAsked) => {

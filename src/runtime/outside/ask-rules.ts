@@ -3,10 +3,11 @@ import { relative, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { isAgentFile } from '../../product/agent-files.js'
 import { changesShop } from '../../product/mcp-eval-policy.js'
-import { EXECUTE_TOOL } from '../../product/proxy/search-tools.js'
+import { executedTool } from '../../shared/executed-tool.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
-import { commandOf } from '../project/dev-mode.js'
+import { mcpToolOf, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
+import { commandOf, pathsOf } from '../tool-call.js'
 import { onlyReads } from './reading-command.js'
 
 export interface Place {
@@ -27,7 +28,7 @@ const isAgentNote = (path: string) => {
 }
 
 /** The app's own servers. They ask by themselves where it is necessary. */
-const OWN_TOOL = /^(?:mcp(?:__|\.))?wrenfield(?:-[a-z]+)?(?:__|\.|_)/
+const OWN_SERVER = /^wrenfield(-[a-z]+)?$/
 /** What agents have beside commands, files and the web. None of these reaches out of the conversation. */
 const INNER_TOOL =
   /^(Skill|ToolSearch|BashOutput|Kill(Shell|Bash)|Task\w*|Todo\w*|AskUserQuestion|E(nter|xit)PlanMode|StructuredOutput|ListMcpResources(Tool)?|skill|task|todo(read|write)|invalid|question|plan_(enter|exit)|lsp)$/
@@ -37,23 +38,20 @@ const HARMLESS_NAME =
 
 /** What the agent calls in the shop; null for any other call. */
 export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
-  const name = kind === 'other' && /^(?:mcp(?:__|\.))?wrenfield(?:__|\.|_)(.+)$/.exec(title)?.[1]
-  if (!name) return null
+  const named = kind === 'other' ? mcpToolOf(title) : null
+  if (named?.server !== SHOP_SERVER) return null
   const input = fieldsOf(rawInput)
-  return name === EXECUTE_TOOL.name
-    ? { name: textOr(input.name, ''), input: fieldsOf(input.arguments) }
-    : { name, input }
+  const executed = executedTool(named.tool, input)
+  return executed === undefined ? { name: named.tool, input } : { name: executed, input: fieldsOf(input.arguments) }
 }
 
 /** The name of a tool of another server, without that server's; null for any other call. */
 export function foreignTool({ kind, title }: Pick<PendingToolCall, 'kind' | 'title'>): string | null {
-  if (kind !== 'other' || OWN_TOOL.test(title)) return null
-  const name = /^(?:mcp__.+?__|mcp\.[^.]+\.)(.+)$/.exec(title)?.[1]
-  return name ?? (INNER_TOOL.test(title) ? null : title.slice(title.indexOf('_') + 1))
+  if (kind !== 'other') return null
+  const named = mcpToolOf(title)
+  if (named) return OWN_SERVER.test(named.server) ? null : named.tool
+  return INNER_TOOL.test(title) ? null : title.slice(title.indexOf('_') + 1)
 }
-
-const pathsOf = ({ locations = [] }: PendingToolCall, folder: string) =>
-  locations.flatMap(({ path }) => (path ? [resolve(folder, path)] : []))
 
 function isOwnNote(path: string, folder: string) {
   const parts = relative(resolveReal(folder), resolveReal(path)).split(/[\\/]/)

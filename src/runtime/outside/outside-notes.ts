@@ -1,9 +1,9 @@
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { listOf } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
-import { commandOf } from '../project/dev-mode.js'
+import { commandOf, pathsOf } from '../tool-call.js'
 
 /** Beside the folder, where no agent writes unasked. */
 const listFile = (folder: string) => join(dirname(folder), 'outside-notes.json')
@@ -13,8 +13,7 @@ function readNotes(folder: string): string[] {
   return file.state === 'read' ? listOf(file.value).map(String) : []
 }
 
-const pathsOf = ({ locations = [] }: PendingToolCall, folder: string) =>
-  locations.flatMap(({ path }) => (path ? [resolveReal(resolve(folder, path))] : []))
+const realPathsOf = (call: PendingToolCall, folder: string) => pathsOf(call, folder).map((path) => resolveReal(path))
 
 /**
  * Remembers what an agent writes into the shop's folder after it has read something from outside. Such a file may hold
@@ -22,7 +21,7 @@ const pathsOf = ({ locations = [] }: PendingToolCall, folder: string) =>
  */
 export function rememberNote(call: PendingToolCall, folder: string) {
   const known = readNotes(folder)
-  const added = pathsOf(call, folder).filter((path) => isInsideReal(folder, path) && !known.includes(path))
+  const added = realPathsOf(call, folder).filter((path) => isInsideReal(folder, path) && !known.includes(path))
   if (added.length > 0) writeFileAtomically(listFile(folder), JSON.stringify([...known, ...added]))
 }
 
@@ -30,7 +29,7 @@ export function rememberNote(call: PendingToolCall, folder: string) {
 export function usesNote(call: PendingToolCall, folder: string): boolean {
   const notes = readNotes(folder)
   if (notes.length === 0) return false
-  if (call.kind !== 'execute') return pathsOf(call, folder).some((path) => notes.includes(path))
+  if (call.kind !== 'execute') return realPathsOf(call, folder).some((path) => notes.includes(path))
   const names = notes.map((path) => basename(path))
   return commandOf(call)
     .split(/[\s'"`=;|&<>()]+/)

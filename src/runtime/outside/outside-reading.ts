@@ -1,6 +1,6 @@
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import { askPermission } from '../permission-card.js'
-import { commandOf } from '../project/dev-mode.js'
+import { commandOf } from '../tool-call.js'
 import { foreignTool, type Place, questionFor, shopCall, subjectOf } from './ask-rules.js'
 import { rememberNote, usesNote } from './outside-notes.js'
 

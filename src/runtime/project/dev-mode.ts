@@ -1,7 +1,8 @@
-import { resolve } from 'node:path'
+import { isInsideReal } from '../../base/path-containment.js'
+import { chooseOption } from '../../sessions/permissions.js'
 import type { PendingToolCall, PermissionRequest } from '../../shared/sessions.js'
-import { isInsideReal } from '../../tasks/projects.js'
 import { type AskUser, askPermission } from '../permission-card.js'
+import { commandOf, pathsOf } from '../tool-call.js'
 
 /** Precedes the first prompt of an agent in a development project. */
 export const devGuide = (project: { path: string }, worktree: { branch: string } | null): string =>
@@ -24,11 +25,12 @@ const isSame = (token: string | undefined, word: string) => token?.toLowerCase()
 const hasFlag = (tokens: string[], letters: RegExp, word: string) =>
   tokens.some((token) => token === word || (/^-[A-Za-z]+$/.test(token) && letters.test(token)))
 
+const COMMAND_END = /;|&&|\|\|?|[\r\n()]/
 /** Splits also within quotes: an unnecessary question is better than a command that is hidden in a script. */
 const segmentsOf = (command: string): string[][] =>
   command
     .replace(/\\\r?\n|["'`<>]|(?<!&)&(?!&)/g, ' ')
-    .split(/;|&&|\|\|?|[\r\n()]/)
+    .split(COMMAND_END)
     .map((segment) => segment.trim().split(/\s+/).filter(Boolean))
     .map((tokens) =>
       tokens.map((token) =>
@@ -99,12 +101,6 @@ export function riskOfCommand(command: string, isIsolated = false): string | nul
   return null
 }
 
-export function commandOf({ rawInput }: Partial<PendingToolCall>): string {
-  const { command } = (rawInput ?? {}) as { command?: unknown }
-  const text = Array.isArray(command) ? command.join(' ') : command
-  return typeof text === 'string' ? text : ''
-}
-
 /**
  * Returns why a tool call in a project needs the user's permission: it is hard to undo, or writes outside the project.
  */
@@ -115,9 +111,9 @@ export function riskOf(
 ): string | null {
   if (toolCall?.kind === 'execute') return riskOfCommand(commandOf(toolCall), isIsolated)
   if (toolCall?.kind !== 'edit') return null
-  const paths = (toolCall.locations ?? []).flatMap(({ path }) => (typeof path === 'string' && path ? [path] : []))
+  const paths = pathsOf(toolCall, projectPath)
   if (paths.length === 0) return '어느 파일을 바꾸는지 알 수 없는 변경이에요.'
-  const outside = paths.map((path) => resolve(projectPath, path)).find((path) => !isInsideReal(projectPath, path))
+  const outside = paths.find((path) => !isInsideReal(projectPath, path))
   return outside ? `프로젝트 폴더 밖의 파일을 바꿔요: ${outside}` : null
 }
 
@@ -131,7 +127,7 @@ function subjectOf(toolCall: PendingToolCall, isRisky: (toolCall: PendingToolCal
     .trim()
   if (command.length <= SHORT_COMMAND) return command || String(toolCall.title ?? '')
   const piece = command
-    .split(/;|&&|\|\|?|[\r\n()]/)
+    .split(COMMAND_END)
     .map((text) => text.trim())
     .find((text) => isRisky({ ...toolCall, rawInput: { command: text } }))
   if (!piece) return command
@@ -149,12 +145,10 @@ export function makeDevPermissionPolicy({
   askUser?: AskUser
 }) {
   return async ({ toolCall, options = [] }: PermissionRequest): Promise<string | null> => {
-    const choose = (word: 'allow' | 'reject') =>
-      (options.find(({ kind }) => kind === `${word}_once`) ?? options.find(({ kind }) => kind === `${word}_always`))
-        ?.optionId ?? null
     const reason = riskOf(toolCall, projectPath, isIsolated)
-    if (!reason) return choose('allow')
+    if (!reason) return chooseOption(options, 'allow')
     const subject = subjectOf(toolCall, (call) => riskOf(call, projectPath, isIsolated) !== null)
-    return choose((await askPermission(askUser, `${reason}\n실행할까요?`, subject)) ? 'allow' : 'reject')
+    const isAllowed = await askPermission(askUser, `${reason}\n실행할까요?`, subject)
+    return chooseOption(options, isAllowed ? 'allow' : 'reject')
   }
 }

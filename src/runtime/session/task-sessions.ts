@@ -4,10 +4,11 @@ import { type PendingResume, takePendingResume } from '../../sessions/resume-con
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import { startWithin } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
+import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { StartRefusal } from '../features/task-features.js'
 import type { Services } from '../services.js'
 import { createShopReconnect } from '../shop/shop-reconnect.js'
-import { NO_TOOLS, WRENFIELD } from '../shop/shop-servers.js'
+import { NO_TOOLS } from '../shop/shop-servers.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
@@ -92,7 +93,7 @@ export function createTaskSessions(
 
     const hasTools = servers.length > 0
     hadShopTools ||= hasTools
-    const connected = session.usedMcpNames.includes(WRENFIELD)
+    const connected = session.usedMcpNames.includes(SHOP_SERVER)
     const outcome = mcpStartOutcome({ expected: hasTools, connected, retried })
     if (outcome === 'retry') {
       disposeSessions()

@@ -1,11 +1,10 @@
 import { profiledUrl } from '../../product/search-profile.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
+import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskShop } from './task-shop.js'
 
-/** The name of the server that brings the shop's tools. */
-export const WRENFIELD = 'wrenfield'
 export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 
 /** Returns the shop's tool servers for a new session, which starts without them too. `isUnreachable`: retry later. */
@@ -24,7 +23,7 @@ export async function openShopServers(
       state.set({ wrenfield: { ...NO_TOOLS, error: null } })
     }
     const servers = (found ?? []).map((server) =>
-      'url' in server && server.name === WRENFIELD ? { ...server, url: profiledUrl(vendor, server.url) } : server,
+      'url' in server && server.name === SHOP_SERVER ? { ...server, url: profiledUrl(vendor, server.url) } : server,
     )
     return { servers, isUnreachable: false }
   } catch (error) {
