@@ -8,12 +8,9 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
   const path = join(userDataDir, 'config.json')
   const file = readJsonFile(path)
   if (file.state === 'damaged' || (file.state === 'read' && file.value === null)) {
-    throw new Error(
-      `설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.\n${path}`,
-      {
-        cause: file.state === 'damaged' ? file.error : undefined,
-      },
-    )
+    const cause = file.state === 'damaged' ? file.error : undefined
+    const message = '설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.'
+    throw new Error(`${message}\n${path}`, { cause })
   }
   const stored = (file.state === 'read' ? file.value : {}) as Record<string, string | undefined>
   const wrong = Object.keys(stored).find((name) => stored[name] !== null && typeof stored[name] !== 'string')

@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { childProcesses } from '../base/child-processes.js'
 import { renderCrmCreative } from '../product/creative/render-creative.js'
 import { messageOf } from '../shared/message-of.js'
 import type { Shell } from '../shell/shell.js'
@@ -15,19 +13,13 @@ const print = (stream: NodeJS.WriteStream, line: string) => new Promise((done) =
  */
 export async function startCreativeMode([inputFile, folder]: readonly string[], { indent = 0 } = {}): Promise<Shell> {
   if (!inputFile || !folder) throw new Error('소재 입력 JSON과 출력 폴더가 필요해요.')
-  const userDataDir = mkdtempSync(join(tmpdir(), 'wfd-creative-'))
-  process.once('exit', () => {
-    try {
-      rmSync(userDataDir, { recursive: true, force: true })
-    } catch {
-      // Windows can't delete files that are still open. The result is complete anyway.
-    }
-  })
+  const userData = childProcesses.makeTemporaryFolder('wfd-creative-')
+  process.once('exit', userData.remove)
   const { shell } = await openPlatform(
     { open: false },
     {
       appFolder: fileURLToPath(new URL('../..', import.meta.url)),
-      env: { ...process.env, WRENFIELD_USER_DATA_DIR: userDataDir },
+      env: { ...process.env, WRENFIELD_USER_DATA_DIR: userData.path },
     },
   )
   void shell.app

@@ -25,8 +25,8 @@ export function connectQuit(
 
   // Pressing twice opens one dialog.
   const mayClose = singleFlight(async () => {
-    const pages = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
-    const answers = await Promise.all(pages.map(hasUnsavedWork))
+    const inUse = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
+    const answers = await Promise.all(inUse.map(hasUnsavedWork))
     if (!answers.includes(true) || isQuitting) return true
     const detail = '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.'
     return askToLeave(shell.dialog, window, { detail, leave: '끝내기' })

@@ -2,6 +2,7 @@ import type { NamedShop } from '../product/shop-pin.js'
 import { buildHandoffContext, buildResumeContext } from '../sessions/resume-context.js'
 import { memberItems } from '../shared/member-items.js'
 import { messageOf } from '../shared/message-of.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
@@ -137,7 +138,7 @@ export function createTaskConversation(
 
     /** The page sends the whole list, or what has changed from one position on. */
     save(payload: unknown, facts: Facts): { saved: boolean; count?: number; title?: string } {
-      const { id: target, items: changed, from = 0 } = (payload ?? {}) as Record<string, unknown>
+      const { id: target, items: changed, from = 0 } = fieldsOf(payload)
       if (target !== id || !Array.isArray(changed)) return { saved: false }
       if (!Number.isInteger(from) || (from as number) < 0 || (from as number) > items.length) return { saved: false }
       items = [...items.slice(0, from as number), ...changed]

@@ -238,7 +238,7 @@ export function createTaskRuntime(
     },
     activate() {
       if (closed || !isActive()) return
-      // Also before the task is ready: a click into the chat's place tells that the user wants to write.
+      // Also before the task is ready: a click into the chat's place means that the user wants to write.
       taskWindow.setDrawer(true)
       if (startStage !== 'ready') return
       broadcast('agent.onState', state.get())

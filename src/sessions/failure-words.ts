@@ -48,7 +48,7 @@ export const failureOf = (reason: FailureReason | undefined, words: string): Err
 
 /**
  * Returns why a request failed, for the user. The app's own sentences stay as they are; those of agents and their servers
- * are English or JSON, and only tell the reason.
+ * are English or JSON, and only show the reason.
  */
 export function describeFailure(error: unknown, agent: string): string {
   const message = messageOf(error)

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { executedTool } from '../shared/executed-tool.js'
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 
 /** Fields that change with every call, even if the call is otherwise the same. */
 export const VOLATILE_KEYS: ReadonlySet<string> = new Set([
@@ -106,8 +107,8 @@ export function createLoopGuard({
   return {
     /** Handles a session update, with or without its envelope. */
     observe(params: unknown) {
-      const update = ((params as { update?: unknown } | null)?.update ?? params) as Record<string, unknown> | null
-      if (aborted || typeof update !== 'object' || !update) return
+      const update = fieldsOf(params).update ?? params
+      if (aborted || !isRecord(update)) return
       const sort = update.sessionUpdate ?? update.type
       const id = update.toolCallId as string
       const call = calls.get(id)

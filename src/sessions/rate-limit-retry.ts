@@ -1,3 +1,5 @@
+import { fieldsOf } from '../shared/read-value.js'
+
 /** The longest time that a user has to wait for a usage limit to reset. */
 export const DEFAULT_MAX_WAIT_MS = 15 * 60_000
 /** If the server's clock is slightly behind, a retry exactly at the reset would be refused. */
@@ -18,15 +20,14 @@ const isFuture = (seconds: unknown, now: number): seconds is number =>
   Number.isFinite(seconds) && (seconds as number) * 1_000 > now
 
 function nearestReset(windows: readonly unknown[], now: number): number | null {
-  const resets = windows.map((window) => (window as { resetsAt?: unknown } | null)?.resetsAt)
+  const resets = windows.map((window) => fieldsOf(window).resetsAt)
   const future = resets.filter((seconds) => isFuture(seconds, now))
   return future.length > 0 ? Math.min(...future) : null
 }
 
 /** Returns when a limit resets, from the report that Claude sends with a refusal. Epoch seconds. */
 export function resetSecondsFromLimit(report: unknown, now = Date.now()): number | null {
-  if (typeof report !== 'object' || !report) return null
-  const { resetsAt, unifiedWindows } = report as { resetsAt?: unknown; unifiedWindows?: unknown }
+  const { resetsAt, unifiedWindows } = fieldsOf(report)
   // This window caused the refusal. Another one may reset earlier, but a retry would then be refused again.
   if (isFuture(resetsAt, now)) return resetsAt
   return nearestReset(Object.values(unifiedWindows ?? {}), now)

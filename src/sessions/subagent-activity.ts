@@ -1,3 +1,4 @@
+import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { SubagentStatus } from '../shared/sessions.js'
 import type { SubagentEntry } from '../shared/tasks.js'
 
@@ -40,11 +41,8 @@ export function createSubagentActivity({
      * Handles an update of a session with the given vendor. Returns false if it was refused and nothing has changed.
      */
     update(update: unknown, { vendor }: { vendor?: string } = {}): boolean {
-      const { sessionUpdate, subagent } = (update ?? {}) as {
-        sessionUpdate?: unknown
-        subagent?: Record<string, unknown>
-      }
-      if (sessionUpdate !== 'subagent_activity' || typeof subagent !== 'object' || !subagent) return false
+      const { sessionUpdate, subagent } = fieldsOf(update)
+      if (sessionUpdate !== 'subagent_activity' || !isRecord(subagent)) return false
       const { id } = subagent
       if (!isId(id) || !STATUSES.includes(subagent.status)) return false
       const status = subagent.status as SubagentStatus

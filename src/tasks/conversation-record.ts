@@ -1,5 +1,5 @@
 import { isTaskId } from '../shared/ids.js'
-import { listOf, textOr } from '../shared/read-value.js'
+import { fieldsOf, listOf, textOr } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { AttachedFile, TranscriptItem } from '../shared/transcript.js'
 
@@ -53,7 +53,7 @@ export function makeTitle(text: unknown): string {
 }
 
 const isUserItem = (item: unknown): item is { kind: 'user'; text?: unknown; files?: unknown } =>
-  typeof item === 'object' && item !== null && (item as { kind?: unknown }).kind === 'user'
+  fieldsOf(item).kind === 'user'
 export const hasUserItem = (items: unknown): items is TranscriptItem[] => Array.isArray(items) && items.some(isUserItem)
 
 function titleFromItems(items: unknown): string {

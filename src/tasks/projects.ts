@@ -5,6 +5,7 @@ import { keepDamagedFile, readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import { isInside, isInsideReal, resolveReal } from '../base/path-containment.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { type Result, refuse } from '../shared/result.js'
 import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
@@ -56,8 +57,9 @@ export function makeProjectRegistry(
   function read(): { projects: ProjectRecord[]; damaged: boolean } {
     const found = readJsonFile(file)
     if (found.state !== 'read') return { projects: [], damaged: found.state === 'damaged' }
-    const list = (found.value as { projects?: unknown } | null)?.projects
-    return Array.isArray(list) ? { projects: list.filter(isProject), damaged: false } : { projects: [], damaged: true }
+    const { projects } = fieldsOf(found.value)
+    if (!Array.isArray(projects)) return { projects: [], damaged: true }
+    return { projects: projects.filter(isProject), damaged: false }
   }
 
   /** `next` returns what to store, or null to refuse. It is called again when another running instance wrote first. */
@@ -146,7 +148,7 @@ export function makeProjectRegistry(
 export type ProjectRegistry = ReturnType<typeof makeProjectRegistry>
 
 const isProject = (value: unknown): value is ProjectRecord => {
-  const { id, path } = (value ?? {}) as Partial<ProjectRecord>
+  const { id, path } = fieldsOf(value)
   return isTaskId(id) && (path === null || (typeof path === 'string' && isAbsolute(path)))
 }
 

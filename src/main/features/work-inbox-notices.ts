@@ -57,7 +57,7 @@ export function createWorkInboxNotices({
   }
 
   return {
-    /** Looks at once, and then regularly. */
+    /** Polls at once, and then regularly. */
     begin(shop: MemberShop): ShopWork {
       const notifier = createWorkInboxNotifier({
         async fetchSignals() {

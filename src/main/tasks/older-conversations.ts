@@ -2,7 +2,7 @@ import type { Services } from '../../runtime/services.js'
 import type { TaskRegistry } from './task-registry.js'
 
 /**
- * Completes the task list once the first task stands. Damaged conversations are missing there, which would look like a
+ * Completes the task list once the first task is open. Damaged conversations are missing there, which would look like a
  * deletion: the first task explains it.
  */
 export async function listOlderConversations(

@@ -4,6 +4,7 @@ import type { Services } from '../../runtime/services.js'
 import type { OpenResult } from '../../runtime/task-interfaces.js'
 import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
@@ -13,7 +14,7 @@ import { checkRemoval, removeTask } from './task-removal.js'
 const NOT_FOUND = '작업을 찾지 못했어요.'
 const NO_PARENT = '상위 작업을 찾지 못했어요.'
 
-const wantsIsolation = (options: unknown) => (options as { isolated?: unknown } | null | undefined)?.isolated === true
+const wantsIsolation = (options: unknown) => fieldsOf(options).isolated === true
 
 /** Handles the requests about the task list, from the rail, the title bar and the chat pages. */
 export function connectTaskRequests(

@@ -1,4 +1,5 @@
 import type { Services } from '../../runtime/services.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { Rectangle } from '../../shell/shell.js'
 import { placeUsageCard } from './geometry.js'
 import type { Panels } from './panels.js'
@@ -40,7 +41,7 @@ export function connectUsageCard(
   // Only the drawn card knows its size.
   bridge.on('usagePopover.resize', (_event, size) => {
     if (!anchor || window.isDestroyed() || page.isDestroyed()) return
-    const { width, height } = (size ?? {}) as { width?: unknown; height?: unknown }
+    const { width, height } = fieldsOf(size)
     usageCard.setBounds(placeUsageCard({ width, height }, anchor, rail.getBounds(), window.getContentBounds()))
     window.contentView.addChildView(usageCard)
     usageCard.setVisible(true)

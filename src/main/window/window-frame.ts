@@ -1,4 +1,5 @@
 import type { Services } from '../../runtime/services.js'
+import { denyNavigation } from '../../runtime/views/navigation-guard.js'
 import { reloadAfterCrash } from '../../runtime/views/reload-after-crash.js'
 import type { SendEvent } from '../../shared/bridge/tables.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
@@ -52,8 +53,7 @@ export function createWindowFrame(
     })
     view.setBackgroundColor(background)
     bridge.registerPage(view.webContents, role)
-    view.webContents.on('will-navigate', (details) => details.preventDefault())
-    view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+    denyNavigation(view.webContents)
     reloadAfterCrash(view.webContents)
     window.contentView.addChildView(view)
     return view

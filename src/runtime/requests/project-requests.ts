@@ -1,5 +1,6 @@
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
+import type { ProjectView } from '../../shared/tasks.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
@@ -28,6 +29,12 @@ function freeName(wanted: unknown, taken: readonly string[]) {
   let name = base
   for (let number = 2; taken.includes(name); number++) name = `${base} ${number}`
   return name
+}
+
+function openingNotice(project: ProjectView | null) {
+  if (!project) return '마케팅 작업공간으로 여는 중…'
+  if (project.path) return `${project.name} 프로젝트로 여는 중…`
+  return `${project.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`
 }
 
 /** Handles the requests about the task's project and the list of projects. */
@@ -138,8 +145,7 @@ export function handleProjectRequests(
     }
     // The running turn stays where it is.
     if (state.get().turn.running) return tasks.addTask({ projectId: next })
-    const words = !target ? '마케팅 작업공간으로 여는 중…' : target.path ? `${target.name} 프로젝트로 여는 중…` : null
-    const started = moveTo(next, words ?? `${target?.name} 분류로 여는 중… 마케팅 작업공간에서 돌아가요`)
+    const started = moveTo(next, openingNotice(target))
     task.features().ade.projectSelected()
     storeProject()
     broadcastProjects()

@@ -47,7 +47,7 @@ export function createOnboarding(
       void startSession()
     }
   }
-  const tellTasks = () => {
+  const notifyTasks = () => {
     for (const { features } of tasks.present()) features?.setup.followOnboarding()
   }
 
@@ -58,7 +58,7 @@ export function createOnboarding(
     } catch (error) {
       return refuseUnsaved(error)
     }
-    tellTasks()
+    notifyTasks()
     return { ok: true }
   })
 
@@ -75,7 +75,7 @@ export function createOnboarding(
       return refuseUnsaved(error)
     }
     state.set({ onboardingCompleted: true, vendor, vendorLabel: VENDORS[vendor].label })
-    tellTasks()
+    notifyTasks()
     window.close()
     if (!taskWindow.isDrawerOpen()) taskWindow.setDrawer(true)
     if (tasks.isActive(runtime)) runtime.focusChat()
@@ -90,7 +90,7 @@ export function createOnboarding(
     } catch (error) {
       return refuseUnsaved(error)
     }
-    tellTasks()
+    notifyTasks()
     sessions.invalidateCurrentSession()
     state.set({ onboardingCompleted: false, agent: { status: 'idle', mcpConnected: false, error: null } })
     task.activity.ready()

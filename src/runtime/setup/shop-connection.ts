@@ -14,7 +14,7 @@ export function createShopConnection(
   requests.handle('setup.wrenfieldCheck', async () => {
     await link.check()
     const { wrenfield } = task.state.get()
-    // The chat says now that the tools come back by themselves.
+    // The chat page then announces that the tools reconnect by themselves.
     if (wrenfield.error && sessions.current) sessions.reconnectShop()
     return wrenfield
   })

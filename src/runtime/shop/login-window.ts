@@ -6,8 +6,8 @@ import type { Services } from '../services.js'
 import { restrictPermissions } from '../views/page-permissions.js'
 
 /**
- * Shows the shop server's own login page, signed in as the task with these `cookies` is. Returns a function that closes it; `closed` is called only when the user
- * does.
+ * Shows the shop server's own login page, with the login in `cookies`. Returns a function that closes the window;
+ * `closed` is called only when the user closes it.
  */
 export function openLoginWindow(
   { shell, window: parent, config }: Pick<Services, 'shell' | 'window' | 'config'>,

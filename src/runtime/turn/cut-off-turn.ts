@@ -8,7 +8,7 @@ const MAY_BE_DONE = '처리됐을 수 있으니 결과를 먼저 확인해 주�
 
 /**
  * Adds a line below a stored turn that the end of the app has cut off. A call without its result may have been carried out
- * all the same: `reminder` tells the agent, before the next request.
+ * all the same: `reminder` says so to the agent, before the next request.
  */
 export function closeCutOffTurn(stored: readonly TranscriptItem[]): {
   items: readonly TranscriptItem[]

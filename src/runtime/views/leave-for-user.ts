@@ -2,7 +2,7 @@ import { askToLeave } from '../../base/ask-to-leave.js'
 import { singleFlight } from '../../base/single-flight.js'
 import type { ShellDialog, ShellWebContents, ShellWindow } from '../../shell/shell.js'
 
-/** A way away from the page that the user has taken outside of it. */
+/** A navigation that the user has started outside of the page, with a button of the app for example. */
 interface Leaving {
   go(): unknown
   /** What becomes of unsaved work. */

@@ -21,8 +21,8 @@ export function guardWebNavigation(
   if (isMainFrame && isWebAddress(url)) openExternal(url)
 }
 
-/** Blocks every navigation of an app page; links to the web open in the system browser. */
-export function denyNavigation(page: ShellWebContents, openExternal: (url: string) => void) {
+/** Blocks every navigation of an app page. `openExternal` gets its links to the web. */
+export function denyNavigation(page: ShellWebContents, openExternal: (url: string) => void = () => {}) {
   page.on('will-navigate', (details) => details.preventDefault())
   page.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url)) openExternal(url)

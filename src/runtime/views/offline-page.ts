@@ -51,7 +51,7 @@ export function connectOfflinePage(
 
   async function showOfflinePage(target: string) {
     clearTimeout(timer)
-    // A busy computer shows it late. Until then the page seems to be one that the user has gone on to.
+    // Awaited, since until then `getURL` returns another address, as it does once the user has left the offline page.
     await page
       .loadFile(offlineFile, { hash: encodeURIComponent(target) })
       .catch((error) => console.warn('[webview] 연결 안내 화면 표시 실패:', error.message))

@@ -26,7 +26,7 @@ export function createToolbarView(
     const page = view.webContents
     bridge.registerPage(page, 'toolbar')
     view.setBackgroundColor(themeColors(services.getTheme().controlsResolved).background)
-    denyNavigation(page, () => {})
+    denyNavigation(page)
     reloadAfterCrash(page)
     ownView(view)
     const loaded = page.loadFile(services.pageFile('browser')).catch((error) => {

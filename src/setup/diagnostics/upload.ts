@@ -38,7 +38,7 @@ const normalizeConfig = (answer: unknown): DiagnosticsRuntimeConfig => {
   const { diagnostics } = fieldsOf(answer)
   return isRecord(diagnostics) ? diagnostics : fieldsOf(answer)
 }
-/** It stands at the beginning of a batch. */
+/** The id is at the beginning of a batch. */
 const conversationOf = (batch: Buffer) =>
   /"conversation_id":"([\w-]+)"/.exec(batch.subarray(0, 1_000).toString('latin1'))?.[1] ?? null
 const isUrgent = (name: string) => name.startsWith('u-')
