@@ -116,11 +116,10 @@ export async function startApp(
   }
 
   const panels = createPanels(services, frame, tasks)
-  const { isDrawerOpen, setDrawer, layout, sendPanelState } = panels
+  const { isDrawerOpen, setDrawer, sendPanelState } = panels
   const taskWindow: TaskWindow = {
     isDrawerOpen,
     setDrawer,
-    layout,
     sendPanelState,
     isFocused: frame.isFocused,
     send: frame.send,

@@ -13,8 +13,6 @@ export interface TaskWindow {
   isFocused(): boolean
   isDrawerOpen(): boolean
   setDrawer(open: boolean): void
-  /** Computes the bounds of all views again. */
-  layout(): void
   /** Sends the visible pages which panels are open. */
   sendPanelState(): void
   /** To the title bar and the rail. */

@@ -203,7 +203,6 @@ export function createSetupWindow(
       open('onboarding')
     },
     close: () => shown?.window.close(),
-    isOpen: () => shown !== null,
     // The window is shown once its page has loaded.
     visibleWindow: () => (shown?.hasLoaded ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,

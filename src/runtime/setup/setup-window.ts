@@ -11,7 +11,6 @@ export interface SetupWindow {
   /** Shows onboarding from its first step. */
   restartOnboarding(): void
   close(): void
-  isOpen(): boolean
   /** Null unless it is visible. */
   visibleWindow(): ShellWindow | null
   /** Whether the window is open and shows this task. */

@@ -52,8 +52,6 @@ export function createConversationShop(
     /** The conversation's shop; before its first request, the one on screen. */
     current: () => conversation.pinnedShop() ?? shown,
 
-    shown: () => shown,
-
     otherShop,
 
     /** The shop that the empty chat's cards are for. */

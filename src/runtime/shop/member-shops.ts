@@ -214,7 +214,6 @@ export function createMemberShops(
         },
       }
     },
-    list: (): MemberShop[] => [...shops.values()],
     find: (tenantId: string, memberId?: string): MemberShop | undefined =>
       [...shops.values()].find(
         (shop) => shop.tenantId === tenantId && (memberId === undefined || shop.member.id === memberId),

@@ -141,7 +141,6 @@ export function createTaskShop(
       return givenFolder
     },
     current: conversationShop.current,
-    shown: conversationShop.shown,
     otherShop: conversationShop.otherShop,
     forgetShown: conversationShop.forgetShown,
     cardShop: conversationShop.cardShop,
