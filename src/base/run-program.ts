@@ -56,14 +56,14 @@ export function runProgram(
       stream?.on('data', (chunk: Buffer) => {
         if (size < maxBytes) chunks.push(chunk.subarray(0, maxBytes - size))
         size += chunk.length
-        if (size > maxBytes) stop('output', `${program} 의 출력이 너무 길어요.`)
+        if (size > maxBytes) stop('output', `${program} 출력이 너무 길어요.`)
       })
       return () => Buffer.concat(chunks).toString('utf8')
     }
     const stdout = collect(child.stdout)
     const stderr = collect(child.stderr)
     const abort = () => stop('aborted', `${program} 실행을 취소했어요.`)
-    let timer = setTimeout(() => stop('timeout', `${program} 이(가) 제한 시간 안에 끝나지 않았어요.`), timeoutMs)
+    let timer = setTimeout(() => stop('timeout', `${program} 실행이 제한 시간 안에 끝나지 않았어요.`), timeoutMs)
     signal?.addEventListener('abort', abort)
     if (signal?.aborted) abort()
 
@@ -79,7 +79,7 @@ export function runProgram(
     child.once('close', (code, endedBy) => {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
-      if (code === null) failure ??= { reason: 'signal', message: `${program} 이(가) ${endedBy} 신호로 끝났어요.` }
+      if (code === null) failure ??= { reason: 'signal', message: `${program} 실행이 ${endedBy} 신호로 끝났어요.` }
       resolve({ code: failure ? null : code, stdout: stdout(), stderr: stderr(), ...(failure && { failure }) })
     })
   }).catch(notStarted)

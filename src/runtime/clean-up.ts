@@ -3,13 +3,13 @@ import { messageOf } from '../shared/message-of.js'
 type Disposer = () => unknown
 
 /** Collects a task's disposers, and runs them in reverse order. One failure doesn't stop the others. */
-export function createCleanUp(warn: (text: string) => void = console.warn) {
+export function createCleanUp() {
   let disposers: Disposer[] = []
   const release = async (disposer: Disposer) => {
     try {
       await disposer()
     } catch (error) {
-      warn(`[tasks] 자원 정리 실패: ${messageOf(error)}`)
+      console.warn('[tasks] 자원 정리 실패:', messageOf(error))
     }
   }
   return {
