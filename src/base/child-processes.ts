@@ -56,7 +56,7 @@ export interface ChildProcesses {
 const taskkill = (pid: number) =>
   ['taskkill', ['/F', '/T', '/PID', String(pid)], { windowsHide: true, stdio: 'ignore' }] as const
 
-function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL') {
+export function signalGroup(pid: number, signal: 'SIGTERM' | 'SIGKILL') {
   try {
     process.kill(-pid, signal)
   } catch {

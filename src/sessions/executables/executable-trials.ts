@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
+import { signalGroup } from '../../base/child-processes.js'
 import { killProcesses, listProcesses, processTreeOf } from '../../base/process-tree.js'
 import { runProgram } from '../../base/run-program.js'
 import type { Environment } from '../child-environment.js'
@@ -19,14 +20,6 @@ function keyOf(command: string, env: Environment): string | null {
     return [command, ino, size, mtimeMs, ctimeMs, env.PATH].join('\n')
   } catch {
     return null
-  }
-}
-
-function endGroup(pid: number) {
-  try {
-    process.kill(-pid, 'SIGKILL')
-  } catch {
-    // The group has already exited.
   }
 }
 
@@ -86,7 +79,7 @@ export function createExecutableTrials({
         killSignal: 'SIGKILL',
       })
       // The time limit kills only the program itself. Its child processes are killed with the group.
-      if (status !== 0 && pid && options.detached) endGroup(pid)
+      if (status !== 0 && pid && options.detached) signalGroup(pid, 'SIGKILL')
       else if (status === null && pid) endOrphans(pid, since)
       return keep(key, status, stdout ?? '')
     },
