@@ -5,19 +5,15 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { gunzipSync } from 'node:zlib'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell, type FakePage } from '../../../test/support/fake-shell.js'
-import { type AgentScript, createScriptedAgent } from '../../../test/support/scripted-agent.js'
+import { createFakeShell } from '../../../test/support/fake-shell.js'
+import type { AgentScript } from '../../../test/support/scripted-agent.js'
+import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
 import type { AccountEffects } from '../../accounts/accounts.js'
 import { makeOnboardingState } from '../../setup/onboarding-store.js'
-import type { AppState } from '../../shared/app-state.js'
 import type { ConfigOption, VendorId } from '../../shared/sessions.js'
 import { nativeImage } from '../../shell/chromium/image.js'
 import type { MenuItem } from '../../shell/shell.js'
-import { loadConfig } from '../config.js'
-import { startApp } from '../start-app.js'
 
-// Each app adds listeners for unhandled errors.
-process.setMaxListeners(50)
 const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 20_000 })
 
 const SOURCES = fileURLToPath(new URL('../..', import.meta.url))
@@ -28,7 +24,7 @@ beforeEach(() => {
 })
 
 /** The app with one task and the settings window, whose pages the test plays. */
-async function open(vendor: VendorId, script: AgentScript = {}, effects: AccountEffects = {}) {
+async function open(vendor: VendorId, script: AgentScript = {}, accountEffects: AccountEffects = {}) {
   const desktop = createFakeShell({ userDataDir })
   const trayMenus: MenuItem[][] = []
   const icon = Object.assign(new EventEmitter(), { setToolTip() {}, popUpContextMenu: trayMenus.push.bind(trayMenus) })
@@ -36,39 +32,31 @@ async function open(vendor: VendorId, script: AgentScript = {}, effects: Account
   /** The first click; later ones would have to wait. */
   const openTray = () => (icon.emit('click') ? trayMenus[0]! : [])
   makeOnboardingState(userDataDir).setVendor(vendor)
-  const agents = createScriptedAgent(script)
-  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
-  const accountEffects = { ...agents.accountEffects, ...effects }
-  await startApp(desktop.shell, { config, builtFolder: SOURCES }, { ...agents, accountEffects })
-  const pages = (name: string) =>
-    desktop.windows
-      .flatMap(({ views }) => views.map(({ webContents }) => webContents))
-      .filter((page) => page.getURL().includes(`/renderer/${name}/`))
-  const chat = pages('chat')[0]!
-  chat.emit('did-finish-load')
-  const stateOf = (page: FakePage) => page.received('agent.onState').at(-1) as AppState
-  await desktop.ask(chat, 'agent.openSettings')
-  const settings = (name: string, ...values: unknown[]) => desktop.ask(pages('setup')[0]!, name, ...values)
-  const { sessions } = agents
+  const app = await startScriptedApp(desktop, { script, accountEffects, builtFolder: SOURCES })
+  const { pages } = app
+  const { sessions } = app.agents
+  const chat = app.newestChat()
+  await app.ask(chat, 'agent.openSettings')
+  const settings = (name: string, ...values: unknown[]) => app.ask(pages('setup')[0]!, name, ...values)
   const live = () => sessions.filter(({ disposed, sessionId }) => !disposed && sessionId)
   const status = (wanted: string) => until(() => stateOf(chat)?.agent.status === wanted)
 
   /** Sends a prompt, and resolves when the agent has received it. */
   async function beginTurn() {
     await status('ready')
-    const answer = desktop.ask(chat, 'agent.send', '안녕')
+    const answer = app.ask(chat, 'agent.send', '안녕')
     await until(() => sessions.some(({ turn }) => turn))
     return { answer, session: sessions.find(({ turn }) => turn)! }
   }
-  return { ...desktop, pages, chat, state: () => stateOf(chat), settings, sessions, live, status, beginTurn, openTray }
+  return { ...app, chat, state: () => stateOf(chat), settings, sessions, live, status, beginTurn, openTray }
 }
 
 test('a new key reaches an idle task at once and a working one after its turn, and no page or other agent', async () => {
-  const { ask, pages, chat, state, settings, live, beginTurn } = await open('opencode')
+  const { ask, pages, chat, newestChat, state, settings, live, beginTurn } = await open('opencode')
   await settings('setup.opencodeSave', { action: 'add', label: '업무', key: 'first-secret' })
   const { answer, session } = await beginTurn()
   await ask(chat, 'agent.newConversation')
-  pages('chat')[1]?.emit('did-finish-load')
+  newestChat()
   await until(() => live().length === 2)
 
   await settings('setup.claudeKeySave', { key: 'claude-secret', enabled: true })

@@ -4,11 +4,9 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/support/fake-shell.js'
-import { createScriptedAgent, type ScriptedSession } from '../../../test/support/scripted-agent.js'
+import type { ScriptedSession } from '../../../test/support/scripted-agent.js'
+import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
 import { startScriptedMac } from '../../../test/support/scripted-mac.js'
-import type { AppState } from '../../shared/app-state.js'
-import { loadConfig } from '../config.js'
-import { startApp } from '../start-app.js'
 
 const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 15_000 })
 const entryOf = ({ opts }: ScriptedSession) => opts.mcpServers.find(({ name }) => name === 'wrenfield-computer')
@@ -28,17 +26,15 @@ async function connect(session: ScriptedSession) {
 async function open(computerPlatform: NodeJS.Platform = 'darwin') {
   const mac = startScriptedMac()
   const userDataDir = join(mac.folder, 'data')
-  const { shell, windows, ask } = createFakeShell({ userDataDir })
+  const desktop = createFakeShell({ userDataDir })
+  const { shell, windows, ask } = desktop
   Object.assign(shell, { desktopCapturer: mac.shell.desktopCapturer })
   Object.assign(shell.screen, mac.shell.screen)
   Object.assign(shell.systemPreferences, mac.shell.systemPreferences)
   onTestFinished(() => void windows[0]?.emit('closed'))
-  const agents = createScriptedAgent()
-  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
-  await startApp(shell, { config, builtFolder: '/built' }, { ...agents, computerPlatform })
-  const chat = windows[0]!.views.map(({ webContents }) => webContents).find((page) => page.getURL().includes('/chat/'))!
-  chat.emit('did-finish-load')
-  const state = () => chat.received('agent.onState').at(-1) as AppState
+  const { agents, newestChat } = await startScriptedApp(desktop, { computerPlatform })
+  const chat = newestChat()
+  const state = () => stateOf(chat)
   const untilReady = () => until(() => state()?.agent.status === 'ready' && agents.sessions.at(-1))
   await untilReady()
   await ask(chat, 'agent.openSettings')

@@ -3,15 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell, FakePage } from '../../../test/support/fake-shell.js'
-import { type AgentScript, createScriptedAgent } from '../../../test/support/scripted-agent.js'
-import type { AppState } from '../../shared/app-state.js'
-import { loadConfig } from '../config.js'
-import { startApp } from '../start-app.js'
+import type { AgentScript } from '../../../test/support/scripted-agent.js'
+import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
 
-// Each app adds listeners for unhandled errors.
-process.setMaxListeners(50)
 const until = <Value>(look: () => Value) => vi.waitUntil(look, { timeout: 20_000 })
-const stateOf = (page: FakePage) => page.received('agent.onState').at(-1) as AppState
 const untilStatus = (page: FakePage, status: string) => until(() => stateOf(page)?.agent.status === status)
 
 async function open({ firstStart = false, ...script }: AgentScript & { firstStart?: boolean } = {}) {
@@ -21,16 +16,7 @@ async function open({ firstStart = false, ...script }: AgentScript & { firstStar
     desktop.windows[0]?.emit('closed')
     rmSync(userDataDir, { recursive: true, maxRetries: 3 })
   })
-  const agents = createScriptedAgent(script)
-  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
-  await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
-  /** The chat page of the newest task, loaded. */
-  function newestChat() {
-    const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
-    const page = pages.findLast((one) => one.getURL().includes('/chat/'))!
-    page.emit('did-finish-load')
-    return page
-  }
+  const app = await startScriptedApp(desktop, { script })
   const window = () => desktop.windows.at(-1)!
   /** The setup page, once it has loaded. */
   async function setupPage() {
@@ -39,7 +25,7 @@ async function open({ firstStart = false, ...script }: AgentScript & { firstStar
     page.emit('did-finish-load')
     return page
   }
-  return { ...desktop, userDataDir, agents, newestChat, chat: newestChat(), window, setupPage }
+  return { ...app, userDataDir, chat: app.newestChat(), window, setupPage }
 }
 
 test('no task starts a session until onboarding is completed, and then all do', async () => {

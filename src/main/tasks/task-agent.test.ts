@@ -1,75 +1,13 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell, type FakePage } from '../../../test/support/fake-shell.js'
-import { type AgentScript, createScriptedAgent, type ScriptedSession } from '../../../test/support/scripted-agent.js'
-import type { AppState } from '../../shared/app-state.js'
+import { expect, test, vi } from 'vitest'
+import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
 import type { ConversationRecord } from '../../shared/tasks.js'
 import type { TranscriptItem } from '../../shared/transcript.js'
 import { makeConversationStore } from '../../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../../tasks/projects.js'
-import { loadConfig } from '../config.js'
-import { startApp } from '../start-app.js'
 
-let root: string
-let userDataDir: string
-let shop: Server
-/** The shop's response about the signed-in member; a number is an HTTP status. */
-let account: object | number
-beforeAll(async () => {
-  // Each app adds listeners for unhandled errors.
-  process.setMaxListeners(50)
-  shop = createServer(({ url }, response) => {
-    const answer = url === '/api/session/accounts/me' ? account : 401
-    if (typeof answer === 'number') response.writeHead(answer).end()
-    else response.end(JSON.stringify(answer))
-  })
-  await new Promise<void>((resolve) => shop.listen(0, '127.0.0.1', resolve))
-})
-afterAll(() => shop.close())
-beforeEach(() => {
-  account = 401
-  root = mkdtempSync(join(tmpdir(), 'task-agent-'))
-  userDataDir = join(root, 'data')
-  mkdirSync(userDataDir)
-})
-afterEach(() => {
-  vi.useRealTimers()
-  rmSync(root, { recursive: true, maxRetries: 3 })
-})
-
-/** The app with one task, whose chat page the test plays. */
-async function open({ stored, ...script }: AgentScript & { stored?: ConversationRecord } = {}) {
-  const desktop = createFakeShell({ userDataDir })
-  const agents = createScriptedAgent(script)
-  const WRENFIELD_URL = `http://127.0.0.1:${(shop.address() as AddressInfo).port}`
-  await startApp(desktop.shell, { config: loadConfig('/', { WRENFIELD_URL }), builtFolder: '/built' }, agents)
-  const chatPages = () =>
-    desktop.windows[0]!.views.map(({ webContents }) => webContents).filter((page) => page.getURL().includes('/chat/'))
-  if (stored) await desktop.ask(chatPages()[0]!, 'agent.openTask', stored.id)
-  const chat = chatPages().at(-1)!
-  chat.emit('did-finish-load')
-  const ask = <Answer>(name: string, ...values: unknown[]) => desktop.ask(chat, name, ...values) as Promise<Answer>
-  const state = () => chat.received('agent.onState').at(-1) as AppState
-  const until = (status: AppState['agent']['status']) => vi.waitUntil(() => state().agent.status === status)
-  const session = () => agents.sessions.at(-1)!
-  return { ...desktop, agents, chat, ask, state, until, session, notices: () => received(chat, 'agent.onNotice') }
-}
-const received = (page: FakePage, name: string) => page.received(name) as string[]
-const promptOf = (session: ScriptedSession) => session.prompts.at(-1)
-const prompted = (session: () => ScriptedSession) => vi.waitUntil(() => session().turn !== null)
-
-const said: TranscriptItem[] = [
-  { id: '1', kind: 'user', text: '쿠폰을 정리해 줘' },
-  { id: '2', kind: 'agent', markdown: '세 개로 줄였어요.' },
-]
-function store(change: Partial<ConversationRecord> = {}) {
-  const saved = makeConversationStore(userDataDir).save({ id: 'past-1', vendor: 'codex', items: said, ...change })
-  return saved.saved ? saved.record : undefined
-}
+const { place, store, open } = prepareTasks()
 
 test('a turn runs from the page to the agent and back, and shows everywhere that it does', async () => {
   const { ask, until, session, chat, state } = await open()
@@ -124,7 +62,7 @@ test.each([
 test('a request of which nothing is left is refused with the name of the file', async () => {
   const { ask, until, session } = await open()
   await until('ready')
-  const gone = { kind: 'path', path: join(root, 'login.pdf'), name: 'login.pdf' }
+  const gone = { kind: 'path', path: join(place.root, 'login.pdf'), name: 'login.pdf' }
   const error = "첨부한 'login.pdf' 파일을 찾지 못했어요. 다시 첨부해 주세요."
   expect(await ask('agent.send', '', [gone], {})).toEqual({ error })
   expect(session().prompts).toEqual([])
@@ -181,7 +119,7 @@ test.each([
 })
 
 test('a stored conversation goes on with its own session when a downloaded program has to be set aside', async () => {
-  const folder = join(userDataDir, 'codex-runtime', '9.0.0')
+  const folder = join(place.userDataDir, 'codex-runtime', '9.0.0')
   mkdirSync(folder, { recursive: true })
   const { until, session, agents } = await open({
     stored: store({ sessionId: 'saved-7' }),
@@ -196,26 +134,6 @@ test('a stored conversation goes on with its own session when a downloaded progr
   await until('ready')
   expect(agents.sessions.filter(({ opts }) => opts.vendor === 'codex')).toHaveLength(2)
   expect(session()).toMatchObject({ resumed: true, sessionId: 'saved-7' })
-})
-
-test('a session that is replaced at the end of a turn hands over the answer that was not saved yet', async () => {
-  const { ask, notify, until, session, chat, state, changeShop } = await openInShop()
-  const id = state().conversationId
-  const first = ask('agent.send', '쿠폰을 정리해 줘')
-  await prompted(session)
-  await ask('agent.saveConversation', { id, items: said.slice(0, 1) })
-  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
-  await vi.waitUntil(() => received(chat, 'agent.onNotice').some((text) => text.includes('쇼핑몰 8')))
-  session().say('세 개로 줄였어요.')
-  session().finishTurn()
-  await first
-  expect(chat.received('agent.onSaveRequest')).toHaveLength(1)
-  await ask('agent.saveConversation', { id, items: said })
-  notify(chat, 'agent.saved')
-  await until('ready')
-  void ask('agent.send', '다음은?')
-  await prompted(session)
-  expect(promptOf(session())).toContain('에이전트: 세 개로 줄였어요.')
 })
 
 test('of two quick changes of the agent only the last one counts', async () => {
@@ -330,7 +248,7 @@ test('the conversation is saved whole or in parts, and never under another one',
   await until('ready')
   const id = state().conversationId
   const save = (payload: object) => ask('agent.saveConversation', payload)
-  const stored = () => makeConversationStore(userDataDir).load(id)?.items
+  const stored = () => makeConversationStore(place.userDataDir).load(id)?.items
   expect(await save({ id, items: said.slice(0, 1) })).toEqual({ saved: true, count: 1 })
   expect(await save({ id, items: said.slice(1), from: 1 })).toEqual({ saved: true, count: 2 })
   expect(stored()).toEqual(said)
@@ -340,69 +258,6 @@ test('the conversation is saved whole or in parts, and never under another one',
   const many = Array.from({ length: 5_001 }, (_, index): TranscriptItem => ({ id: `${index}`, kind: 'user', text: '' }))
   expect(await save({ id, items: many })).toEqual({ saved: true, count: 5_001 })
   expect(stored()?.map((item) => item.id)).toEqual(many.slice(1).map((item) => item.id))
-})
-
-/** A task whose web app shows shop 7. `changeShop` is what the app sees when the user picks another one there. */
-async function openInShop() {
-  account = { memberId: 1, tenant: { tenantId: 7 } }
-  const app = await open()
-  await app.until('ready')
-  const id = app.state().conversationId
-  return {
-    ...app,
-    changeShop(next: typeof account) {
-      account = next
-      for (const { webContents } of app.windows[0]!.views) {
-        webContents.session.cookies.emit(
-          'changed',
-          {},
-          { name: 'authjs.session-token', domain: '127.0.0.1' },
-          '',
-          false,
-        )
-      }
-    },
-    /** Saves as the chat page does; returns the stored shop. */
-    async save() {
-      await app.ask('agent.saveConversation', { id, items: said })
-      return makeConversationStore(userDataDir).load(id)?.tenantId
-    },
-  }
-}
-
-test('a first request right after a change of the shop works for the new one, though it is saved before that is known', async () => {
-  const { ask, session, changeShop, save } = await openInShop()
-  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
-  void ask('agent.send', '쿠폰을 정리해 줘')
-  await save()
-  await vi.waitUntil(() => session().turn, 3_000)
-  expect(await save()).toBe('8')
-})
-
-test("a first request doesn't go to the shop before while the server can't say which one is open now", async () => {
-  const { ask, session, agents, changeShop, save } = await openInShop()
-  changeShop(503)
-  expect(await ask('agent.send', '쿠폰을 정리해 줘')).toEqual({
-    error: '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.',
-  })
-  await save()
-  expect(agents.sessions.flatMap(({ prompts }) => prompts)).toEqual([])
-
-  account = { memberId: 1, tenant: { tenantId: 8 } }
-  const answer = ask('agent.send', '쿠폰을 정리해 줘')
-  await prompted(session)
-  session().say('정리했어요.')
-  session().finishTurn()
-  await answer
-  expect(await save()).toBe('8')
-
-  // Another member may have signed in: a conversation that has its shop waits for the server too.
-  changeShop(503)
-  expect(await ask('agent.send', '하나 더')).toHaveProperty('error')
-  account = { memberId: 1, tenant: { tenantId: 9 } }
-  void ask('agent.send', '하나 더')
-  await prompted(session)
-  expect([promptOf(session()), await save()]).toEqual([expect.stringContaining('"쇼핑몰 8"'), '8'])
 })
 
 test('an agent that does not start tells why, and another one can take its place', async () => {
@@ -429,10 +284,10 @@ test('a text that follows a request at once waits until that has reached the age
 
 test('a copied conversation is saved under its own name, and a save undoes neither model, pin nor project', async () => {
   const record = store({ model: 'old-model', modelName: 'Old' })!
-  copyFileSync(join(userDataDir, 'conversations/past-1.json'), join(userDataDir, 'conversations/copy.json'))
+  copyFileSync(join(place.userDataDir, 'conversations/past-1.json'), join(place.userDataDir, 'conversations/copy.json'))
   const { ask, chat, state } = await open({ stored: { ...record, id: 'copy' }, start: () => new Promise(() => {}) })
   expect(state().models.codex).toEqual({ current: null, options: [] })
-  const otherCopy = makeConversationStore(userDataDir)
+  const otherCopy = makeConversationStore(place.userDataDir)
   otherCopy.setPinned('copy', true)
   otherCopy.setProject('copy', 'p1', '/shop')
 
@@ -465,9 +320,9 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
 })
 
 test('in a project the agent gets the folder, its guide and what was said, and asks before it pushes', async () => {
-  const path = join(root, 'shop')
+  const path = join(place.root, 'shop')
   mkdirSync(path)
-  const added = makeProjectRegistry(userDataDir, { home: root }).add(path)
+  const added = makeProjectRegistry(place.userDataDir, { home: place.root }).add(path)
   const project = added.ok ? added.project : null
   const { ask, until, session, state, chat, windows } = await open()
   await until('ready')
@@ -475,7 +330,7 @@ test('in a project the agent gets the folder, its guide and what was said, and a
 
   expect(await ask('agent.selectProject', project?.id)).toEqual({ ok: true })
   expect(state().project.current?.name).toBe('shop')
-  expect(makeConversationStore(userDataDir).load(state().conversationId)?.projectId).toBe(project?.id)
+  expect(makeConversationStore(place.userDataDir).load(state().conversationId)?.projectId).toBe(project?.id)
   expect(session().opts.cwd).toBe(project?.path)
   void ask('agent.send', '올려 줘')
   await prompted(session)
@@ -492,64 +347,4 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   const views = windows[0]!.views.length
   expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
   expect(windows[0]!.views.length).toBe(views + 2)
-})
-
-test("the next member's agent gets nothing of what the one before has said", async () => {
-  const { ask, session, agents, changeShop, save, until, state } = await openInShop()
-  await save()
-  // She signs out. When the session that follows asks who is there, the next member has signed in.
-  changeShop(401)
-  await vi.waitUntil(() => state().agent.status !== 'ready')
-  account = { memberId: 2, tenant: { tenantId: 8 } }
-  await until('ready')
-  const answer = ask('agent.send', '안녕')
-  await prompted(session)
-  expect(promptOf(session())).not.toContain('쿠폰')
-
-  // The same when her conversation is opened again, or handed to another agent.
-  const id = state().conversationId
-  await ask('agent.saveConversation', { id, items: [...said, { id: '3', kind: 'user', text: '안녕' }] })
-  expect(makeConversationStore(userDataDir).load(id)).toMatchObject({ memberId: '2', memberFrom: 2 })
-  session().say('네.')
-  session().finishTurn()
-  await answer
-  expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
-  void ask('agent.send', '계속')
-  await prompted(session)
-  expect(promptOf(session())).toContain('사용자: 안녕')
-  expect(JSON.stringify(agents.sessions.map(({ prompts }) => prompts))).not.toContain('쿠폰')
-})
-
-test("a stored conversation of another member begins without that one's session", async () => {
-  account = { memberId: 2, tenant: { tenantId: 8 } }
-  const { ask, until, session } = await open({
-    stored: store({ sessionId: 'saved-7', memberId: '1' }),
-    resumes: true,
-  })
-  await until('ready')
-  void ask('agent.send', '다음은?')
-  await prompted(session)
-  expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])
-})
-
-test("an agent works in the folder of its conversation's shop; a conversation from before goes on in the common one", async () => {
-  const first = await openInShop()
-  expect(first.session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'shop-7'))
-  await first.save()
-  expect(makeConversationStore(userDataDir).load(first.state().conversationId)?.shopWorkspace).toBe(true)
-
-  const old = await open({ stored: store({ sessionId: 'saved-7' }), resumes: true })
-  await old.until('ready')
-  expect(old.session()).toMatchObject({ resumed: true, opts: { cwd: join(userDataDir, 'agent-workspace') } })
-})
-
-test('a session that began before the server could say which shop is open moves to the folder of that shop', async () => {
-  account = 503
-  const { ask, until, session } = await open()
-  await until('ready')
-  expect(session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'no-shop'))
-  account = { memberId: 1, tenant: { tenantId: 7 } }
-  void ask('agent.send', '안녕')
-  await prompted(session)
-  expect(session().opts.cwd).toBe(join(userDataDir, 'shop-workspaces', 'shop-7'))
 })

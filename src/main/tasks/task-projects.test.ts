@@ -3,18 +3,13 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/support/fake-shell.js'
 import { git, makeProject, temporaryFolder, writeFiles } from '../../../test/support/git-fixture.js'
-import { createScriptedAgent } from '../../../test/support/scripted-agent.js'
+import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
 import { childProcesses } from '../../base/child-processes.js'
-import type { AppState } from '../../shared/app-state.js'
 import type { TaskView } from '../../shared/tasks.js'
 import { makeConversationStore } from '../../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../../tasks/projects.js'
-import { loadConfig } from '../config.js'
-import { startApp } from '../start-app.js'
 
 vi.setConfig({ testTimeout: 60_000 })
-// Each app adds listeners for unhandled errors.
-process.setMaxListeners(50)
 const onUnix = test.skipIf(process.platform === 'win32')
 const until = <Value>(check: () => Value) => vi.waitUntil(check, 30_000)
 const refused = (words: string) => ({ ok: false, error: expect.stringContaining(words) })
@@ -29,9 +24,7 @@ async function setUp() {
   const added = makeProjectRegistry(userDataDir, { home }).add(makeProject(join(home, 'shop')))
   if (!added.ok) throw new Error(added.error)
   const desktop = createFakeShell({ userDataDir })
-  const agents = createScriptedAgent()
-  const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
-  await startApp(desktop.shell, { config, builtFolder: '/built' }, agents)
+  const { agents, newestChat } = await startScriptedApp(desktop)
   // Quitting ends every child of this process, so it must be over before the next test runs git.
   onTestFinished(async () => {
     desktop.app.quit()
@@ -40,10 +33,8 @@ async function setUp() {
   })
 
   async function newestTask() {
-    const pages = desktop.windows[0]!.views.map(({ webContents }) => webContents)
-    const chat = pages.findLast((page) => page.getURL().includes('/chat/'))!
-    chat.emit('did-finish-load')
-    const state = () => chat.received('agent.onState').at(-1) as AppState
+    const chat = newestChat()
+    const state = () => stateOf(chat)
     await until(() => state().agent.status === 'ready')
     const ask = (name: string, ...values: unknown[]) => desktop.ask(chat, `agent.${name}`, ...values)
     const id = state().conversationId

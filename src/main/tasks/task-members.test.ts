@@ -1,0 +1,144 @@
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
+import { makeConversationStore } from '../../tasks/conversation-store.js'
+
+const { place, store, open } = prepareTasks()
+
+/** A task whose web app shows shop 7. `changeShop` is what the app sees when the user picks another one there. */
+async function openInShop() {
+  place.account = { memberId: 1, tenant: { tenantId: 7 } }
+  const app = await open()
+  await app.until('ready')
+  const id = app.state().conversationId
+  return {
+    ...app,
+    changeShop(next: object | number) {
+      place.account = next
+      const login = { name: 'authjs.session-token', domain: '127.0.0.1' }
+      for (const { webContents } of app.windows[0]!.views) {
+        webContents.session.cookies.emit('changed', {}, login, '', false)
+      }
+    },
+    /** Saves as the chat page does; returns the stored shop. */
+    async save() {
+      await app.ask('agent.saveConversation', { id, items: said })
+      return makeConversationStore(place.userDataDir).load(id)?.tenantId
+    },
+  }
+}
+
+test('a session that is replaced at the end of a turn hands over the answer that was not saved yet', async () => {
+  const { ask, notify, notices, until, session, chat, state, changeShop } = await openInShop()
+  const id = state().conversationId
+  const first = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  await ask('agent.saveConversation', { id, items: said.slice(0, 1) })
+  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
+  await vi.waitUntil(() => notices().some((text) => text.includes('쇼핑몰 8')))
+  session().say('세 개로 줄였어요.')
+  session().finishTurn()
+  await first
+  expect(chat.received('agent.onSaveRequest')).toHaveLength(1)
+  await ask('agent.saveConversation', { id, items: said })
+  notify(chat, 'agent.saved')
+  await until('ready')
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  expect(promptOf(session())).toContain('에이전트: 세 개로 줄였어요.')
+})
+
+test('a first request right after a change of the shop works for the new one, though it is saved before that is known', async () => {
+  const { ask, session, changeShop, save } = await openInShop()
+  changeShop({ memberId: 1, tenant: { tenantId: 8 } })
+  void ask('agent.send', '쿠폰을 정리해 줘')
+  await save()
+  await vi.waitUntil(() => session().turn, 3_000)
+  expect(await save()).toBe('8')
+})
+
+test("a first request doesn't go to the shop before while the server can't say which one is open now", async () => {
+  const { ask, session, agents, changeShop, save } = await openInShop()
+  changeShop(503)
+  expect(await ask('agent.send', '쿠폰을 정리해 줘')).toEqual({
+    error: '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.',
+  })
+  await save()
+  expect(agents.sessions.flatMap(({ prompts }) => prompts)).toEqual([])
+
+  place.account = { memberId: 1, tenant: { tenantId: 8 } }
+  const answer = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  session().say('정리했어요.')
+  session().finishTurn()
+  await answer
+  expect(await save()).toBe('8')
+
+  // Another member may have signed in: a conversation that has its shop waits for the server too.
+  changeShop(503)
+  expect(await ask('agent.send', '하나 더')).toHaveProperty('error')
+  place.account = { memberId: 1, tenant: { tenantId: 9 } }
+  void ask('agent.send', '하나 더')
+  await prompted(session)
+  expect([promptOf(session()), await save()]).toEqual([expect.stringContaining('"쇼핑몰 8"'), '8'])
+})
+
+test("the next member's agent gets nothing of what the one before has said", async () => {
+  const { ask, session, agents, changeShop, save, until, state } = await openInShop()
+  await save()
+  // She signs out. When the session that follows asks who is there, the next member has signed in.
+  changeShop(401)
+  await vi.waitUntil(() => state().agent.status !== 'ready')
+  place.account = { memberId: 2, tenant: { tenantId: 8 } }
+  await until('ready')
+  const answer = ask('agent.send', '안녕')
+  await prompted(session)
+  expect(promptOf(session())).not.toContain('쿠폰')
+
+  // The same when her conversation is opened again, or handed to another agent.
+  const id = state().conversationId
+  await ask('agent.saveConversation', { id, items: [...said, { id: '3', kind: 'user', text: '안녕' }] })
+  expect(makeConversationStore(place.userDataDir).load(id)).toMatchObject({ memberId: '2', memberFrom: 2 })
+  session().say('네.')
+  session().finishTurn()
+  await answer
+  expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
+  void ask('agent.send', '계속')
+  await prompted(session)
+  expect(promptOf(session())).toContain('사용자: 안녕')
+  expect(JSON.stringify(agents.sessions.map(({ prompts }) => prompts))).not.toContain('쿠폰')
+})
+
+test("a stored conversation of another member begins without that one's session", async () => {
+  place.account = { memberId: 2, tenant: { tenantId: 8 } }
+  const { ask, until, session } = await open({
+    stored: store({ sessionId: 'saved-7', memberId: '1' }),
+    resumes: true,
+  })
+  await until('ready')
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])
+})
+
+test("an agent works in the folder of its conversation's shop; a conversation from before goes on in the common one", async () => {
+  const first = await openInShop()
+  expect(first.session().opts.cwd).toBe(join(place.userDataDir, 'shop-workspaces', 'shop-7'))
+  await first.save()
+  expect(makeConversationStore(place.userDataDir).load(first.state().conversationId)?.shopWorkspace).toBe(true)
+
+  const old = await open({ stored: store({ sessionId: 'saved-7' }), resumes: true })
+  await old.until('ready')
+  expect(old.session()).toMatchObject({ resumed: true, opts: { cwd: join(place.userDataDir, 'agent-workspace') } })
+})
+
+test('a session that began before the server could say which shop is open moves to the folder of that shop', async () => {
+  place.account = 503
+  const { ask, until, session } = await open()
+  await until('ready')
+  expect(session().opts.cwd).toBe(join(place.userDataDir, 'shop-workspaces', 'no-shop'))
+  place.account = { memberId: 1, tenant: { tenantId: 7 } }
+  void ask('agent.send', '안녕')
+  await prompted(session)
+  expect(session().opts.cwd).toBe(join(place.userDataDir, 'shop-workspaces', 'shop-7'))
+})
