@@ -20,27 +20,16 @@ import type { Rectangle, ShellWebContents } from '../../shell/shell.js'
  */
 export interface TaskFeatures {
   screen: ScreenFeature
-
   video: VideoFeature
-
   browser: BrowserFeature
-
   computer: ComputerFeature
-
   review: ReviewFeature
-
   diagnostics: DiagnosticsFeature
-
   ade: AdeFeature
-
   accounts: AccountsFeature
-
   setup: SetupFeature
-
   taskCards: TaskCardsFeature
-
   hub: HubFeature
-
   updates: UpdatesFeature
 }
 
