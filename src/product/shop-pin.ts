@@ -32,6 +32,9 @@ export function readShopPin(file: string): ShopPin | null {
   }
 }
 
+/** What a shop without a name is called. */
+export const unnamedShop = (tenantId: string | null) => `쇼핑몰 ${tenantId}`
+
 /**
  * Returns the file's next content. A conversation keeps its shop whatever the web app shows, and an answer without a
  * shop never erases a known one. A shop always gets a name: without one the proxy would allow every call.
@@ -43,7 +46,7 @@ export function nextShopPin(current: ShopPin | null, pinned: NamedShop | null, a
     answer?.tenantId === tenantId || !pinned?.tenantId ? answer?.name : null,
     current?.tenantId === tenantId ? current?.shopName : null,
   ]
-  return { shopName: names.find(Boolean) ?? (tenantId && `쇼핑몰 ${tenantId}`), tenantId }
+  return { shopName: names.find(Boolean) ?? (tenantId && unnamedShop(tenantId)), tenantId }
 }
 
 /**

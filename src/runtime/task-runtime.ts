@@ -208,7 +208,7 @@ export function createTaskRuntime(
       [runtime.webAppPage, ...(agent?.features.browser.pagesInUse() ?? [])].filter((page) => page !== null),
     state: () => ({
       id,
-      title: runtime.title ?? record?.title ?? '새 작업',
+      title: runtime.title ?? record?.title ?? null,
       vendor: state.get().vendor,
       model: currentModel(state.get()).model,
       ...project.listing(),

@@ -21,6 +21,8 @@ export interface BrowserReference {
 
 /** Tag of a message that waits for the end of the running turn. */
 export const WAITING = '대기'
+/** Tag of a message that went into a running turn. */
+export const STEERED = '끼어들기'
 /** Tag of a message that no agent will get. */
 export const DROPPED = '취소'
 
@@ -28,7 +30,7 @@ export interface UserItem {
   id: string
   kind: 'user'
   text: string
-  /** `WAITING`, "끼어들기" or `DROPPED`; null once its own turn has started. */
+  /** `WAITING`, `STEERED` or `DROPPED`; null once its own turn has started. */
   tag?: string | null
   files?: AttachedFile[]
   browser?: BrowserReference

@@ -1,9 +1,9 @@
-import { type NamedShop, type ShopPin, writeShopPin } from '../../product/shop-pin.js'
+import { type NamedShop, type ShopPin, unnamedShop, writeShopPin } from '../../product/shop-pin.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { CardShop } from '../../shared/task-cards.js'
 import type { TaskConversation } from '../task-conversation.js'
 
-const nameOf = ({ name, tenantId }: NamedShop) => name ?? `쇼핑몰 ${tenantId}`
+const nameOf = ({ name, tenantId }: NamedShop) => name ?? unnamedShop(tenantId)
 
 /**
  * Owns the rule that the agent never acts on another shop than the one the user meant: a conversation gets the shop

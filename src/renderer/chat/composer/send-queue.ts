@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/message-of.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { cardEvent } from '../../../shared/task-cards.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
-import { DROPPED, type UserItem, WAITING } from '../../../shared/transcript.js'
+import { DROPPED, STEERED, type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
 import { type MessageContent, NO_CONTENT } from './attachments.js'
 
@@ -15,9 +15,6 @@ interface WaitingMessage {
   /** The message was meant for the running turn, and precedes those that were not. */
   wasSteer?: true
 }
-
-/** Tag of a message that went into a running turn. */
-const STEERED = '끼어들기'
 
 /** The outcomes with which the agent has not accepted a text into its running turn. */
 const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']
