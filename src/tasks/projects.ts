@@ -10,12 +10,19 @@ import { type Result, refuse } from '../shared/result.js'
 import type { ProjectRecord, ProjectView } from '../shared/tasks.js'
 
 export const MAX_PROJECTS = 50
+export const UNKNOWN_PROJECT = '알 수 없는 프로젝트예요.'
 const CATEGORY_NAME_LENGTH = 50
 
 export { isInside, isInsideReal, resolveReal }
 
 /** The folder that a task's agent works in. */
 export const sessionCwd = (project: { path: string | null } | null, workspace: string) => project?.path || workspace
+
+/** Returns why no task can begin in a project; null when one can. */
+export function projectRefusal(project: ProjectView | null): string | null {
+  if (!project) return UNKNOWN_PROJECT
+  return project.missing ? `폴더를 찾지 못했어요: ${project.path}` : null
+}
 
 /** Checks that a folder may become a project. Agents write and delete in it, so folders with settings are refused. */
 export function validateProjectPath(
@@ -130,7 +137,7 @@ export function makeProjectRegistry(
           ? { projects: projects.filter((project) => project.id !== id), outcome: true }
           : null,
       )
-      return removed ? { ok: true } : refuse('알 수 없는 프로젝트예요.')
+      return removed ? { ok: true } : refuse(UNKNOWN_PROJECT)
     },
 
     /** Updates the project's last use when a task starts to work in it. */

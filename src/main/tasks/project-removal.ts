@@ -2,6 +2,7 @@ import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { Services } from '../../runtime/services.js'
 import { messageOf } from '../../shared/message-of.js'
 import { type Result, refuse } from '../../shared/result.js'
+import { UNKNOWN_PROJECT } from '../../tasks/projects.js'
 import type { TaskRegistry } from './task-registry.js'
 
 interface ProjectRemovalDependencies extends Pick<Services, 'conversations' | 'projects'> {
@@ -32,7 +33,7 @@ function emptyCategory({ tasks, conversations }: ProjectRemovalDependencies, id:
 /** Removes a project from the list, unless a task depends on it. Its folder is never changed. */
 export async function removeProject(dependencies: ProjectRemovalDependencies, id: unknown): Promise<Result> {
   const project = typeof id === 'string' ? dependencies.projects.get(id) : null
-  if (!project) return refuse('알 수 없는 프로젝트예요.')
+  if (!project) return refuse(UNKNOWN_PROJECT)
   const remove = () => {
     const refusal = refusalOf(dependencies, project.id)
     if (refusal) return refuse(refusal)

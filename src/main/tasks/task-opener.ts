@@ -7,6 +7,7 @@ import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
+import { projectRefusal } from '../../tasks/projects.js'
 import type { TypeAhead } from '../window/type-ahead.js'
 import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
@@ -129,10 +130,8 @@ export function createTaskOpener(
     if (tasks.closing) return refuse(CLOSING)
     if (request.id !== undefined && !isTaskId(request.id)) return refuse(NOT_FOUND)
     const project = projectId ? projects.get(projectId) : null
-    if (projectId && !record) {
-      if (!project) return refuse('알 수 없는 프로젝트예요.')
-      if (project.missing) return refuse(`폴더를 찾지 못했어요: ${project.path}`)
-    }
+    const refusal = projectId && !record ? projectRefusal(project) : null
+    if (refusal) return refuse(refusal)
     const id = request.id ?? conversations.newId()
     try {
       if (record && projectId && !project && isLinked(record)) {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { ProjectView } from '../../shared/tasks.js'
+import { projectRefusal } from '../../tasks/projects.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
@@ -122,8 +123,8 @@ export function handleProjectRequests(
 
   requests.handle('agent.selectProject', async (_event, id) => {
     const target = typeof id === 'string' && id ? projects.get(id) : null
-    if (id && !target) return refuse('알 수 없는 프로젝트예요.')
-    if (target?.missing) return refuse(`폴더를 찾지 못했어요: ${target.path}`)
+    const refusal = id ? projectRefusal(target) : null
+    if (refusal) return refuse(refusal)
     const next = target?.id ?? null
     if (project.worktree && next !== project.id) {
       return refuse('별도 작업 공간의 프로젝트는 바꿀 수 없어요. 다른 프로젝트에서 새 작업을 시작해 주세요.')
