@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { firstUnits } from '../shared/cut-text.js'
 import { kindOfMime, mediaKind } from '../shared/media-rules.js'
 import { decodePercent } from './local-file.js'
 
@@ -28,13 +29,11 @@ function lastPart(source: string) {
 
 /** The name to propose for a medium that the user saves. The title is what the user sees below it. */
 export function saveName(source: string, mime: string, title = ''): string {
-  const name = (title.trim() || decodePercent(lastPart(source)))
+  const whole = (title.trim() || decodePercent(lastPart(source)))
     .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
     .replace(/^\.+/, '')
     .trim()
-    .slice(0, LONGEST_NAME)
-    // Half a character that the cut has left.
-    .replace(/[\ud800-\udbff]$/, '')
+  const name = firstUnits(whole, LONGEST_NAME)
   const extension = mediaKind(name) ? '' : (EXTENSIONS[mime] ?? '')
   return (name || KIND_NAMES[kindOfMime(mime) ?? 'image']) + extension
 }

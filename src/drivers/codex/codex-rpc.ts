@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
+import { wellFormed } from '../../shared/cut-text.js'
 import { messageOf } from '../../shared/message-of.js'
 import { isRecord, parseJson } from '../../shared/read-value.js'
 import { createLineSplitter } from '../line-splitter.js'
@@ -54,10 +55,6 @@ function parseMessage(line: string): Message | null {
   const value = parseJson(line)
   return isRecord(value) ? value : null
 }
-
-/** Codex drops a message that contains half a surrogate pair, and never answers it. */
-const wellFormed = (_key: string, value: unknown) =>
-  typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : value
 
 /** Starts a program that speaks JSON-RPC, one message a line, and matches responses to requests. */
 export function spawnCodexRpc(

@@ -59,6 +59,10 @@ test('an MCP client lists and calls tools, and each call is logged', async () =>
   expect(await client.callTool({ name: 'refuse' })).toEqual(textResult('실패: 안 돼요'))
   const text = '한글'.repeat(50_000)
   expect(await client.callTool({ name: 'echo', arguments: { text } })).toEqual(textResult(text))
+  // A page may have cut its own text within an emoji, for which an agent drops the whole message.
+  expect(await client.callTool({ name: 'echo', arguments: { text: '세일 🎉'.slice(0, -1) } })).toEqual(
+    textResult('세일 \ufffd'),
+  )
   await client.close()
   await server.close()
   const lines = (await readFile(logFile, 'utf8')).trim().split('\n')
@@ -67,6 +71,7 @@ test('an MCP client lists and calls tools, and each call is logged', async () =>
     { tool: 'broken', ok: false, bytes: 0, error: '고장' },
     { tool: 'refuse', ok: false },
     { tool: 'echo', ok: true, bytes: 300_000 },
+    { tool: 'echo', ok: true },
   ])
 })
 

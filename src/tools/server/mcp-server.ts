@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { wellFormed } from '../../shared/cut-text.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
@@ -50,10 +51,10 @@ const wantsEventStream = ({ headers }: IncomingMessage) =>
   (headers.accept ?? '').split(',').some((entry) => entry.trim().toLowerCase().startsWith('text/event-stream'))
 
 function sendJson(response: ServerResponse, status: number, body: object) {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body, wellFormed))
 }
 
-const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message)}\n\n`
+const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message, wellFormed)}\n\n`
 
 /**
  * Prevents the agent's time limit for a call that takes more than a minute: Claude Code needs headers, OpenCode needs
