@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
+import { cookieDetails } from '../base/cookie-details.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import { messageOf } from '../shared/message-of.js'
 import type { ShellCookie, ShellSession } from '../shell/shell.js'
@@ -19,14 +20,8 @@ type Session = Pick<ShellSession, 'cookies' | 'storagePath'>
 
 const keyOf = ({ name, domain, path }: ShellCookie) => [name, domain, path].join('\n')
 
-/** Without an expiry, so that it stays a session cookie. */
-function detailsOf({ name, value, domain = '', path = '/', hostOnly, secure, httpOnly, sameSite }: ShellCookie) {
-  const url = `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
-  return { url, name, value, path, secure, httpOnly, sameSite, ...(!hostOnly && { domain }) }
-}
-
 function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage): CookieKeeper {
-  // AgentLogins never reach the disk unencrypted.
+  // Logins never reach the disk unencrypted.
   if (!storagePath || !secrets.isEncryptionAvailable()) return { ready: Promise.resolve(), save() {} }
   const file = join(storagePath, FILE_NAME)
   const kept = new Map<string, ShellCookie>()
@@ -50,11 +45,11 @@ function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage)
     if (!existsSync(file)) return
     const held = new Set(present.map(keyOf))
     const saved: ShellCookie[] = JSON.parse(secrets.decryptString(readFileSync(file)))
-    // A cookie that the session refuses is skipped.
+    // Without an expiry, each stays a session cookie. One that the session refuses is skipped.
     await Promise.allSettled(
       saved
         .filter((cookie) => !held.has(keyOf(cookie)))
-        .map((cookie) => cookies.set(detailsOf(cookie)).then(() => kept.set(keyOf(cookie), cookie))),
+        .map((cookie) => cookies.set(cookieDetails(cookie)).then(() => kept.set(keyOf(cookie), cookie))),
     )
   }
 

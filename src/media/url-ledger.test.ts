@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { AgentUpdate } from '../shared/sessions.js'
 import { createToolReader, createUrlLedger } from './url-ledger.js'
 
-it('opens exactly the addresses that it was told of', () => {
+it('allows exactly the addresses that were added', () => {
   const ledger = createUrlLedger()
   const signed = 'https://cdn.example.com/쿠폰.png?token=aB1'
   ledger.remember({ output: `${signed} 이미지를 만들었어요`, done: true })
@@ -54,7 +54,7 @@ it('takes what a tool brought back, never what the agent wrote', () => {
   expect(ledger.size).toBe(3)
 })
 
-it('forgets the address that was told longest ago', () => {
+it('drops the least recently added address', () => {
   const ledger = createUrlLedger(3)
   for (const name of ['1', '2', '3', '1', '4']) ledger.remember(`https://example.com/${name}`)
   expect(['1', '2', '3', '4'].filter((name) => ledger.has(`https://example.com/${name}`))).toEqual(['1', '3', '4'])

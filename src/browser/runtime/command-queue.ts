@@ -2,12 +2,12 @@ import type { BrowserOutcome } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
 import { browserError, isBrowserError } from './browser-error.js'
 import { EXECUTION_ENDED, failure, ok } from './commands.js'
+import { messageFor } from './driver/refusals.js'
 import type { CommandContext } from './tab-driver.js'
 import type { Tab } from './tab-registry.js'
 
 const STOPPED = '실행을 중단했어요. 이미 보낸 변경의 결과는 탭에서 확인해 주세요.'
 const TIMED_OUT = '명령 결과를 확인하지 못했어요. 자동 재시도하지 말고 탭 상태를 확인해 주세요.'
-const TIMED_OUT_FOR_USER = '페이지가 응답하지 않아요. 새로고침하거나 주소를 확인해 주세요.'
 
 /** One queued or running command. */
 export interface CommandRun {
@@ -105,7 +105,7 @@ export function createCommandQueue({
         }
         const abort = () => controller.abort()
         const timer = setTimeout(() => {
-          abandon('command_timeout', run.user ? TIMED_OUT_FOR_USER : TIMED_OUT)
+          abandon('command_timeout', run.user ? messageFor('page_silent') : TIMED_OUT)
           abort()
         }, timeoutMs)
         controller.signal.addEventListener('abort', () => abandon('execution_canceled', STOPPED))

@@ -1,4 +1,5 @@
 /** The work browser's tools: the only source of their descriptions and of the validation of their arguments. */
+import { KEYS } from '../../tools/keys.js'
 
 export const ACTIONS = [
   'click',
@@ -49,10 +50,7 @@ const actSchema = {
       files: { type: 'array', items: line, minItems: 1, maxItems: 20 },
       text: { type: 'string', maxLength: 65536 },
       value: { type: 'string', maxLength: 4096 },
-      key: {
-        type: 'string',
-        enum: ['Enter', 'Escape', 'Tab', 'Backspace', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
-      },
+      key: { type: 'string', enum: Object.keys(KEYS) },
       deltaY: number(10_000),
       accept: boolean,
       promptText: { type: 'string', maxLength: 4096 },

@@ -3,6 +3,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { browserError } from './browser-error.js'
 import { type CommandRun, createCommandQueue } from './command-queue.js'
 import { createLedger, EXECUTION_ENDED, failure, isToolCall, ok, sha256, type ToolCall } from './commands.js'
+import { messageFor } from './driver/refusals.js'
 import { resolveSearchUrl } from './search-url.js'
 import type { CommandContext, TabDriver } from './tab-driver.js'
 import {
@@ -205,7 +206,7 @@ export function createBrowserHost({
 
   const execute: Execute = async (tool, args = {}, actor = {}) => {
     const call = { tool, args }
-    if (!isToolCall(call)) return failure('invalid_arguments', '도구 인자 형식을 확인해 주세요.')
+    if (!isToolCall(call)) return failure('invalid_arguments', messageFor('invalid_arguments'))
     const commandId = 'commandId' in call.args ? call.args.commandId : null
     const passive = actor.user === true || (commandId === null && (active || scope === turnScope))
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')

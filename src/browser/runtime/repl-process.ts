@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { childProcesses } from '../../base/child-processes.js'
+import { scriptEnvironment } from '../../base/script-environment.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { jsonBytes, MAX_FRAME, type ToWorker } from './repl-protocol.js'
-
-/** Nothing else of the app's environment is passed to a script: it may contain keys. */
-const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'TZ', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'WINDIR']
 
 export interface StartFailure {
   code: string
@@ -35,9 +33,8 @@ export function startReplProcess(
   { platform, kill }: ProcessEffects,
 ) {
   const startedAt = Date.now()
-  const inherited = INHERITED.filter((name) => process.env[name]).map((name) => [name, process.env[name]])
   const child = childProcesses.start(process.execPath, ['--max-old-space-size=128', workerPath], {
-    env: { ...Object.fromEntries(inherited), ELECTRON_RUN_AS_NODE: '1' },
+    env: scriptEnvironment(),
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
   let phase: StartFailure['startup']['phase'] = 'spawning'

@@ -6,10 +6,9 @@ import { fileURLToPath } from 'node:url'
 import { childProcesses } from '../../base/child-processes.js'
 import { renameFile } from '../../base/rename-file.js'
 import { singleFlight } from '../../base/single-flight.js'
-import { messageOf } from '../../shared/message-of.js'
 import { VIDEO_ENGINE_RELEASE } from '../../shared/product-constants.js'
 import { ENGINE_FOLDER, ENGINE_VERSION, FONT_FAMILY, type VideoEncoder } from '../../shared/video.js'
-import { APP_BUNDLE, download, extractDmg, extractZip, installFonts, pickEncoder } from './install-steps.js'
+import { APP_BUNDLE, download, extractDmg, extractZip, installFonts, logFailure, pickEncoder } from './install-steps.js'
 import type { Report } from './job-runner.js'
 import { run } from './run.js'
 
@@ -132,7 +131,7 @@ export function createVideoEngine(
       await remove(dir)
       renameFile(partial, dir)
     } catch (error) {
-      await remove(partial).catch((failure) => console.warn('[video] 설치 뒷정리 실패:', messageOf(failure)))
+      await remove(partial).catch(logFailure)
       throw error
     } finally {
       work.remove()

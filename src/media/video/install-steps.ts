@@ -27,7 +27,7 @@ const FONT_FILES = {
 }
 const FONTS_KEY = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Fonts'
 
-const logFailure = (error: unknown) => console.warn('[video] 설치 뒷정리 실패:', messageOf(error))
+export const logFailure = (error: unknown) => console.warn('[video] 설치 뒷정리 실패:', messageOf(error))
 
 interface DownloadOptions {
   sha256: string

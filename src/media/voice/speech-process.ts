@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module'
 import { childProcesses } from '../../base/child-processes.js'
+import { scriptEnvironment } from '../../base/script-environment.js'
 import { RECORDING_RATE, type SpeechAudio } from '../../shared/voice.js'
 import type { SynthesisOptions } from './supertonic.js'
 
@@ -34,8 +35,6 @@ export function isSpeechSupported(platform: string = process.platform, arch: str
   }
 }
 
-const INHERITED = ['PATH', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot', 'WINDIR']
-
 /** Generous for a slow computer: the time to load a model, and more for each second heard or letter spoken. */
 function timeLimitMs([input]: unknown[]) {
   const seconds = input instanceof Float32Array ? input.length / RECORDING_RATE : 0
@@ -45,12 +44,8 @@ function timeLimitMs([input]: unknown[]) {
 
 function startWorker(workerPath: string, modelsFolder: string) {
   const child = childProcesses.start(process.execPath, [workerPath, modelsFolder], {
-    env: {
-      ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
-      ELECTRON_RUN_AS_NODE: '1',
-      // The runtime would otherwise write a device id and send telemetry to its maker.
-      ORT_DISABLE_TELEMETRY: '1',
-    },
+    // The runtime would otherwise write a device id and send telemetry to its maker.
+    env: { ...scriptEnvironment(), ORT_DISABLE_TELEMETRY: '1' },
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
   })

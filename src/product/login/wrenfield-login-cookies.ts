@@ -1,3 +1,4 @@
+import { cookieDetails, cookieUrl } from '../../base/cookie-details.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
 
@@ -46,9 +47,6 @@ export function isWrenfieldSessionCookie(
   return !!cookie && SESSION_COOKIES.includes(cookie.name) && isProductCookie(cookie, wrenfieldOrigin)
 }
 
-const urlOf = ({ secure, domain = '', path = '/' }: ShellCookie) =>
-  `${secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${path}`
-
 let warned = false
 function warnOnce(error: unknown) {
   if (!warned) console.warn('[tasks] 로그인 쿠키를 나누지 못했어요:', messageOf(error))
@@ -57,19 +55,9 @@ function warnOnce(error: unknown) {
 
 /** Writes a cookie into another store, as the browser got it. */
 async function writeCookie(cookie: ShellCookie, target: CookieStore) {
-  const { name, value, domain = '', path = '/', secure, httpOnly, sameSite } = cookie
-  const lasting = !cookie.session && cookie.expirationDate !== undefined
-  await target.set({
-    url: urlOf(cookie),
-    name,
-    value,
-    path,
-    secure,
-    httpOnly,
-    sameSite,
-    ...(cookie.hostOnly ? {} : { domain }),
-    ...(lasting ? { expirationDate: cookie.expirationDate } : {}),
-  })
+  const { session, expirationDate } = cookie
+  const lasting = !session && expirationDate !== undefined
+  await target.set({ ...cookieDetails(cookie), ...(lasting && { expirationDate }) })
   // The platform writes cookies to disk only now and then; a crash before that would lose the login.
   if (lasting) await target.flushStore()
 }
@@ -84,7 +72,7 @@ export async function copyLogin(source: CookieStore, target: CookieStore, wrenfi
   const keyOf = ({ name, domain, path }: ShellCookie) => JSON.stringify([name, domain, path])
   const values = (cookies: ShellCookie[]) => new Map(cookies.map((cookie) => [keyOf(cookie), cookie.value]))
   const [next, before] = [values(wanted!), values(held!)]
-  for (const cookie of held!) if (!next.has(keyOf(cookie))) await target.remove(urlOf(cookie), cookie.name)
+  for (const cookie of held!) if (!next.has(keyOf(cookie))) await target.remove(cookieUrl(cookie), cookie.name)
   for (const cookie of wanted!) if (before.get(keyOf(cookie)) !== cookie.value) await writeCookie(cookie, target)
   return true
 }
@@ -96,7 +84,7 @@ export async function copyLogin(source: CookieStore, target: CookieStore, wrenfi
 export async function shareRefreshToken(cookie: ShellCookie, stores: readonly CookieStore[]) {
   if (cookie.name !== REFRESH_TOKEN) return
   const share = async (store: CookieStore) => {
-    const [held] = await store.get({ url: urlOf(cookie), name: REFRESH_TOKEN })
+    const [held] = await store.get({ url: cookieUrl(cookie), name: REFRESH_TOKEN })
     if (held && held.value !== cookie.value && mayReplace(cookie.value, held.value)) await writeCookie(cookie, store)
   }
   await Promise.all(stores.map((store) => share(store).catch(warnOnce)))

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { Rectangle, Shell } from '../../shell/shell.js'
+import { fitToWidth } from '../capture.js'
 
 export interface DisplayFacilities {
   screen: Pick<Shell['screen'], 'getPrimaryDisplay' | 'getDisplayMatching'>
@@ -19,8 +20,7 @@ export async function captureDisplay(
   })
   const whole = sources.find((source) => source.display_id === String(id))?.thumbnail
   if (!whole || whole.isEmpty()) throw new Error(`Display ${id} gave no picture`)
-  const image =
-    whole.getSize().width > maxWidth ? whole.resize({ width: Math.floor(maxWidth), quality: 'best' }) : whole
+  const image = fitToWidth(whole, Math.floor(maxWidth))
   const png = image.toPNG()
   await mkdir(dirname(filePath), { recursive: true })
   await writeFile(filePath, png, { mode: 0o600 })

@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from 'vitest'
 import { startScriptedMac } from '../../../test/support/scripted-mac.js'
-import { McpInputError } from '../server/tool-results.js'
+import { ABORTED, McpInputError, NOT_INSTRUCTION } from '../server/tool-results.js'
 import { WINDOWS_UNSUPPORTED } from './computer-gate.js'
-import { ABORTED, ACCESSIBILITY_HELP, DISABLED_REFUSAL, labelOf, NOT_INSTRUCTION } from './computer-texts.js'
+import { ACCESSIBILITY_HELP, DISABLED_REFUSAL, labelOf } from './computer-texts.js'
 import { buildComputerTools } from './computer-tools.js'
 import { createMacComputerDriver } from './mac-driver.js'
 

@@ -1,20 +1,18 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
-import { failResult, imageResult, McpInputError, textResult } from '../server/tool-results.js'
+import { ABORTED, failResult, imageResult, McpInputError, NOT_INSTRUCTION, textResult } from '../server/tool-results.js'
 import { MAX_ITEMS_DEFAULT, TEXT_ROLES } from './accessibility-items.js'
 import type { ComputerScreenshot } from './capture-display.js'
 import { isRefusal, SetValueUnsupportedError, VALUE_UNCONFIRMED, WINDOW_INDEX_ERROR } from './computer-errors.js'
 import { supportsComputerUse, WINDOWS_UNSUPPORTED } from './computer-gate.js'
 import { COMPUTER_TOOL_SCHEMAS, type ComputerToolName } from './computer-schemas.js'
 import {
-  ABORTED,
   ACCESSIBILITY_HELP,
   DISABLED_REFUSAL,
   formatApps,
   formatSnapshot,
   labelOf,
-  NOT_INSTRUCTION,
   READ_RESULT_SIZE_ERROR,
   SCREEN_HELP,
 } from './computer-texts.js'

@@ -57,7 +57,7 @@ test('an action that outlives its limit keeps the next away until it ends', asyn
 
 test.each<[string, (rig: ReturnType<typeof open>) => unknown]>([
   ['another form object', ({ window, form }) => (window.__WF_POSSESSION__ = { ...form })],
-  ['the form has gone', ({ window }) => Object.assign(window, { __WF_POSSESSION__: undefined })],
+  ['the form was removed', ({ window }) => Object.assign(window, { __WF_POSSESSION__: undefined })],
   ['another document', ({ page }) => (page.performance.timeOrigin = 2)],
   ['another address', ({ page }) => (page.location.href = '/other')],
   ['a stop', ({ state }) => Object.assign(state, { phase: 'error', abortRequested: true })],

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { withTimeout } from '../../base/with-timeout.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
+import { BATCH_TIMED_OUT, BATCH_TIMEOUT_MS } from './screen-tool-shared.js'
 
 export const NO_BRIDGE = '이 화면에는 폼 브리지가 없어요. screen_* 도구를 쓰세요.'
 export const END_SUMMARY = '에이전트가 폼 작업을 마쳤어요'
@@ -13,7 +14,6 @@ export const NOT_DONE = '실행하지 못했어요.'
 export const NOT_READ = '현재 값을 읽지 못했어요.'
 const BINDING_CHANGED = '매니페스트 뒤 문서·URL 또는 폼이 바뀌었어요. form_manifest를 다시 부르세요.'
 const BATCH_UNBOUND = '폼 문서·URL 또는 대상이 바뀌었거나 배치 시간이 끝났어요.'
-const BATCH_TIMEOUT_MS = 30_000
 
 export type FormAction =
   | { kind: 'set_field'; fieldId: string; value: unknown }
@@ -156,9 +156,7 @@ export function createFormBridge(
     let failure: FormBatchResult['failure']
     for (const [index, { fieldId, value }] of fields.entries()) {
       const result =
-        Date.now() < batch.deadline
-          ? await attempt({ kind: 'set_field', fieldId, value })
-          : refuse('배치 실행 시간이 너무 길어요. 일부만 완료했어요.')
+        Date.now() < batch.deadline ? await attempt({ kind: 'set_field', fieldId, value }) : refuse(BATCH_TIMED_OUT)
       if (result.ok === false) {
         failure = { index, fieldId, error: result.error || NOT_DONE }
         break

@@ -2,7 +2,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import { defineTool, objectSchema } from '../server/define-tool.js'
-import { failResult, McpInputError, textResult } from '../server/tool-results.js'
+import { failResult, McpInputError, NOT_INSTRUCTION, textResult } from '../server/tool-results.js'
 import {
   type FormAction,
   type FormActionResult,
@@ -12,7 +12,7 @@ import {
   NOT_READ,
 } from './form-bridge.js'
 import type { ScreenCapture } from './screen-capture.js'
-import { batchFailure, isBatchList, listSchema, NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
+import { batchFailure, isBatchList, listSchema, requireText, schemaOf } from './screen-tool-shared.js'
 
 const TEXT = schemaOf('string')
 

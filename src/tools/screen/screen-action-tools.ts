@@ -1,10 +1,10 @@
 import { fieldsOf } from '../../shared/read-value.js'
 import { isKeyName, KEYS } from '../keys.js'
 import { defineTool, objectSchema } from '../server/define-tool.js'
-import { failResult, McpInputError, textResult } from '../server/tool-results.js'
+import { failResult, McpInputError, NOT_INSTRUCTION, textResult } from '../server/tool-results.js'
 import { type BatchOperation, isStop, type ScreenActionResult, type ScreenActions } from './screen-actions.js'
 import { API_PATH_REFUSAL, gateMessage, isApiPath } from './screen-gate.js'
-import { batchFailure, isBatchList, listSchema, NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
+import { batchFailure, isBatchList, listSchema, requireText, schemaOf } from './screen-tool-shared.js'
 
 const TEXT = schemaOf('string')
 const refArg = (ref: unknown) => requireText(ref || null, 'ref가 필요해요. screen_snapshot의 ref를 주세요.')

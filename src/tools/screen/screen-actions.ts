@@ -5,10 +5,10 @@ import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
 import { createScreenInputs, type Filled } from './screen-inputs.js'
+import { BATCH_TIMED_OUT, BATCH_TIMEOUT_MS } from './screen-tool-shared.js'
 import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './screen-view.js'
 
 const PATH_RE = /^\/(?!\/)[\w/.%?=&+,~:@-]*$/
-const BATCH_TIMEOUT_MS = 30_000
 const LOAD_TIMEOUT_MS = 15_000
 
 /** `text` is the snapshot after the action. */
@@ -84,7 +84,7 @@ export function createScreenActions(
     }
     async function mayChange() {
       await checkBinding()
-      if (Date.now() >= deadline) throw new Error('배치 실행 시간이 너무 길어요. 일부만 완료했어요.')
+      if (Date.now() >= deadline) throw new Error(BATCH_TIMED_OUT)
     }
 
     for (const [index, operation] of operations.entries()) {

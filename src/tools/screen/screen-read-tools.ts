@@ -1,9 +1,9 @@
 import { defineTool } from '../server/define-tool.js'
-import { failResult, imageResult, McpInputError, textResult } from '../server/tool-results.js'
+import { failResult, imageResult, McpInputError, NOT_INSTRUCTION, textResult } from '../server/tool-results.js'
 import type { ScreenActions } from './screen-actions.js'
 import type { CapturedResponse, ScreenCapture } from './screen-capture.js'
 import { parseBody, shownPath } from './screen-masking.js'
-import { NOT_INSTRUCTION, requireText, schemaOf } from './screen-tool-shared.js'
+import { requireText, schemaOf } from './screen-tool-shared.js'
 
 const bounded = (value: unknown, fallback: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Math.floor(Number(value) || fallback)))

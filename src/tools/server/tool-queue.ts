@@ -1,7 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
-import { failResult, resultBytes } from './tool-results.js'
+import { ABORTED, failResult, resultBytes } from './tool-results.js'
 
 export const SUPERSEDED = '이전 실행의 대기 도구는 실행하지 않아요.'
 
@@ -39,9 +39,7 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
     request?.addEventListener('abort', abort)
 
     const outcome = Promise.resolve().then(() =>
-      controller.signal.aborted
-        ? failResult('도구 실행이 중단됐어요.')
-        : tool.handler(values, { signal: controller.signal }),
+      controller.signal.aborted ? failResult(ABORTED) : tool.handler(values, { signal: controller.signal }),
     )
     const timers: NodeJS.Timeout[] = []
     const after = (ms: number) => new Promise((resolve) => timers.push(setTimeout(resolve, ms).unref()))

@@ -5,7 +5,7 @@ const MODIFIER = /^(Alt|Control|Meta|Shift)$/
 const REACTION_MS = 5_000
 
 /**
- * Tells whether a person uses a page: has typed or clicked in its document since that arrived. `onAct` is called
+ * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `onAct` is called
  * each time she does.
  */
 export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean, onAct: () => void) {
