@@ -30,7 +30,8 @@ export function guardLeaving(
   },
 ) {
   let mayLeave = false
-  let isClosing = false
+  /** Set while the page is asked whether it may close. */
+  let endClosing: ((wantsToStay: boolean) => void) | null = null
 
   // Pressing twice opens one dialog.
   const confirm = singleFlight(async () => {
@@ -48,27 +49,27 @@ export function guardLeaving(
   })
   page.on('will-prevent-unload', (event) => {
     if (mayLeave) event.preventDefault()
-    else if (!isClosing && isPersonLeaving()) {
+    if (endClosing) endClosing(!mayLeave)
+    else if (!mayLeave && isPersonLeaving()) {
       leaveByClick().catch((error) => console.warn('[browser] 페이지를 떠날지 묻지 못했어요:', messageOf(error)))
     }
   })
+  page.on('destroyed', () => endClosing?.(false))
 
   return {
     isInUse,
     confirm,
     /** Asks the page, and the person if the page wants to stay. False when the page is kept. */
-    async mayClose() {
+    mayClose: singleFlight(async () => {
       if (page.isDestroyed()) return true
-      isClosing = true
       const wantsToStay = await new Promise<boolean>((resolve) => {
-        page.on('will-prevent-unload', (event) => resolve(!event.defaultPrevented))
-        page.on('destroyed', () => resolve(false))
+        endClosing = resolve
         setTimeout(() => resolve(isInUse()), CLOSE_MS)
         page.close({ waitForBeforeUnload: true })
       })
-      isClosing = false
+      endClosing = null
       return !wantsToStay || confirm()
-    },
+    }),
   }
 }
 
