@@ -59,7 +59,7 @@ test('the web page of the shop reaches its own few operations and nothing else',
   expect(reached).toEqual([])
 })
 
-test('a page that may not ask hears what the operation has to say to it', async () => {
+test('a page without the permission gets the refusal of each operation', async () => {
   const line = createInProcessBridge()
   answerAll(line)
   const [titlebar, chat, usage] = [line.open('titlebar'), line.open('chat'), line.open('usage')]

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/support/open-shell.js'
 import { lockInstance } from './instance-lock.js'
 
-test('one copy holds a data folder, and learns of the next start', async () => {
+test('one copy holds a data folder, and gets an event when another one starts', async () => {
   const folder = temporaryFolder()
   // Left by an app that was killed.
   writeFileSync(join(folder, 'instance.sock'), '')

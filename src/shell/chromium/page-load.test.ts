@@ -10,7 +10,7 @@ const PAGES: Record<string, string> = {
   '/hanging': '<img src="/never">',
 }
 
-test('a load is followed to the page that it ends on, and says why there is none', async () => {
+test('a load is followed to the page that it ends on, or ends with the reason why there is none', async () => {
   const site = await openServer(({ url = '', socket }, response) => {
     if (url === '/never') return
     if (url === '/broken') return void socket.destroy()

@@ -28,14 +28,14 @@ test('a debugger works beside the view, reaches frames of other sites and ends a
   const title = { expression: 'document.title', returnByValue: true }
   expect(await tool.sendCommand('Runtime.evaluate', title, await frame)).toMatchObject({ result: { value: 'inner' } })
 
-  const told: string[] = []
-  tool.on('detach', (_event, reason) => told.push(reason))
+  const reasons: string[] = []
+  tool.on('detach', (_event, reason) => reasons.push(reason))
   const hanging = tool.sendCommand('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true })
   const failed = expect(hanging).rejects.toThrow('target closed while handling command')
   await tool.sendCommand('Runtime.evaluate', title)
   tool.detach()
   await failed
-  expect([tool.isAttached(), told]).toEqual([false, ['target closed']])
+  expect([tool.isAttached(), reasons]).toEqual([false, ['target closed']])
   expect(await page.executeJavaScript('1 + 1')).toBe(2)
 }, 60_000)
 
@@ -68,9 +68,9 @@ test("the app's own scheme answers pictures and sound under a strict policy", as
   await page.loadFile(file)
   const seen = `new Promise((resolve) => {
     const sound = document.querySelector('audio')
-    const tell = () => resolve([document.images[0].naturalWidth, sound.duration])
-    if (sound.readyState > 0) tell()
-    else sound.onloadedmetadata = tell
+    const done = () => resolve([document.images[0].naturalWidth, sound.duration])
+    if (sound.readyState > 0) done()
+    else sound.onloadedmetadata = done
   })`
   expect(await page.executeJavaScript(seen)).toEqual([12, 1])
 }, 60_000)

@@ -40,35 +40,35 @@ test('cookies with a date and page storage outlive the app, and two copies of it
   expect(await visitor.executeJavaScript(kept)).toBe('{"theme":"dark"}')
 }, 60_000)
 
-test('a change of a cookie is told, whoever makes it', async () => {
+test('each change of a cookie emits an event, whether a server, a page or the app made it', async () => {
   const address = await openServer((request, response) => {
     response.writeHead(200, request.url === '/' ? { 'set-cookie': 'from=server' } : {}).end()
   })
   const { shell } = await openShell()
   const page = new shell.WebContentsView({ webPreferences: { partition: 'shop' } }).webContents
   const { cookies } = page.session
-  const told: string[] = []
+  const events: string[] = []
   let wanted = ''
   let arrived = () => {}
   cookies.on('changed', (_event: ShellEvent, { name, value }: ShellCookie, cause: string, removed: boolean) => {
-    told.push(`${removed ? '-' : '+'}${name}=${value} ${cause}`)
-    if (told.at(-1) === wanted) arrived()
+    events.push(`${removed ? '-' : '+'}${name}=${value} ${cause}`)
+    if (events.at(-1) === wanted) arrived()
   })
-  const hear = (line: string) =>
+  const waitFor = (line: string) =>
     new Promise<void>((resolve) => {
       wanted = line
       arrived = resolve
     })
 
-  const fromServer = hear('+from=server inserted')
+  const fromServer = waitFor('+from=server inserted')
   await page.loadURL(address)
   await fromServer
-  const fromPage = hear('+from=page inserted')
+  const fromPage = waitFor('+from=page inserted')
   await page.executeJavaScript('document.cookie = "from=page"')
   await fromPage
   await cookies.remove(address, 'from')
   for (let count = 0; count < 2; count++) await cookies.set({ url: address, name: 'same', value: '1' })
-  expect(told).toEqual([
+  expect(events).toEqual([
     '+from=server inserted',
     '-from=server overwrite',
     '+from=page inserted',

@@ -8,16 +8,16 @@ type Shell = Awaited<ReturnType<typeof openShell>>['shell']
 
 const openPage = (shell: Shell, preload?: string) =>
   new shell.WebContentsView({ webPreferences: { preload } }).webContents
-const hear = (page: ShellWebContents, event: string) =>
+const nextEvent = (page: ShellWebContents, event: string) =>
   new Promise<unknown[]>((resolve) => page.on(event as 'did-fail-load', (...values: unknown[]) => resolve(values)))
 
 /** Writes down the events of a page as one line each. */
 function record(page: ShellWebContents) {
   const lines: string[] = []
-  const note = (event: string, tell: (...values: never[]) => unknown = () => '') =>
+  const note = (event: string, detail: (...values: never[]) => unknown = () => '') =>
     page.on(
       event as 'destroyed',
-      ((...values: never[]) => void lines.push(`${event} ${tell(...values)}`.trim())) as never,
+      ((...values: never[]) => void lines.push(`${event} ${detail(...values)}`.trim())) as never,
     )
   for (const event of ['did-start-navigation', 'will-frame-navigate', 'will-navigate', 'will-redirect']) {
     note(event, ({ url }: { url: string }) => new URL(url).pathname)
@@ -37,12 +37,12 @@ async function openSite() {
   })
 }
 
-test('loads, redirects, failures and clicks are told in order, and what a page or a server starts can be stopped', async () => {
+test('loads, redirects, failures and clicks emit events in order, and a listener can prevent what a page or a server starts', async () => {
   const site = await openSite()
   const { shell } = await openShell()
   const page = openPage(shell)
   const lines = record(page)
-  const loadWhole = (path: string) => Promise.all([hear(page, 'did-stop-loading'), page.loadURL(site + path)])
+  const loadWhole = (path: string) => Promise.all([nextEvent(page, 'did-stop-loading'), page.loadURL(site + path)])
   await loadWhole('/from')
   expect(lines()).toEqual([
     'did-start-loading',
@@ -59,12 +59,12 @@ test('loads, redirects, failures and clicks are told in order, and what a page o
 
   await expect(page.loadURL(`${site}/broken`)).rejects.toMatchObject({ code: 'ERR_EMPTY_RESPONSE', errno: -324 })
   await expect(page.loadURL('http://no-such-host.invalid/')).rejects.toMatchObject({ errno: -105 })
-  if (page.isLoading()) await hear(page, 'did-stop-loading')
+  if (page.isLoading()) await nextEvent(page, 'did-stop-loading')
   await loadWhole('/start')
   lines()
   const stop = (event: ShellEvent) => event.preventDefault()
   page.on('will-frame-navigate', stop)
-  const stopped = hear(page, 'did-stop-loading')
+  const stopped = nextEvent(page, 'did-stop-loading')
   await page.executeJavaScript('document.querySelector("a").click()')
   await stopped
   page.removeListener('will-frame-navigate', stop)
@@ -83,17 +83,17 @@ test('an unload question is answered by the app', async () => {
   await page.loadURL(`${site}/form`)
   await page.executeJavaScript('void addEventListener("beforeunload", (event) => event.preventDefault())')
   await page.executeJavaScript('1', true)
-  const asked = hear(page, 'will-prevent-unload')
+  const asked = nextEvent(page, 'will-prevent-unload')
   page.reload()
   await asked
   expect(await page.executeJavaScript('document.title')).toBe('/form')
   page.on('will-prevent-unload', (event) => event.preventDefault())
-  const left = hear(page, 'did-navigate')
+  const left = nextEvent(page, 'did-navigate')
   page.reload()
   await left
 }, 60_000)
 
-test('the preload script talks with the main process before the page and behind its back', async () => {
+test('the preload script exchanges messages with the main process before the page runs, and out of its reach', async () => {
   const folder = temporaryFolder()
   writeFileSync(
     join(folder, 'page.html'),
@@ -143,7 +143,7 @@ test('the preload script talks with the main process before the page and behind 
   await expect(page.executeJavaScript('"use strict"; api.theme = 1')).rejects.toThrow(/read only/)
 }, 60_000)
 
-test('a window that a page opens is refused before it loads anything, or becomes a view that knows its opener', async () => {
+test('a window that a page opens is refused before it loads anything, or becomes a view that has its opener', async () => {
   const asked: string[] = []
   const site = await openServer(({ url = '' }, response) => {
     asked.push(url)
@@ -174,7 +174,7 @@ test('a window that a page opens is refused before it loads anything, or becomes
   )
   await page.executeJavaScript('void open("/login")')
   const popup = await adopted
-  await hear(popup, 'did-finish-load')
+  await nextEvent(popup, 'did-finish-load')
   await expect.poll(popup.getTitle).toBe('/login')
   const links: string[] = []
   popup.setWindowOpenHandler(({ url }) => {
@@ -187,7 +187,7 @@ test('a window that a page opens is refused before it loads anything, or becomes
   expect(links).toEqual([`${site}/next`])
   await popup.executeJavaScript('opener.document.title = "signed in"; document.cookie = "login=1"')
   expect(await page.executeJavaScript('document.title + document.cookie')).toBe('signed inlogin=1')
-  const closed = hear(popup, 'destroyed')
+  const closed = nextEvent(popup, 'destroyed')
   await popup.executeJavaScript('close()').catch(() => {})
   await closed
   expect(asked).not.toContain('/outside')
@@ -224,7 +224,7 @@ test('a restored history loads only its active entry, with its form values, and 
   for (const path of ['/a', '/b#part', '/c']) await first.loadURL(site + path)
   expect(mayGoBack).toEqual([false, true, true])
   await expect.poll(() => first.navigationHistory.getActiveIndex()).toBe(2)
-  await Promise.all([hear(first, 'did-finish-load'), first.navigationHistory.goBack()])
+  await Promise.all([nextEvent(first, 'did-finish-load'), first.navigationHistory.goBack()])
   await first.executeJavaScript('document.querySelector("input").focus()')
   await first.insertText('메모')
   await first.executeJavaScript('document.activeElement.blur()')
@@ -241,7 +241,7 @@ test('a restored history loads only its active entry, with its form values, and 
   expect(lines().filter((line) => line.startsWith('did-navigate'))).toEqual(['did-navigate /b'])
   expect(page.navigationHistory.getAllEntries().map(({ title }) => title)).toEqual(['/a', '/b', '/c'])
   expect(await page.executeJavaScript('document.querySelector("input").value')).toBe('메모')
-  await Promise.all([hear(page, 'did-finish-load'), page.navigationHistory.goForward()])
+  await Promise.all([nextEvent(page, 'did-finish-load'), page.navigationHistory.goForward()])
   expect(await page.executeJavaScript('[document.title, document.querySelectorAll("input").length]')).toEqual(['/c', 1])
 }, 60_000)
 
