@@ -27,7 +27,6 @@ vi.mock('electron', () => ({
         return new Promise(() => {})
       },
       showOpenDialog: note('open'),
-      showSaveDialog: note('save'),
     },
     shell: { openPath: note('path'), showItemInFolder: note('item') },
     safeStorage: {},
@@ -57,12 +56,10 @@ test('what Electron leaves to the app is done for every session, page, file dial
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'
   await shell.dialog.showOpenDialog(window, { title })
-  await shell.dialog.showSaveDialog(window, { title })
   await shell.shell.openPath('data')
   shell.shell.showItemInFolder('file')
   expect(calls).toEqual([
     ['open', window, { title, message: title }],
-    ['save', window, { title, message: title }],
     ['path', 'real data'],
     ['item', 'real file'],
   ])

@@ -30,14 +30,13 @@ electron.app.on('web-contents-created', (_event, contents) => {
   })
 })
 
-// On macOS, file dialogs are sheets without a title bar.
+// On macOS, the dialog is a sheet without a title bar.
 const dialog: ShellDialog = {
   showMessageBox: (window, options) => platform.dialog.showMessageBox(window, options),
   showErrorBox: (title, content) => platform.dialog.showErrorBox(title, content),
   showOpenDialog: (window, options) =>
     electron.dialog.showOpenDialog(window as BaseWindow, { message: options.title, ...options }),
-  showSaveDialog: (window, options) =>
-    electron.dialog.showSaveDialog(window as BaseWindow, { message: options.title, ...options }),
+  showSaveDialog: (window, options) => platform.dialog.showSaveDialog(window, options),
 }
 
 const opener: Shell['shell'] = {

@@ -26,8 +26,6 @@ export interface ShellApp {
   getAppPath(): string
   getPath(name: 'userData' | 'temp' | 'home' | 'downloads'): string
   setPath(name: 'userData', path: string): void
-  setName(name: string): void
-  getLocale(): string
   /** Whether a screen reader, or something like it, reads the app's pages. */
   isAccessibilitySupportEnabled(): boolean
   whenReady(): Promise<void>
@@ -203,7 +201,7 @@ export interface ShellImage {
   isEmpty(): boolean
   getSize(): { width: number; height: number }
   /** With only one of them the other follows. */
-  resize(size: { width?: number; height?: number; quality?: 'good' | 'better' | 'best' }): ShellImage
+  resize(size: { width?: number; height?: number }): ShellImage
 }
 
 export interface WindowRequest {
@@ -313,7 +311,7 @@ export interface ShellWebContents {
     event: 'render-process-gone',
     listener: (event: ShellEvent, details: { reason: string; exitCode: number }) => void,
   ): unknown
-  on(event: 'unresponsive' | 'responsive' | 'destroyed' | 'focus' | 'blur', listener: () => void): unknown
+  on(event: 'unresponsive' | 'destroyed' | 'focus' | 'blur', listener: () => void): unknown
   removeListener(event: string, listener: AnyListener): unknown
 }
 
@@ -406,7 +404,6 @@ export interface MessageBoxOptions {
   buttons?: string[]
   defaultId?: number
   cancelId?: number
-  noLink?: boolean
   /** Closes the box as if the user had cancelled it. */
   signal?: AbortSignal
 }
@@ -419,16 +416,12 @@ export interface FileFilter {
 export interface OpenDialogOptions {
   title?: string
   defaultPath?: string
-  buttonLabel?: string
   filters?: FileFilter[]
-  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory' | 'showHiddenFiles')[]
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory')[]
 }
 
 export interface SaveDialogOptions {
-  title?: string
   defaultPath?: string
-  buttonLabel?: string
-  filters?: FileFilter[]
 }
 
 export interface ShellDialog {
@@ -444,9 +437,6 @@ export interface MenuItem {
     | 'appMenu'
     | 'editMenu'
     | 'windowMenu'
-    | 'zoomIn'
-    | 'zoomOut'
-    | 'resetZoom'
     | 'togglefullscreen'
     | 'undo'
     | 'redo'
@@ -454,7 +444,6 @@ export interface MenuItem {
     | 'copy'
     | 'paste'
     | 'selectAll'
-    | 'quit'
     | 'about'
     | 'services'
     | 'hide'
@@ -480,7 +469,7 @@ export interface ShellMenu {
 export interface ShellNotification {
   show(): void
   close(): void
-  on(event: 'click' | 'close' | 'show', listener: () => void): unknown
+  on(event: 'click' | 'close', listener: () => void): unknown
 }
 
 export interface ShellTray {
@@ -503,7 +492,6 @@ export interface SchemePrivileges {
   secure?: boolean
   stream?: boolean
   supportFetchAPI?: boolean
-  corsEnabled?: boolean
 }
 
 export interface Shell {
@@ -577,7 +565,6 @@ export interface Shell {
   }
   readonly nativeImage: {
     createFromPath(path: string): ShellImage
-    createFromBuffer(data: Buffer): ShellImage
   }
   readonly Tray: new (
     // biome-ignore lint/suspicious/noExplicitAny: a ShellImage; see "parent" of a window

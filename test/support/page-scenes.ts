@@ -327,7 +327,12 @@ const liveWindow: Tour = async (bench, look) => {
   const { live, page } = await bench.openLiveWindow()
   const main = { id: 1, parentId: null, title: '렌필드', background: '#ffffff', width: 960, height: 600, views: [] }
   live.draw([main, { ...main, id: 2, parentId: 1, title: '설정', width: 600, height: 360 }])
-  live.setMenu([{ label: '편집', submenu: [{ role: 'undo' }, { type: 'separator' }, { role: 'copy' }] }])
+  live.setMenu([
+    {
+      label: '편집',
+      submenu: [{ label: '실행 취소', role: 'undo' }, { type: 'separator' }, { label: '복사', role: 'copy' }],
+    },
+  ])
   live.showNotification({ title: '작업을 마쳤어요', body: '쿠폰 정리' }, { click() {}, close() {} })
   await page.getByText('작업을 마쳤어요').waitFor()
   await page.keyboard.press('Alt')

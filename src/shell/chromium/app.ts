@@ -60,15 +60,13 @@ export function createApp(
     setPath: (name, path) => {
       folders[name] = path
     },
-    setName() {},
-    getLocale: () => Intl.DateTimeFormat().resolvedOptions().locale,
     // The window is a picture to it.
     isAccessibilitySupportEnabled: () => false,
     async whenReady() {
       ready = true
     },
     focus() {},
-    // Whoever opens the platform has taken it already.
+    // `lockInstance` has taken it before the platform was opened.
     requestSingleInstanceLock: () => true,
     relaunch() {
       throw new Error('only a packaged app can start itself again')

@@ -129,13 +129,6 @@ export async function createChromiumShell(
         theme.setSystemDark(dark)
       },
       contextMenu: (viewId, params) => pages.withId(viewId)?.emitContextMenu(params),
-      role(role, viewId) {
-        if (role === 'quit') return app.app.quit()
-        const contents = pages.withId(viewId)?.contents
-        if (!contents) return
-        const level = contents.getZoomLevel()
-        contents.setZoomLevel({ zoomIn: level + 0.5, zoomOut: level - 0.5, resetZoom: 0 }[role])
-      },
     },
   }).catch(async (error) => {
     ending = true
@@ -178,7 +171,6 @@ export async function createChromiumShell(
           { title, body },
           { click: () => events.emit('click'), close: () => events.emit('close') },
         )
-        events.emit('show')
       },
       close: () => shown?.close(),
       on: events.on.bind(events),

@@ -20,5 +20,5 @@ test('a picture of a page is made smaller without losing its colours', async () 
     [200, 0, 40, 255],
     [0, 90, 250, 255],
   ])
-  expect(shell.nativeImage.createFromBuffer(Buffer.from('no picture')).isEmpty()).toBe(true)
+  expect(shell.nativeImage.createFromPath(import.meta.filename).isEmpty()).toBe(true)
 }, 60_000)

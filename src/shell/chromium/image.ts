@@ -32,7 +32,6 @@ export function createImage(data: Buffer): ShellImage {
 }
 
 export const nativeImage = {
-  createFromBuffer: createImage,
   createFromPath(path: string) {
     try {
       return createImage(readFileSync(path))

@@ -64,8 +64,6 @@ export interface LiveWindowEvents {
   /** The user has clicked a window's close button. */
   close(windowId: number): void
   displaySettings(displaySettings: DisplaySettings): void
-  /** A menu item was chosen whose role the live window can't carry out itself: zoom and quit. */
-  role(role: 'zoomIn' | 'zoomOut' | 'resetZoom' | 'quit', viewId: number | null): void
 }
 
 /** The page on loopback that shows all windows of the app and forwards mouse, keyboard and IME input to them. */

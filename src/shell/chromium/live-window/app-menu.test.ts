@@ -31,13 +31,13 @@ test('shortcuts work for hidden items, and editing keys stay with the page', () 
   const [click, off, doRole] = [vi.fn(), vi.fn(), vi.fn()]
   const menu = createAppMenu(doRole, { platform: 'linux' })
   menu.set([
-    { role: 'editMenu' },
+    { role: 'editMenu', label: '편집', submenu: [{ role: 'copy', label: '복사' }, { type: 'separator' }] },
     {
       label: '보기',
       submenu: [
         { label: '새로고침', accelerator: 'CmdOrCtrl+R', click },
         { label: '꺼짐', accelerator: 'CmdOrCtrl+D', enabled: false, click: off },
-        { role: 'zoomIn', accelerator: 'CmdOrCtrl+=', visible: false },
+        { role: 'togglefullscreen', accelerator: 'CmdOrCtrl+=', visible: false },
       ],
     },
   ])
@@ -47,9 +47,9 @@ test('shortcuts work for hidden items, and editing keys stay with the page', () 
     false,
   ])
   menu.press(press('ctrl KeyD d'))
-  expect([click.mock.calls.length, off.mock.calls.length, doRole.mock.calls]).toEqual([1, 0, [['zoomIn']]])
+  expect([click.mock.calls.length, off.mock.calls.length, doRole.mock.calls]).toEqual([1, 0, [['togglefullscreen']]])
   expect(menu.lines().map(({ label, lines }) => [label, lines.map((line) => line.label)])).toEqual([
-    ['편집', ['실행 취소', '다시 실행', '', '잘라내기', '복사', '붙여넣기', '', '모두 선택']],
+    ['편집', ['복사', '']],
     ['보기', ['새로고침', '꺼짐']],
   ])
 })

@@ -1,32 +1,13 @@
 import type { MenuItem } from '../../shell.js'
-import type { KeyInput, MenuLine } from './protocol.js'
+import type { EditCommand, KeyInput, MenuLine } from './protocol.js'
 
 type Role = NonNullable<MenuItem['role']>
 /** Roles that need native windows, and so are disabled here. */
 const SYSTEM_ROLES = ['about', 'services', 'hide', 'hideOthers', 'unhide', 'minimize', 'zoom', 'front'] as const
-export type MenuRole = Exclude<Role, 'appMenu' | 'editMenu' | 'windowMenu' | (typeof SYSTEM_ROLES)[number]>
+export type MenuRole = EditCommand | 'togglefullscreen'
 const isEnabled = ({ enabled, role }: MenuItem) => enabled !== false && !SYSTEM_ROLES.some((one) => one === role)
 
-const ROLE_LABELS: Partial<Record<Role, string>> = {
-  appMenu: '앱',
-  editMenu: '편집',
-  windowMenu: '창',
-  zoomIn: '확대',
-  zoomOut: '축소',
-  resetZoom: '원래 크기',
-  togglefullscreen: '전체 화면',
-  undo: '실행 취소',
-  redo: '다시 실행',
-  cut: '잘라내기',
-  copy: '복사',
-  paste: '붙여넣기',
-  selectAll: '모두 선택',
-  quit: '끝내기',
-}
 const ROLE_KEYS: Partial<Record<Role, string>> = {
-  zoomIn: 'CmdOrCtrl+Plus',
-  zoomOut: 'CmdOrCtrl+-',
-  resetZoom: 'CmdOrCtrl+0',
   togglefullscreen: 'F11',
   undo: 'CmdOrCtrl+Z',
   redo: 'CmdOrCtrl+Shift+Z',
@@ -34,22 +15,6 @@ const ROLE_KEYS: Partial<Record<Role, string>> = {
   copy: 'CmdOrCtrl+C',
   paste: 'CmdOrCtrl+V',
   selectAll: 'CmdOrCtrl+A',
-  quit: 'CmdOrCtrl+Q',
-}
-const separator: MenuItem = { type: 'separator' }
-const ROLE_MENUS: Partial<Record<Role, MenuItem[]>> = {
-  appMenu: [{ role: 'quit' }],
-  editMenu: [
-    { role: 'undo' },
-    { role: 'redo' },
-    separator,
-    { role: 'cut' },
-    { role: 'copy' },
-    { role: 'paste' },
-    separator,
-    { role: 'selectAll' },
-  ],
-  windowMenu: [{ role: 'togglefullscreen' }, separator, { role: 'quit' }],
 }
 /** Pages handle the shortcuts of these themselves. */
 const LEFT_TO_PAGES = new Set<Role>(['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'])
@@ -99,23 +64,23 @@ export function createAppMenu(doRole: (role: MenuRole) => void, { platform = pro
   const choose = (item: MenuItem) => {
     if (!isEnabled(item)) return
     if (item.click) item.click()
-    else if (item.role && !ROLE_MENUS[item.role]) doRole(item.role as MenuRole)
+    else if (item.role && !item.submenu) doRole(item.role as MenuRole)
   }
 
   const lineOf = (item: MenuItem): MenuLine => {
     const id = items.size + 1
     items.set(id, item)
-    const below = item.submenu ?? (item.role && ROLE_MENUS[item.role])
     const shortcut = item.accelerator ?? (item.role && ROLE_KEYS[item.role]) ?? ''
     return {
       id,
-      label: item.label ?? (item.role && ROLE_LABELS[item.role]) ?? '',
+      // The platform's own labels are English.
+      label: item.label ?? item.role ?? '',
       shortcut: shortcutText(shortcut),
       role: item.role,
-      kind: below ? 'submenu' : (item.type ?? 'normal'),
+      kind: item.submenu ? 'submenu' : (item.type ?? 'normal'),
       enabled: isEnabled(item),
       checked: item.checked === true,
-      lines: linesOf(below ?? []),
+      lines: linesOf(item.submenu ?? []),
     }
   }
   const linesOf = (some: readonly MenuItem[]): MenuLine[] => {

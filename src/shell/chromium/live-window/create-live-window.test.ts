@@ -52,7 +52,6 @@ const events = {
   close: vi.fn(),
   displaySettings: vi.fn(),
   contextMenu: vi.fn(),
-  role: vi.fn(),
 }
 let folder = ''
 /** One browser runs the views, another draws the window: each has a clipboard of its own, as app and desktop have. */
@@ -336,7 +335,7 @@ test('nobody gets in without the key, or from a page of another site', async () 
   expect(await Promise.all(cases.map(([path, headers]) => ask(path, headers)))).toEqual(cases.map((one) => one[2]))
 })
 
-test('a page that comes later sees everything, and all are told when the app ends', async () => {
+test('a client that connects later gets the open dialogs, and all of them show that the app has ended', async () => {
   const answer = live.showMessageBox(1, { message: '아직 열려 있어요', buttons: ['확인'] })
   const second = await (await desktop.newContext()).newPage()
   await second.goto(live.url)

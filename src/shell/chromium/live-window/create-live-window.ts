@@ -46,9 +46,7 @@ export async function createLiveWindow(
   )
   const doRole = (role: MenuRole) => {
     if (role === 'togglefullscreen') sendToPrimary({ type: 'fullscreen' })
-    else if (role === 'zoomIn' || role === 'zoomOut' || role === 'resetZoom' || role === 'quit') {
-      events.role(role, focusedView)
-    } else typing.edit(role)
+    else typing.edit(role)
   }
   const menu = createAppMenu(doRole)
   const popUpMenu = createAppMenu(doRole)
@@ -85,10 +83,9 @@ export async function createLiveWindow(
   }
 
   /** Folders are read only while a file dialog is open. */
-  const list = async (id: number, read: (hidden: boolean) => Promise<Listing>) => {
-    const question = questions.question(id)
-    if (!question || question.kind === 'message') return
-    broadcast({ type: 'listing', id, listing: await read(question.kind === 'open' && question.hidden) })
+  const list = async (id: number, read: () => Promise<Listing>) => {
+    const kind = questions.question(id)?.kind
+    if (kind === 'open' || kind === 'save') broadcast({ type: 'listing', id, listing: await read() })
   }
 
   const receive = (client: WindowClient, message: ToApp): void | Promise<void> => {
@@ -140,9 +137,9 @@ export async function createLiveWindow(
       case 'answer':
         return questions.answer(message.id, message.answer)
       case 'list':
-        return list(message.id, (hidden) => listFolder(message.path, hidden))
+        return list(message.id, () => listFolder(message.path))
       case 'new-folder':
-        return list(message.id, (hidden) => makeFolder(message.path, message.name, hidden))
+        return list(message.id, () => makeFolder(message.path, message.name))
       case 'notice':
         return notifications.settle(message.id, message.clicked)
       case 'close':

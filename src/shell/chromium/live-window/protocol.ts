@@ -111,13 +111,12 @@ export type Question =
       files: boolean
       several: boolean
       newFolder: boolean
-      hidden: boolean
       types: FileType[]
       /** The initial folder. */
       listing: Listing
       selected: string
     }
-  | { kind: 'save'; title: string; button: string; types: FileType[]; listing: Listing; name: string }
+  | { kind: 'save'; title: string; button: string; listing: Listing; name: string }
 
 /** A form field whose list or calendar is opened by the client's browser instead of the page's. */
 export type Picker =

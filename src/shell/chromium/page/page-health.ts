@@ -3,7 +3,7 @@ import type { EventEmitter } from 'node:events'
 /** Electron's time limit for a page's response to an input event. */
 const UNRESPONSIVE_MS = 30_000
 
-/** Emits `unresponsive` when a page doesn't respond to the user's input, and `responsive` when it does again. */
+/** Emits `unresponsive` when a page doesn't respond to the user's input: once, until it has caught up. */
 export function createPageHealth(events: EventEmitter, dialogs: { readonly isOpen: boolean }) {
   let silent = 0
 
@@ -19,7 +19,7 @@ export function createPageHealth(events: EventEmitter, dialogs: { readonly isOpe
       }, UNRESPONSIVE_MS)
       const answered = () => {
         clearTimeout(timer)
-        if (late && --silent === 0) events.emit('responsive')
+        if (late) silent--
       }
       answer.then(answered, answered)
       return answer

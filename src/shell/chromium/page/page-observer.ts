@@ -76,7 +76,8 @@ export function observePage(page: PageTarget, handlers: Record<'title' | 'state'
   })
   page.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
   page.send('Page.addScriptToEvaluateOnNewDocument', {
-    ...{ source: OBSERVE, worldName: WORLD },
+    source: OBSERVE,
+    worldName: WORLD,
     // A window that a page has opened may have its first document already.
     runImmediately: true,
   })

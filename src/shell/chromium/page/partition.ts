@@ -59,7 +59,6 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     setPermissionCheckHandler: permissions.setCheckHandler,
     // A headless browser has no device chooser, so this handler would never be called.
     setDevicePermissionHandler() {},
-    // A headless browser checks no spelling.
     async clearData() {
       await targets.call('Storage.clearCookies', { browserContextId: await contextId })
       await cookies.flushStore()

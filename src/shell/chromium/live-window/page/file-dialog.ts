@@ -33,7 +33,8 @@ export function createFileDialog(
   const onlyFolders = question.kind === 'open' && !question.files
   let { listing } = question
   let chosen = new Set<string>(question.kind === 'open' && question.selected ? [question.selected] : [])
-  let type: FileType | undefined = question.types[0]
+  const fileTypes = question.kind === 'open' ? question.types : []
+  let type = fileTypes[0]
 
   dialog.className = 'files'
   const heading = element('h2', '', question.title)
@@ -56,9 +57,9 @@ export function createFileDialog(
   name.value = question.kind === 'save' ? question.name : ''
   const types = element('select', 'types')
   types.setAttribute('aria-label', '파일 종류')
-  types.append(...question.types.map((one) => new Option(one.name)), new Option('모든 파일'))
+  types.append(...fileTypes.map((one) => new Option(one.name)), new Option('모든 파일'))
   types.addEventListener('change', () => {
-    type = question.types[types.selectedIndex]
+    type = fileTypes[types.selectedIndex]
     draw()
   })
   const newFolder = element('form', 'new-folder')
@@ -84,9 +85,7 @@ export function createFileDialog(
     if (saving) {
       const wanted = name.value.trim()
       if (!wanted || /[\\/]/.test(wanted)) return name.focus()
-      const extension = type?.extensions[0]
-      const whole = /\.[^.]+$/.test(wanted) || !extension || extension === '*' ? wanted : `${wanted}.${extension}`
-      return on.answer(join(listing.path, whole))
+      return on.answer(join(listing.path, wanted))
     }
     if (chosen.size > 0) return on.answer([...chosen].map((one) => join(listing.path, one)))
     if (question.folders) on.answer([listing.path])
@@ -204,7 +203,7 @@ export function createFileDialog(
   const way = element('div', 'way')
   way.append(up, home, path)
   const row = element('footer')
-  if (question.types.length > 0) row.append(types)
+  if (fileTypes.length > 0) row.append(types)
   if (offersFolder) row.append(showNewFolder)
   row.append(
     element('span', 'space'),
