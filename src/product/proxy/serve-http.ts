@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { wellFormed } from '../../shared/cut-text.js'
 import { parseJson } from '../../shared/read-value.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
@@ -28,7 +29,7 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
       if (reply) replies.push(reply)
     }
     if (replies.length === 0) return [202]
-    return [200, JSON_TYPE, JSON.stringify(Array.isArray(message) ? replies : replies[0])]
+    return [200, JSON_TYPE, JSON.stringify(Array.isArray(message) ? replies : replies[0], wellFormed)]
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {
