@@ -86,7 +86,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
         return background
       },
       get zoom() {
-        return page.page.zoom
+        return page.target.zoom
       },
       get isBlank() {
         return page.url === ''
@@ -98,13 +98,13 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
         return page.ignoresMenuShortcuts()
       },
       call: page.call,
-      on: page.page.on,
+      on: page.target.on,
     }
     const view: ShellView = {
       webContents: page.contents,
       setBounds(next) {
         bounds = { ...next }
-        page.page.setSize(next)
+        page.target.setSize(next)
         draw()
       },
       getBounds: () => ({ ...bounds }),

@@ -27,8 +27,8 @@ export function createPages(
   const targets: BrowserTargets = createBrowserTargets(connection, answerPopup)
   const pages = new Map<ShellWebContents, WebContents>()
   const partitions = new Map<string, Partition>()
-  const pageAt = (frameId?: string) => [...pages.values()].find(({ page }) => page.mainFrameId === frameId)
-  const pageWithFrame = (frameId: string) => [...pages.values()].find(({ page }) => page.hasFrame(frameId))
+  const pageAt = (frameId?: string) => [...pages.values()].find(({ target }) => target.mainFrameId === frameId)
+  const pageWithFrame = (frameId: string) => [...pages.values()].find(({ target }) => target.hasFrame(frameId))
   const downloads = createDownloads(targets, downloadsPath, {
     mayDownload(frameId, item) {
       const page = pageWithFrame(frameId)
@@ -79,7 +79,7 @@ export function createPages(
     withId: (id: number | null) => [...pages.values()].find(({ contents }) => contents.id === id),
     setAppearance(next: Partial<PageAppearance>) {
       appearance = { ...appearance, ...next }
-      for (const { page } of pages.values()) page.setAppearance(next)
+      for (const { target } of pages.values()) target.setAppearance(next)
     },
     /** Opens a page of the app itself that no window shows. */
     async openHidden(url: string): Promise<PageConnection> {

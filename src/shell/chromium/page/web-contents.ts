@@ -268,7 +268,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
 
   return {
     contents,
-    page,
+    target: page,
     /**
      * Dispatches the user's input to the page. Detects an unresponsive page, and sends it the paths of dropped files
      * first.

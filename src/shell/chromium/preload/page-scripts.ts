@@ -124,7 +124,7 @@ function startPreload(scope: PageScope, secret: string, makeCodec: (base64: Base
       if (waiting.push(codec.encode(message)) === 1) Promise.resolve().then(flush)
     },
     sendSync(channel: string) {
-      if (!(channel in answers)) throw new Error(`No answer is kept ready for "${channel}"`)
+      if (!(channel in answers)) throw new Error(`No cached answer for "${channel}"`)
       return codec.decode(codec.encode(answers[channel]))
     },
     on(channel: string, listener: Listener) {

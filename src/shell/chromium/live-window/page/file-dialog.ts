@@ -1,22 +1,11 @@
 import type { FileType, FolderEntry, Listing, Question } from '../protocol.js'
+import { button, element } from './elements.js'
 
 type FileQuestion = Extract<Question, { kind: 'open' | 'save' }>
 
 const join = (folder: string, name: string) => {
   const separator = folder.includes('\\') ? '\\' : '/'
   return folder.endsWith(separator) ? folder + name : folder + separator + name
-}
-const element = <Name extends keyof HTMLElementTagNameMap>(name: Name, className = '', text = '') => {
-  const made = document.createElement(name)
-  made.className = className
-  made.textContent = text
-  return made
-}
-const button = (text: string, className: string, onClick: () => void) => {
-  const made = element('button', className, text)
-  made.type = 'button'
-  made.addEventListener('click', onClick)
-  return made
 }
 
 const fits = (name: string, { extensions }: FileType) =>

@@ -1,27 +1,24 @@
 import type { MenuLine } from '../protocol.js'
+import { button, element } from './elements.js'
 
 /** Opens one menu at a time, with the usual keyboard navigation. */
 export function createMenus(onDone: () => void) {
   let close: (refocus?: boolean) => void = () => {}
 
-  const makeLine = (line: MenuLine) => {
+  const makeLine = (line: MenuLine, onClick: () => void) => {
     if (line.kind === 'separator') {
-      const rule = document.createElement('div')
+      const rule = element('div')
       rule.setAttribute('role', 'separator')
       return rule
     }
-    const button = document.createElement('button')
-    button.type = 'button'
-    button.disabled = !line.enabled
+    const item = button('', '', onClick)
+    item.disabled = !line.enabled
     const checkable = line.kind === 'checkbox' || line.kind === 'radio'
-    button.setAttribute('role', checkable ? `menuitem${line.kind}` : 'menuitem')
-    if (checkable) button.setAttribute('aria-checked', String(line.checked))
-    const label = document.createElement('span')
-    label.textContent = line.label
-    const shortcut = document.createElement('kbd')
-    shortcut.textContent = line.shortcut
-    button.append(label, shortcut)
-    return button
+    item.setAttribute('role', checkable ? `menuitem${line.kind}` : 'menuitem')
+    if (checkable) item.setAttribute('aria-checked', String(line.checked))
+    item.append(element('span', '', line.label), element('kbd', '', line.shortcut))
+    item.addEventListener('pointerenter', () => item.focus())
+    return item
   }
 
   const open = (
@@ -31,8 +28,7 @@ export function createMenus(onDone: () => void) {
     { label = '메뉴', onSide = (_step: 1 | -1) => {} } = {},
   ) => {
     close(false)
-    const menu = document.createElement('div')
-    menu.className = 'menu'
+    const menu = element('div', 'menu')
     menu.setAttribute('role', 'menu')
     menu.setAttribute('aria-label', label)
     const end = (refocus = true) => {
@@ -48,15 +44,11 @@ export function createMenus(onDone: () => void) {
     }
     const onBlur = () => end()
     close = end
-    for (const line of lines) {
-      const element = makeLine(line)
-      element.addEventListener('click', () => {
-        end()
-        onChoose(line)
-      })
-      element.addEventListener('pointerenter', () => element instanceof HTMLButtonElement && element.focus())
-      menu.append(element)
+    const choose = (line: MenuLine) => {
+      end()
+      onChoose(line)
     }
+    menu.append(...lines.map((line) => makeLine(line, () => choose(line))))
     const buttons = () => [...menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
     menu.addEventListener('keydown', (event) => {
       const all = buttons()
@@ -124,17 +116,16 @@ export function createMenuBar(bar: HTMLElement, menus: Menus, choose: (line: Men
       bar.hidden = false
       bar.replaceChildren(
         ...lines.map(({ label }, index) => {
-          const button = document.createElement('button')
-          button.type = 'button'
-          button.textContent = label
-          button.setAttribute('role', 'menuitem')
-          button.setAttribute('aria-haspopup', 'menu')
-          button.addEventListener('pointerdown', (event) => {
+          const item = element('button', '', label)
+          item.type = 'button'
+          item.setAttribute('role', 'menuitem')
+          item.setAttribute('aria-haspopup', 'menu')
+          item.addEventListener('pointerdown', (event) => {
             event.preventDefault()
             event.stopPropagation()
             openAt(index)
           })
-          return button
+          return item
         }),
       )
       openAt(0)

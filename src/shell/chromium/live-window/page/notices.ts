@@ -1,3 +1,5 @@
+import { button, closeButton, element } from './elements.js'
+
 const SHOWN_MS = 8_000
 
 /**
@@ -25,25 +27,15 @@ export function createNotices(root: HTMLElement, answer: (id: number, clicked: b
     remove,
     show(id: number, title: string, body: string) {
       remove(id)
-      const element = document.createElement('div')
-      element.className = 'notice card'
-      const open = document.createElement('button')
-      open.type = 'button'
-      open.className = 'open'
-      const heading = document.createElement('strong')
-      heading.textContent = title
-      const text = document.createElement('span')
-      text.textContent = body
-      open.append(heading, text)
-      open.addEventListener('click', () => answer(id, true))
-      const close = document.createElement('button')
-      close.type = 'button'
-      close.className = 'button icon-only close'
-      close.setAttribute('aria-label', '알림 닫기')
-      close.addEventListener('click', () => answer(id, false))
-      element.append(open, close)
-      root.append(element)
-      shown.set(id, { element })
+      const notice = element('div', 'notice card')
+      const open = button('', 'open', () => answer(id, true))
+      open.append(element('strong', '', title), element('span', '', body))
+      notice.append(
+        open,
+        closeButton('알림 닫기', () => answer(id, false)),
+      )
+      root.append(notice)
+      shown.set(id, { element: notice })
       count()
     },
   }

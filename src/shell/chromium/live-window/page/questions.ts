@@ -1,4 +1,5 @@
 import type { Listing, Question } from '../protocol.js'
+import { button, element } from './elements.js'
 import { createFileDialog } from './file-dialog.js'
 
 const TONES = { none: '', info: 'i', question: '?', warning: '!', error: '×' }
@@ -10,25 +11,16 @@ function messageBox(
 ) {
   dialog.className = `message ${tone}`
   dialog.setAttribute('role', 'alertdialog')
-  const sign = document.createElement('span')
-  sign.className = 'sign'
-  sign.textContent = TONES[tone]
+  const sign = element('span', 'sign', TONES[tone])
   sign.setAttribute('aria-hidden', 'true')
-  const heading = document.createElement('h2')
+  const heading = element('h2', '', message)
   heading.id = `${dialog.id}-title`
-  heading.textContent = message
-  const text = document.createElement('p')
+  const text = element('p', '', detail)
   text.id = `${dialog.id}-text`
-  text.textContent = detail
-  const row = document.createElement('footer')
-  const made = buttons.map((label, index) => {
-    const button = document.createElement('button')
-    button.type = 'button'
-    button.className = index === defaultId ? 'button primary' : 'button'
-    button.textContent = label
-    button.addEventListener('click', () => answer(index))
-    return button
-  })
+  const row = element('footer')
+  const made = buttons.map((label, index) =>
+    button(label, index === defaultId ? 'button primary' : 'button', () => answer(index)),
+  )
   row.append(...made)
   dialog.setAttribute('aria-labelledby', heading.id)
   if (detail) dialog.setAttribute('aria-describedby', text.id)
@@ -67,7 +59,7 @@ export function createQuestions(on: {
   return {
     show(id: number, question: Question) {
       if (open.has(id)) return
-      const dialog = document.createElement('dialog')
+      const dialog = element('dialog')
       dialog.id = `question-${id}`
       document.body.append(dialog)
       const answer = (value: unknown) => on.answer(id, value)

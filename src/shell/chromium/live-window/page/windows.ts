@@ -1,4 +1,5 @@
 import { type LayoutView, type LayoutWindow, PICTURE_HEADER } from '../protocol.js'
+import { closeButton, element } from './elements.js'
 import { createPlaceholders } from './placeholders.js'
 
 interface DrawnView {
@@ -36,41 +37,32 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
   }
 
   const makeWindow = ({ id, parentId }: LayoutWindow): DrawnWindow => {
-    const element = document.createElement('section')
-    const content = document.createElement('div')
-    content.className = 'content'
+    const window = element('section', parentId === null ? 'window' : 'window sheet')
+    const content = element('div', 'content')
+    root.append(window)
     if (parentId === null) {
-      element.className = 'window'
-      element.append(content)
-      root.append(element)
-      return { element, content, title: null }
+      window.append(content)
+      return { element: window, content, title: null }
     }
-    element.className = 'window sheet'
-    const bar = document.createElement('header')
-    const title = document.createElement('h1')
-    const close = document.createElement('button')
-    close.type = 'button'
-    close.className = 'button icon-only close'
-    close.setAttribute('aria-label', '창 닫기')
-    close.title = '창 닫기'
-    close.addEventListener('click', () => onClose(id))
-    bar.append(title, close)
-    const frame = document.createElement('div')
-    frame.className = 'frame'
+    const bar = element('header')
+    const title = element('h1')
+    bar.append(
+      title,
+      closeButton('창 닫기', () => onClose(id)),
+    )
+    const frame = element('div', 'frame')
     frame.append(bar, content)
-    element.append(frame)
-    root.append(element)
-    return { element, content, title }
+    window.append(frame)
+    return { element: window, content, title }
   }
 
   const makeView = (view: LayoutView): DrawnView => {
-    const element = document.createElement('div')
-    element.className = 'view empty'
-    element.dataset.view = String(view.id)
-    const canvas = document.createElement('canvas')
+    const drawn = element('div', 'view empty')
+    drawn.dataset.view = String(view.id)
+    const canvas = element('canvas')
     canvas.setAttribute('aria-hidden', 'true')
-    element.append(canvas)
-    return { element, canvas, view, number: 0 }
+    drawn.append(canvas)
+    return { element: drawn, canvas, view, number: 0 }
   }
 
   const placeView = (drawn: DrawnView, view: LayoutView) => {
