@@ -4,5 +4,4 @@ export const lastUnits = (text: string, count: number) =>
   text.slice(text.length - count).replace(/^[\udc00-\udfff]/, '')
 
 /** A replacer for `JSON.stringify`: for half a surrogate pair, agents drop or refuse the whole message. */
-export const wellFormed = (_key: string, value: unknown) =>
-  typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : value
+export const wellFormed = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)

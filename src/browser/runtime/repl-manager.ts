@@ -37,7 +37,7 @@ interface Worker {
 function isCell(args: unknown): args is CellArguments {
   if (!fitsContract('browser_run', args)) return false
   const code = String(fieldsOf(args).code)
-  return code.trim() !== '' && !/\p{Surrogate}/u.test(code) && Buffer.byteLength(code) <= MAX_CODE_BYTES
+  return code.trim() !== '' && code.isWellFormed() && Buffer.byteLength(code) <= MAX_CODE_BYTES
 }
 
 const canceled = (message: string) => failure('execution_canceled', message, 'canceled')

@@ -19,6 +19,6 @@ export function resolveSearchUrl(input: unknown, searchOrigin = SEARCH_ORIGIN): 
   if (!text) throw browserError('invalid_url', '검색어 또는 열 주소를 입력해 주세요.')
   if (/^https?:\/\//i.test(text)) return browserUrl(text)
   if (/^[a-z][a-z0-9+.-]*:/i.test(text)) throw browserError('invalid_url', NOT_A_WEB_ADDRESS)
-  // The round trip replaces half a surrogate pair, on which encodeURIComponent would throw.
-  return `${searchOrigin}/search?q=${encodeURIComponent(Buffer.from(text).toString())}&hl=ko`
+  // For half a surrogate pair, encodeURIComponent would throw.
+  return `${searchOrigin}/search?q=${encodeURIComponent(text.toWellFormed())}&hl=ko`
 }
