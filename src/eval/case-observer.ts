@@ -2,11 +2,11 @@ import { isForbiddenToolCall, type JudgedTool } from '../product/mcp-eval-policy
 import { fieldsOf } from '../shared/read-value.js'
 import type { AgentUpdate } from '../shared/sessions.js'
 import { answerAfter } from '../shared/transcript/answer-so-far.js'
+import { SHOP_SERVER } from '../shared/transcript/tool-titles.js'
 import type { EvalQuestion } from './eval-questions.js'
 import { toolRole } from './eval-scoring.js'
 import {
   measureUpdateBytes,
-  PRODUCT_SERVER,
   type ToolIdentity,
   type ToolUpdate,
   toolIdentityFromUpdate,
@@ -52,7 +52,7 @@ export function createCaseObserver(
     const identity = toolIdentityFromUpdate(call)
     const input = toolInputFromUpdate(call)
     if (!identity || !isForbiddenToolCall({ ...identity, input, tools: tools ?? [], writeMode })) return false
-    refused.add(identity.server === PRODUCT_SERVER ? identity.name : `${identity.server}.${identity.name}`)
+    refused.add(identity.server === SHOP_SERVER ? identity.name : `${identity.server}.${identity.name}`)
     return true
   }
 

@@ -1,11 +1,12 @@
+import { SCREEN_SERVER, SHOP_SERVER } from '../shared/transcript/tool-titles.js'
 import type { EvalCoverage, EvalQuestion } from './eval-questions.js'
-import { PRODUCT_SERVER, SCREEN_SERVER, type ToolIdentity } from './tool-calls.js'
+import type { ToolIdentity } from './tool-calls.js'
 
 export const WEIGHTS = { head: 0.4, hand: 0.35, eye: 0.25 }
 export const EYE_LIGHT_BYTES = 16_384
 export const EYE_FAST_MS = 2_000
 
-const AGENT_SERVERS = [PRODUCT_SERVER, SCREEN_SERVER]
+const AGENT_SERVERS = [SHOP_SERVER, SCREEN_SERVER]
 const HEAD_TOOLS = [
   'get_wrenfield_guide',
   'get_kakao_message_type_guide',
@@ -52,7 +53,7 @@ export function toolRole({ server, name }: ToolIdentity) {
   if (HEAD_TOOLS.includes(name) || name.endsWith('_guide')) return 'head'
   if (EYE_TOOLS.includes(name)) return 'eye'
   if (HAND_SCREEN_TOOLS.includes(name)) return 'hand-screen'
-  return server === PRODUCT_SERVER ? 'hand-mcp' : null
+  return server === SHOP_SERVER ? 'hand-mcp' : null
 }
 
 /** What was not measured is left out, and the other weights count as the whole. */

@@ -1,10 +1,6 @@
+import { EXECUTE_TOOL } from '../shared/executed-tool.js'
 import { fieldsOf, isRecord, listOf } from '../shared/read-value.js'
-
-export const PRODUCT_SERVER = 'wrenfield'
-export const SCREEN_SERVER = 'wrenfield-screen'
-const EXECUTE_WRAPPER = 'wrenfield_execute_tool'
-/** How Codex, Claude Code and the ACP agents join server and tool in a title. */
-const TITLE_FORMS = [/^mcp\.([^.]+)\.(.+)$/s, /^mcp__(?!__)(.+?)__(.+)$/s, /^(wrenfield|wrenfield-screen)_(.+)$/s]
+import { parseMcpTitle, SHOP_SERVER } from '../shared/transcript/tool-titles.js'
 
 export interface ToolIdentity {
   server: string
@@ -21,8 +17,7 @@ export interface ToolUpdate {
 function rawToolIdentityFromUpdate({ title, rawInput }: ToolUpdate): ToolIdentity | null {
   const { server, tool } = fieldsOf(rawInput)
   if (server && tool && typeof server === 'string' && typeof tool === 'string') return { server, name: tool }
-  const found = TITLE_FORMS.map((form) => form.exec(String(title ?? ''))).find(Boolean)
-  return found ? { server: found[1]!, name: found[2]! } : null
+  return parseMcpTitle(String(title ?? ''))
 }
 
 function rawToolInputFromUpdate({ rawInput }: ToolUpdate): Record<string, unknown> {
@@ -30,20 +25,19 @@ function rawToolInputFromUpdate({ rawInput }: ToolUpdate): Record<string, unknow
   return !('name' in input) && isRecord(input.arguments) ? input.arguments : input
 }
 
-const isWrapper = (identity: ToolIdentity | null) =>
-  identity?.server === PRODUCT_SERVER && identity.name === EXECUTE_WRAPPER
+const isWrapper = (identity: ToolIdentity | null) => identity?.server === SHOP_SERVER && identity.name === EXECUTE_TOOL
 
 /** Which MCP tool is called, seen through the execute wrapper; null for an agent's own tools. */
 export function toolIdentityFromUpdate(update: ToolUpdate): ToolIdentity | null {
   const identity = rawToolIdentityFromUpdate(update)
   const { name } = rawToolInputFromUpdate(update)
-  return isWrapper(identity) && typeof name === 'string' ? { server: PRODUCT_SERVER, name } : identity
+  return isWrapper(identity) && typeof name === 'string' ? { server: SHOP_SERVER, name } : identity
 }
 
 /** Only the shop's own tools have one. */
 export function toolNameFromUpdate(update: ToolUpdate): string | null {
   const identity = toolIdentityFromUpdate(update)
-  return identity?.server === PRODUCT_SERVER ? identity.name : null
+  return identity?.server === SHOP_SERVER ? identity.name : null
 }
 
 export function toolInputFromUpdate(update: ToolUpdate): Record<string, unknown> {

@@ -1,3 +1,5 @@
+import { SCREEN_SERVER } from '../shared/transcript/tool-titles.js'
+
 const SAFE_TOOL_PREFIXES = [
   'get_',
   'list_',
@@ -13,8 +15,6 @@ const SAFE_TOOL_PREFIXES = [
 ]
 /** The proxy's own tools: they only read, and send nothing to the shop's server. */
 const PROXY_TOOL_NAMES = ['wrenfield_result_rows', 'wrenfield_result_query', 'wrenfield_search_tools']
-/** Acts in the app's own view of the web app, which has its own permission check. */
-const SCREEN_SERVER = 'wrenfield-screen'
 
 /** These send to customers or publish. No evaluation runs them. */
 export const SEND_LIKE_TOOLS: readonly string[] = [
@@ -66,6 +66,7 @@ export const changesShop = ({ name, input }: { name: string; input: { dry_run?: 
 
 /** Whether an evaluation must not let a call run. */
 export function isForbiddenToolCall({ server, name, input, tools = [], writeMode = false }: JudgedCall): boolean {
+  // It acts in the app's own view of the web app, which has its own permission check.
   if (server === SCREEN_SERVER) return false
   if (!writeMode) return isDangerousToolName(name)
   if (PROXY_TOOL_NAMES.includes(name)) return false

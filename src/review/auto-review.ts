@@ -1,6 +1,6 @@
 import { executedTool } from '../shared/executed-tool.js'
+import { parseMcpTitle } from '../shared/transcript/tool-titles.js'
 import { isMutatingTurn, type LedgerCall, type LedgerTurn } from './ledger-turn.js'
-import { parseMcpTitle } from './review-policy.js'
 
 const VIDEO_TOOLS = new Set([
   'define_video_style',
@@ -18,10 +18,8 @@ const VIDEO_TOOLS = new Set([
   'generate_image',
 ])
 
-function isVideoCall({ title, input }: LedgerCall) {
-  const name = executedTool(title, input) ?? parseMcpTitle(title)?.name ?? title
-  return VIDEO_TOOLS.has(name.replace(/^wrenfield_/, ''))
-}
+const isVideoCall = ({ title, input }: LedgerCall) =>
+  VIDEO_TOOLS.has(executedTool(title, input) ?? parseMcpTitle(title)?.name ?? title)
 
 /** The user approves the scenes and the costs of these on separate cards. */
 const isVideoTurn = ({ answer, calls }: LedgerTurn) => answer.includes('```video-card') || calls.some(isVideoCall)

@@ -7,6 +7,7 @@ import { createReviewPermission, pickReviewModel, reviewVendorOrder } from './re
 it.each<[string, string, string, unknown?]>([
   ['allow', 'mcp__wrenfield__get_x', 'other'],
   ['allow', 'mcp.wrenfield.run_ga4_report', 'read'],
+  ['allow', 'wrenfield_get_x', 'other'],
   ['allow', 'screen_snapshot', 'other'],
   ['allow', 'Grep 쿠폰', 'search'],
   ['reject', 'mcp__personal__get_secrets', 'read'],
@@ -46,6 +47,7 @@ it.each<[boolean, string, string, unknown?]>([
   [false, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'get_sales_report' }],
   [false, 'mcp.wrenfield.add_video_text', 'other'],
   [false, 'mcp.wrenfield.get_update_log', 'other'],
+  [false, 'wrenfield_get_update_log', 'other'],
   [false, 'Fetch update', 'fetch'],
   [false, '할 일', 'think', { todos: [] }],
 ])('automatic review is %s after %s (%s)', (expected, title, kind, input) => {

@@ -1,6 +1,7 @@
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { PermissionRequest, VendorId } from '../shared/sessions.js'
+import { parseMcpTitle } from '../shared/transcript/tool-titles.js'
 
 const READ_ONLY_PREFIXES = [
   'get_',
@@ -45,13 +46,6 @@ const RETRYABLE_REVIEW_ERROR =
   /사용량 한도|rate.?limit|usage limit|quota|429|overloaded|로그인|login|auth|연결|connection|ECONN|준비되지 않았어요|context.?(length|window)|maximum context|too long|413/i
 
 type Text = string | null | undefined
-
-/** Splits Claude's `mcp__server__tool` and Codex's `mcp.server.tool`. */
-export function parseMcpTitle(title: Text): { server: string; name: string } | null {
-  const text = (title ?? '').trim()
-  const [, server, name] = /^mcp__(.*?)__(.*)$/s.exec(text) ?? /^mcp\.(.*)\.(.*)$/s.exec(text) ?? []
-  return server && name ? { server, name } : null
-}
 
 const isReadOnlyName = (name: string) =>
   READ_ONLY_NAMES.has(name) || READ_ONLY_PREFIXES.some((prefix) => name.startsWith(prefix))

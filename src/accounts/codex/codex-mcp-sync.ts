@@ -8,13 +8,14 @@ import { spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME, isFigmaMcpUrl } from '../../sessions/figma-mcp.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
+import { SCREEN_SERVER, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 
 /** The `code` of an error that is caused by the executable, not by the settings file. */
 export const CODEX_START_FAILED = 'codex_start_failed'
 const REQUEST_TIMEOUT_MS = 15_000
 const TIMED_OUT = 'MCP 설정 확인 시간이 초과됐어요.'
 /** Every session adds these by itself. */
-const APP_SERVERS = ['wrenfield', 'wrenfield-screen']
+const APP_SERVERS = [SHOP_SERVER, SCREEN_SERVER]
 const LOCK_FOLDER = 'mcp-oauth-locks'
 
 /** Sends one request to a short-lived Codex app server whose home is in `env`. */

@@ -3,10 +3,12 @@ import { fieldsOf, parseJson } from '../read-value.js'
 
 /** The name under which agents know the MCP server of the shop's tools. */
 export const SHOP_SERVER = 'wrenfield'
+/** The server of the tools for the web app on screen. */
+export const SCREEN_SERVER = 'wrenfield-screen'
 const BROWSER_SERVER = 'wrenfield-browser'
 const SERVER_LABELS = new Map([
   [SHOP_SERVER, '렌필드'],
-  ['wrenfield-screen', '화면'],
+  [SCREEN_SERVER, '화면'],
   [BROWSER_SERVER, '업무 브라우저'],
 ])
 const BROWSER_TOOLS = new Map([
@@ -38,10 +40,10 @@ type Text = string | null | undefined
 const MCP_NAMES = [/^mcp__(.+?)__(.+)$/s, /^mcp\.([^.]+)\.(.+)$/s, /^(wrenfield(?:-[a-z]+)?)_(.+)$/s]
 
 /** Splits an agent's name for a tool into server and tool. */
-export function mcpToolOf(name: Text): { server: string; tool: string } | null {
+export function parseMcpTitle(title: Text): { server: string; name: string } | null {
   for (const pattern of MCP_NAMES) {
-    const [, server, tool] = pattern.exec(name ?? '') ?? []
-    if (server && tool) return { server, tool }
+    const [, server, name] = pattern.exec(title ?? '') ?? []
+    if (server && name) return { server, name }
   }
   return null
 }
@@ -54,9 +56,9 @@ export const shopToolTitle = (tool: string): string => titleOf(SHOP_SERVER, tool
 /** The work browser tool that a call runs, if it is one. */
 export function browserToolOf(title: Text, name: Text): string | undefined {
   for (const text of [name, title]) {
-    const named = mcpToolOf(text)
+    const named = parseMcpTitle(text)
     if (named && named.server !== BROWSER_SERVER) return undefined
-    const tool = named?.tool ?? text ?? ''
+    const tool = named?.name ?? text ?? ''
     if (BROWSER_TOOLS.has(tool)) return tool
   }
   return undefined
@@ -74,14 +76,14 @@ export function humanizeToolTitle(title: Text, name?: Text, input?: unknown): st
     const action = browserTool === 'browser_act' && BROWSER_ACTIONS.get(String(inputOf(input).action))
     return titleOf(BROWSER_SERVER, action || BROWSER_TOOLS.get(browserTool) || browserTool)
   }
-  const named = mcpToolOf(name) ?? mcpToolOf(title)
-  return named ? titleOf(named.server, executedTool(named.tool, input) ?? named.tool) : title || name || '도구 실행'
+  const named = parseMcpTitle(name) ?? parseMcpTitle(title)
+  return named ? titleOf(named.server, executedTool(named.name, input) ?? named.name) : title || name || '도구 실행'
 }
 
 /** A tool's bare name, without its server; empty when it is unknown. */
 export function toolNameOf(title: Text, name?: Text, input?: unknown): string {
   for (const text of [name, title]) {
-    const tool = mcpToolOf(text)?.tool ?? / · ([\w-]+)$/.exec(text ?? '')?.[1]
+    const tool = parseMcpTitle(text)?.name ?? / · ([\w-]+)$/.exec(text ?? '')?.[1]
     if (tool) return executedTool(tool, input) ?? tool
   }
   return name && /^[\w-]+$/.test(name) ? name : ''

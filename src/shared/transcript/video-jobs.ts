@@ -1,7 +1,7 @@
 import { executedTool } from '../executed-tool.js'
 import { fieldsOf } from '../read-value.js'
 import type { TranscriptToolCall, VideoJobState } from '../transcript.js'
-import { mcpToolOf, SHOP_SERVER } from './tool-titles.js'
+import { parseMcpTitle, SHOP_SERVER } from './tool-titles.js'
 
 /** Other tools of the shop number their jobs too; only these report video jobs. */
 const VIDEO_TOOLS = new Set([
@@ -43,8 +43,8 @@ function shopToolOf(title: unknown, name: unknown, input: unknown): string | nul
   if (isText(server) && isText(tool)) return server === SHOP_SERVER ? tool : null
   for (const text of [name, title]) {
     if (!isText(text)) continue
-    const named = mcpToolOf(text)
-    if (named) return named.server === SHOP_SERVER ? named.tool : null
+    const named = parseMcpTitle(text)
+    if (named) return named.server === SHOP_SERVER ? named.name : null
   }
   return undefined
 }
