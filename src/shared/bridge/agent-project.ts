@@ -2,14 +2,9 @@ import type { AdeDiff, AdeDone, AdeOutput, AdePullRequest, AdeStatus } from '../
 import type { AppState } from '../app-state.js'
 import type { Result } from '../result.js'
 import type { ProjectView } from '../tasks.js'
-import { event, notice, request } from './operations.js'
+import { event, fromChat, notice, request } from './operations.js'
 
 const chat = ['chat'] as const
-const fromChat = <Values extends unknown[], Answer>() =>
-  request<Values, Answer | { ok: false; error?: string }>({
-    from: chat,
-    refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
-  })
 type Registration =
   { ok: true; project: ProjectView; existed: boolean } | { ok: false; canceled?: true; error?: string }
 

@@ -78,6 +78,12 @@ export function request<Values extends unknown[], Answer>(rule: {
 export const taskRequest = <Values extends unknown[], Answer>(
   from: readonly PageRole[] = TASK_PAGES,
 ): RequestOperation<Values, Answer> => ({ kind: 'request', from, refusal: NO_TASK })
+/** A request that only the chat page may make. */
+export const fromChat = <Values extends unknown[], Answer>() =>
+  request<Values, Answer | { ok: false; error?: string }>({
+    from: ['chat'],
+    refusal: { ok: false, error: '채팅에서 요청을 보내 주세요.' },
+  })
 export function notice<Values extends unknown[]>(rule: { from: readonly PageRole[] }): NoticeOperation<Values> {
   return { kind: 'notice', ...rule }
 }
