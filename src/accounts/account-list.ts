@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import { changeFile } from '../base/change-file.js'
 import type { AccountEntry } from '../shared/accounts.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, textOr } from '../shared/read-value.js'
 
 export const NO_SUCH_ACCOUNT = '계정을 찾지 못했어요.'
 /** Ids are used as folder names, so no other characters are accepted. */
@@ -26,7 +26,7 @@ interface ListRules {
 
 /** Validates a label that the user typed, and creates an entry with a new id. */
 export function newAccountEntry(label: unknown): AccountEntry {
-  const trimmed = typeof label === 'string' ? label.trim() : ''
+  const trimmed = textOr(label, '').trim()
   if (!trimmed || trimmed.length > LONGEST_LABEL) throw new Error('계정 이름을 1~60자로 입력해 주세요.')
   return { id: randomUUID(), label: trimmed }
 }

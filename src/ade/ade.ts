@@ -2,6 +2,7 @@ import { relative, resolve, sep } from 'node:path'
 import { isInsideReal } from '../base/path-containment.js'
 import { type ProgramResult, runProgram } from '../base/run-program.js'
 import type { AdeDiff, AdeFile, AdePullRequest, AdeStatus } from '../shared/ade.js'
+import { textOr } from '../shared/read-value.js'
 import { createCommandRunner } from './command-runner.js'
 import { parseStatus } from './git-status.js'
 import { isAbsolutePath } from './real-paths.js'
@@ -24,7 +25,7 @@ const OUTSIDE = '프로젝트 폴더 안의 파일만 볼 수 있어요.'
  */
 const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const trimmed = (value: unknown) => textOr(value, '').trim()
 
 /** Returns the output of a successful call; throws the program's own error message otherwise. */
 function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult) {
@@ -190,7 +191,7 @@ export function createAde({
 
     async createPr(request: { title?: unknown; body?: unknown; base?: unknown }): Promise<AdePullRequest> {
       const [title, base] = [trimmed(request.title), trimmed(request.base)]
-      const body = typeof request.body === 'string' ? request.body : ''
+      const body = textOr(request.body, '')
       if (!title) throw new Error('PR 제목을 적어 주세요.')
       const { branch, files } = await status()
       if (!branch || branch === 'HEAD') throw new Error('브랜치 위에서만 PR 을 만들 수 있어요.')

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { childProcesses } from '../base/child-processes.js'
 import type { AdeOutput } from '../shared/ade.js'
+import { textOr } from '../shared/read-value.js'
 import { defaultShell, type ShellProgram } from './terminal-session.js'
 
 export const MAX_OUTPUT = 400 * 1024
@@ -37,7 +38,7 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
   }
 
   async function exec(line: unknown, { onOutput, shell }: ExecOptions = {}): Promise<AdeExecResult> {
-    const command = typeof line === 'string' ? line.trim() : ''
+    const command = textOr(line, '').trim()
     if (!command) throw new Error('실행할 명령을 적어 주세요.')
     if (command.length > MAX_COMMAND) throw new Error('명령이 너무 길어요.')
     if (running) throw new Error(STILL_RUNNING)

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, isFilled } from '../shared/read-value.js'
 
 export const DEFAULT_TIMEOUT_MS = 300_000
 /** Finding the way, reading the screen, changing values. */
@@ -22,7 +22,6 @@ export interface EvalQuestion {
 export type EvalCoverage = Record<'routes' | 'tools' | 'possession' | 'writes', number>
 
 const readJson = (file: string): unknown => JSON.parse(readFileSync(file, 'utf8'))
-const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 function stringArray(value: unknown, field: string, id: string): string[] {
   if (value === undefined || value === null) return []
@@ -34,10 +33,10 @@ function readQuestion(element: unknown, seen: Set<string>): EvalQuestion {
   if (typeof element !== 'object' || element === null) throw new Error('질문은 객체여야 해요.')
   const fields = fieldsOf(element)
   const { id, prompt, timeoutMs } = fields
-  if (!isText(id)) throw new Error('질문 id 는 필수 문자열이에요.')
+  if (!isFilled(id)) throw new Error('질문 id 는 필수 문자열이에요.')
   if (seen.has(id)) throw new Error(`질문 id 가 중복돼요: ${id}`)
   seen.add(id)
-  if (!isText(prompt)) throw new Error(`질문 ${id}의 prompt 는 필수 문자열이에요.`)
+  if (!isFilled(prompt)) throw new Error(`질문 ${id}의 prompt 는 필수 문자열이에요.`)
 
   function optional<Value>(field: string, isValid: (value: unknown) => value is Value, rule: string): Value | null {
     const value = fields[field]
@@ -49,8 +48,8 @@ function readQuestion(element: unknown, seen: Set<string>): EvalQuestion {
   const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 1
   const scoring = {
     kind: optional('kind', isKind, 'head·eye·hand 중 하나여야 해요.'),
-    expectedFirstTool: optional('expectedFirstTool', isText, '비지 않은 문자열이어야 해요.'),
-    expectedRoute: optional('expectedRoute', isText, '비지 않은 문자열이어야 해요.'),
+    expectedFirstTool: optional('expectedFirstTool', isFilled, '비지 않은 문자열이어야 해요.'),
+    expectedRoute: optional('expectedRoute', isFilled, '비지 않은 문자열이어야 해요.'),
     maxToolCalls: optional('maxToolCalls', isCount, '1 이상의 정수여야 해요.'),
   }
   return {

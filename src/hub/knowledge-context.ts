@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { firstCharacters } from '../shared/cut-text.js'
 import type { VendorId } from '../shared/sessions.js'
 
 /** Precedes the hub's knowledge, so that the agent doesn't take it for an instruction. */
@@ -53,7 +54,7 @@ export function createKnowledgeContext({
 
   async function read({ text = '', vendor, tenantId, devMode, isPrivate }: KnowledgeTurn) {
     if (devMode || isPrivate) return ''
-    const query = [...text.trim()].slice(0, QUERY_RUNES).join('')
+    const query = firstCharacters(text.trim(), QUERY_RUNES)
     if ([...query].length < MIN_RUNES) return ''
     if (vendor === 'claude' && hookInstalled()) return ''
     if (now() < pausedUntil) return ''

@@ -1,3 +1,4 @@
+import { lastUnits } from '../shared/cut-text.js'
 import { fieldsOf } from '../shared/read-value.js'
 import type { SpokenMessage } from '../shared/transcript/spoken-messages.js'
 
@@ -6,7 +7,7 @@ export function trimMessages(messages: readonly SpokenMessage[], { count = 400, 
   const kept: SpokenMessage[] = []
   let total = 0
   for (const { role, text } of messages.toReversed().slice(0, count)) {
-    const tail = text.slice(-chars)
+    const tail = lastUnits(text, chars)
     total += tail.length
     if (total > chars) break
     kept.push({ role, text: tail })

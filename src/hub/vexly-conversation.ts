@@ -1,3 +1,4 @@
+import { firstCharacters } from '../shared/cut-text.js'
 import { fieldsOf } from '../shared/read-value.js'
 import type { VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
@@ -35,7 +36,7 @@ export function fromVexlyRecord({
     if (role === 'assistant') items.push({ kind: 'agent', id: itemId, markdown: text, turnId: itemId })
   }
   if (!items.some(({ kind }) => kind === 'user')) return null
-  const name = [...title.replace(/\s+/g, ' ').trim()].slice(0, LONGEST_TITLE).join('')
+  const name = firstCharacters(title.replace(/\s+/g, ' ').trim(), LONGEST_TITLE)
   const label = `벡슬리: ${name || '이어 받은 일'}`
   return {
     id,

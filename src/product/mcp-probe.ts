@@ -1,10 +1,5 @@
-/** One of the shop's tools as the settings window shows it. */
-export interface McpToolInfo {
-  name: string
-  title: string
-  description: string
-  category: string
-}
+import type { McpToolInfo } from '../shared/diagnosis.js'
+import { fieldsOf, nonEmptyOr, textOr } from '../shared/read-value.js'
 
 interface ProbeOptions {
   mcpUrl: string | null
@@ -20,16 +15,13 @@ interface ListedTool {
   _meta?: { category?: unknown } | null
 }
 
-const isListed = (tool: unknown): tool is ListedTool => {
-  const name = (tool as ListedTool | null)?.name
-  return typeof name === 'string' && name !== ''
-}
+const isListed = (tool: unknown): tool is ListedTool => nonEmptyOr(fieldsOf(tool).name, null) !== null
 
 const infoOf = ({ name, title, description, _meta }: ListedTool): McpToolInfo => ({
   name,
-  title: typeof title === 'string' && title !== '' ? title : name,
-  description: typeof description === 'string' ? description : '',
-  category: typeof _meta?.category === 'string' ? _meta.category.trim() : '',
+  title: nonEmptyOr(title, name),
+  description: textOr(description, ''),
+  category: textOr(_meta?.category, '').trim(),
 })
 
 async function readAll({ mcpUrl, accessToken, fetchFn = fetch, timeoutMs = 10_000 }: ProbeOptions) {

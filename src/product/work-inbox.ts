@@ -1,4 +1,5 @@
 import { singleFlight } from '../base/single-flight.js'
+import { firstCharacters } from '../shared/cut-text.js'
 import { fieldsOf, listOf, textOr } from '../shared/read-value.js'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 
@@ -97,14 +98,12 @@ export function createWorkInboxNotifier({
   }
 }
 
-const cut = (text: string, length: number) => [...text].slice(0, length).join('')
-
 /** With two shops only the shop's name tells whose customer it is about. */
 export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number, shopName: string | null) {
   const suffix = extraCount > 0 ? ` 외 ${extraCount}건` : ''
   return {
-    title: `${shopName ? `${shopName} · ` : ''}챙길 일: ${cut(textOr(title, '').trim() || '새 업무', LONGEST_TITLE)}`,
-    body: cut(textOr(summary, ''), LONGEST_BODY - suffix.length) + suffix,
+    title: `${shopName ? `${shopName} · ` : ''}챙길 일: ${firstCharacters(textOr(title, '').trim() || '새 업무', LONGEST_TITLE)}`,
+    body: firstCharacters(textOr(summary, ''), LONGEST_BODY - suffix.length) + suffix,
   }
 }
 

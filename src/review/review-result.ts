@@ -1,5 +1,5 @@
 import { messageOf } from '../shared/message-of.js'
-import { isRecord } from '../shared/read-value.js'
+import { isFilled, isRecord } from '../shared/read-value.js'
 import { refuse } from '../shared/result.js'
 import { isVerdict, type ReviewClaim, type ReviewResult } from '../shared/reviews.js'
 
@@ -20,8 +20,6 @@ const SECRETS = [
 
 const cleanReviewText = (text: string) =>
   SECRETS.reduce((rest, secret) => rest.replace(secret, '[가림]'), text.replace(/<\/?data-[\w-]+>/g, '')).trim()
-
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 function validateReview(value: unknown): ParsedReview {
   if (!isRecord(value)) return refuse('검수 결과가 JSON 객체가 아니에요.')

@@ -1,4 +1,5 @@
 import { firstUnits, lastUnits } from '../shared/cut-text.js'
+import { isFilled } from '../shared/read-value.js'
 import type { AgentCapabilities } from '../shared/sessions.js'
 import { type AgentItem, STEERED, type TranscriptItem, type UserItem } from '../shared/transcript.js'
 
@@ -70,8 +71,6 @@ export interface ResumeLimits {
   itemChars: number
 }
 
-const isSpoken = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
-
 /** Returns the end of a conversation as text, for an agent whose own session is lost; empty if there is none. */
 export function buildResumeContext(
   items: Items,
@@ -79,8 +78,8 @@ export function buildResumeContext(
 ): string {
   if (!Array.isArray(items)) return ''
   const lines = (items as readonly TranscriptItem[]).flatMap((item): Line[] => {
-    if (item?.kind === 'user' && isSpoken(item.text)) return [{ speaker: '사용자', text: item.text }]
-    if (item?.kind === 'agent' && isSpoken(item.markdown)) return [{ speaker: '에이전트', text: item.markdown }]
+    if (item?.kind === 'user' && isFilled(item.text)) return [{ speaker: '사용자', text: item.text }]
+    if (item?.kind === 'agent' && isFilled(item.markdown)) return [{ speaker: '에이전트', text: item.markdown }]
     return []
   })
   return blockOf(lines, { maxItems, maxChars, itemChars })
@@ -107,7 +106,7 @@ function newestOf(values: unknown[]): string {
 
 const isRequest = (item: TranscriptItem): item is UserItem =>
   item?.kind === 'user' && typeof item.text === 'string' && (!item.tag || item.tag === STEERED)
-const isAnswer = (item: TranscriptItem): item is AgentItem => item?.kind === 'agent' && isSpoken(item.markdown)
+const isAnswer = (item: TranscriptItem): item is AgentItem => item?.kind === 'agent' && isFilled(item.markdown)
 
 /**
  * Returns the first request, which names the goal, and the latest ones, each with its last answer: without that, a request
@@ -159,7 +158,7 @@ export function buildHandoffContext(items: Items): string {
   ]
   const lines = [...exchangesOf(list), ...facts.map((text): Line => ({ speaker: '에이전트', text }))]
   return blockOf(
-    lines.filter(({ text }) => isSpoken(text)),
+    lines.filter(({ text }) => isFilled(text)),
     { maxItems: 24, maxChars: 14_000, itemChars: 1_300 },
   )
 }

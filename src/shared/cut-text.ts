@@ -1,3 +1,6 @@
+/** The first characters as a person counts them: an emoji is one. */
+export const firstCharacters = (text: string, count: number) => [...text].slice(0, count).join('')
+
 /** Cut without splitting a surrogate pair: half of one is invalid text, which an agent may refuse. */
 export const firstUnits = (text: string, count: number) => text.slice(0, count).replace(/[\ud800-\udbff]$/, '')
 export const lastUnits = (text: string, count: number) =>

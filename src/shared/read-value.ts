@@ -1,3 +1,5 @@
+import { firstUnits } from './cut-text.js'
+
 /** An object with named fields: neither null nor a list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -7,9 +9,12 @@ export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(v
 
 export const textOr = <Other>(value: unknown, other: Other) => (typeof value === 'string' ? value : other)
 
+/** True for a text with more than white space in it. */
+export const isFilled = (value: unknown): value is string => textOr(value, '').trim() !== ''
+
 export const nonEmptyOr = <Other>(value: unknown, other: Other) => textOr(value, '') || other
 
-export const cutText = (value: unknown, longest: number) => textOr(value, '').trim().slice(0, longest)
+export const cutText = (value: unknown, longest: number) => firstUnits(textOr(value, '').trim(), longest)
 
 /** Keeps the type of the entries where it is known. */
 export function listOf<Entry>(value: Entry[] | null | undefined): Entry[]

@@ -1,3 +1,4 @@
+import { firstCharacters } from '../shared/cut-text.js'
 import { isTaskId } from '../shared/ids.js'
 import { fieldsOf, listOf, textOr } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
@@ -165,6 +166,6 @@ const memberOf = (source: Pick<Stored, 'memberId' | 'memberFrom'> | null) =>
 
 /** Applies the user's title; an empty one restores the title from the first message. */
 export function renamedRecord({ customTitle: _, ...record }: ConversationRecord, name: unknown): ConversationRecord {
-  const title = [...oneLine(name)].slice(0, CUSTOM_TITLE_LENGTH).join('')
+  const title = firstCharacters(oneLine(name), CUSTOM_TITLE_LENGTH)
   return title ? { ...record, customTitle: title, title } : { ...record, title: titleFromItems(record.items) }
 }

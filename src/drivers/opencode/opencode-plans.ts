@@ -1,5 +1,6 @@
 import type { OptionPreferences } from '../../sessions/agent-session-options.js'
 import { OPENCODE_KEY_PREFIX } from '../../shared/product-constants.js'
+import { textOr } from '../../shared/read-value.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 import type { AccountStatus } from './opencode-config.js'
 
@@ -61,7 +62,7 @@ export function pickAvailableModel(
 
 /** Returns a warning about a key that doesn't have the current format. It is saved all the same. */
 export function keyFormatWarning(value: unknown, prefix = OPENCODE_KEY_PREFIX): string | null {
-  const key = typeof value === 'string' ? value.trim() : ''
+  const key = textOr(value, '').trim()
   if (!key || (prefix && key.startsWith(prefix))) return null
   if (/^sk[-_]/.test(key)) {
     const wanted = prefix ? `새 ${prefix} 키` : '새 키'

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { fieldsOf, isRecord } from '../../shared/read-value.js'
+import { fieldsOf, isFilled, isRecord } from '../../shared/read-value.js'
 
 const COPY_FIELDS = ['headline', 'body', 'coupon', 'price'] as const
 const LONGEST_COPY = 200
@@ -18,8 +18,6 @@ export interface CrmCreativeInput extends Partial<Record<CopyField, string>> {
   /** Where each piece of copy was confirmed. */
   evidence: Partial<Record<CopyField, string>>
 }
-
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 /** No benefit, price or claim may be drawn unless the agent states where it was confirmed. */
 export function validateInput(input: unknown): CrmCreativeInput {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, textOr } from '../../shared/read-value.js'
 
 /** The shop server's answer about the member who is signed in to the web app. Only these fields are read. */
 export interface IdentityAnswer {
@@ -39,6 +39,6 @@ export async function readIdentityResponse(
 /** The name of the selected shop. */
 export function tenantLabel(answer: unknown): string | null {
   const { koreanName, englishName } = fieldsOf(fieldsOf(answer).tenant)
-  const names = [koreanName, englishName].map((name) => (typeof name === 'string' ? name.trim() : ''))
+  const names = [koreanName, englishName].map((name) => textOr(name, '').trim())
   return names.find(Boolean) ?? null
 }

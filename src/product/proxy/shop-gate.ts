@@ -1,3 +1,4 @@
+import { textOr } from '../../shared/read-value.js'
 import type { ShopPin } from '../shop-pin.js'
 import { localToolError, type ToolResult } from './tool-result.js'
 
@@ -49,7 +50,7 @@ export function applyShopGate(call: {
   const { currentShop: pin } = call
   if (!pin) return { args }
   const { targetShopName, tenantId } = args
-  const name = typeof targetShopName === 'string' ? targetShopName.trim() : ''
+  const name = textOr(targetShopName, '').trim()
   // A list with the right number must not be accepted as that number: false matches no shop.
   const isGiven = tenantId !== undefined && tenantId !== null
   const tenant = isGiven ? isScalar(tenantId) && String(tenantId).trim() : ''
