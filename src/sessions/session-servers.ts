@@ -13,6 +13,10 @@ export interface SessionServers {
 
 export type HttpServerEntry = Extract<McpServerEntry, { url: string }>
 
+/** A server's headers or variables as one object. The last entry of a name wins. */
+export const valuesByName = (entries: readonly { name: string; value: string }[] = []) =>
+  Object.fromEntries(entries.map(({ name, value }) => [name, value]))
+
 /**
  * Distributes the MCP servers of a session: Claude gets the screen server in the SDK's form, which can load at once.
  */
@@ -37,7 +41,7 @@ export function buildSessionServers({
   const screenServer: SdkServer = {
     type: 'http',
     url: screenEntry.url,
-    headers: Object.fromEntries(screenEntry.headers.map(({ name, value }) => [name, value])),
+    headers: valuesByName(screenEntry.headers),
     alwaysLoad: true,
   }
   const mcpServers = { ...additionalClaudeServers, [screenEntry.name]: screenServer }

@@ -1,10 +1,10 @@
 import type { Accounts } from '../accounts/accounts.js'
 import { allowCodexAuthLink, unlinkCodexAuth } from '../accounts/codex/codex-auth-link.js'
 import { pauseCodexProfile } from '../accounts/codex/codex-quiesce.js'
+import { findVendorBinary } from '../sessions/executables/vendor-binary.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
 import { isVendorId } from '../shared/sessions.js'
-import { findVendorBinary } from './check-agent.js'
 import { checkLoginStatus, type VendorTool } from './login-status.js'
 import { type LoginEvent, type LoginHandle, logout, startLogin } from './vendor-login.js'
 

@@ -1,12 +1,7 @@
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
-import {
-  type ExecutableVendor,
-  prepareVendorBinary,
-  resolveVendorBinary,
-  type VendorBinaryOptions,
-} from '../sessions/executables/vendor-binary.js'
-import type { AgentDiagnosis, VendorBinary } from '../shared/diagnosis.js'
+import { type ExecutableVendor, findVendorBinary } from '../sessions/executables/vendor-binary.js'
+import type { AgentDiagnosis } from '../shared/diagnosis.js'
 import { VENDORS } from '../shared/sessions.js'
 import { callTool, checkLoginStatus } from './login-status.js'
 
@@ -19,12 +14,6 @@ interface CheckOptions {
 }
 
 export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
-
-/** Finds a vendor's executable without blocking the app while the candidates are tried. */
-export async function findVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions): Promise<VendorBinary> {
-  await prepareVendorBinary(vendor, options)
-  return resolveVendorBinary(vendor, options)
-}
 
 /** Finds a vendor's tool, and reads its version and its login status. Every failure is a code of the result. */
 export async function checkAgent(

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { findVendorBinary } from './check-agent.js'
+import { findVendorBinary } from '../sessions/executables/vendor-binary.js'
 import { createManagedExecutables, quarantineRuntime, RUNTIMES } from './managed-executables.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
 

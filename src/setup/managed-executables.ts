@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { CODEX_START_FAILED } from '../accounts/codex/codex-mcp-sync.js'
 import { syncCodexProfile } from '../accounts/codex/codex-profiles.js'
 import { singleFlight } from '../base/single-flight.js'
+import { findVendorBinary } from '../sessions/executables/vendor-binary.js'
 import { parseSemver } from '../sessions/executables/versions.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf } from '../shared/read-value.js'
-import { findVendorBinary } from './check-agent.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
 
 export const RUNTIMES = {

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileIdentity } from '../../base/change-file.js'
 import { buildCliEnv } from '../../sessions/child-environment.js'
-import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { messageOf } from '../../shared/message-of.js'
 import { type AgentAccounts, DEFAULT_ACCOUNT } from '../agent-accounts.js'
 import { ensureCodexAuthLink } from './codex-auth-link.js'
@@ -13,9 +13,7 @@ type AppEnvironment = Record<string, string | undefined>
 /** Runs the settings sync with the Codex executable that a session in this profile would use. */
 export async function syncCodexProfile(home: string, personalHome: string, environment: AppEnvironment) {
   const checkEnv = buildCliEnv('codex', { WRENFIELD_CODEX_HOME: home }, environment)
-  const search = { env: environment, checkEnv }
-  await prepareVendorBinary('codex', search)
-  const binary = resolveVendorBinary('codex', search)
+  const binary = await findVendorBinary('codex', { env: environment, checkEnv })
   if (!binary.ok) throw new Error('내장 Codex를 찾지 못했어요.')
   await syncInstalledCodexMcp(binary.command, checkEnv, personalHome)
 }

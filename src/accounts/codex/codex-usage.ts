@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
 import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { waitForChildExit } from '../../base/wait-for-child-exit.js'
-import { type CodexRpcChannel, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
+import { type CodexRpcChannel, openConnection, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
-import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import type { UsageRecord, UsageWindow } from '../../shared/accounts.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
 import { emptyUsage, REQUEST_TIMEOUT_MS, usageOf } from '../usage-record.js'
@@ -53,9 +53,7 @@ export function createCodexUsageReader(
 
   async function askTemporaryServer(home: string): Promise<UsageRecord> {
     const env = buildAgentEnv('codex', { WRENFIELD_CODEX_HOME: home }, environment)
-    const search = { env: environment, checkEnv: env }
-    await prepareVendorBinary('codex', search)
-    const binary = resolveVendorBinary('codex', search)
+    const binary = await findVendorBinary('codex', { env: environment, checkEnv: env })
     if (!binary.ok) return emptyUsage('unavailable')
     // Starting a program blocks the main process, so the servers of several accounts start one by one.
     lastStart = lastStart.then(() => yieldToLoop())
@@ -63,11 +61,7 @@ export function createCodexUsageReader(
     const args = [...binary.args, 'app-server']
     const rpc = spawnRpc({ command: binary.command, args, env, cwd: home, requestTimeoutMs: REQUEST_TIMEOUT_MS })
     try {
-      await rpc.request('initialize', {
-        clientInfo: { name: 'wrenfield-desktop', title: 'Wrenfield Desktop', version: appVersion },
-        capabilities: { experimentalApi: true },
-      })
-      rpc.notify('initialized')
+      await openConnection(rpc, appVersion)
       return await askForUsage(rpc)
     } finally {
       // It may write the profile's login file until it has exited.

@@ -4,21 +4,18 @@ import { join } from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
-import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
-import type { SdkServer } from '../../sessions/session-servers.js'
+import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { type SdkServer, valuesByName } from '../../sessions/session-servers.js'
 import type { VendorBinary } from '../../shared/diagnosis.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
-
-const toRecord = (entries: readonly { name: string; value: string }[] = []) =>
-  Object.fromEntries(entries.map(({ name, value }) => [name, value]))
 
 function toSdkServer(server: McpServerEntry | null | undefined): [string, SdkServer][] {
   if (!server?.name) return []
   if ('url' in server) {
-    return [[server.name, { type: server.type, url: server.url, headers: toRecord(server.headers) }]]
+    return [[server.name, { type: server.type, url: server.url, headers: valuesByName(server.headers) }]]
   }
   const { name, command, args = [], env } = server
-  return command ? [[name, { type: 'stdio', command, args, env: toRecord(env) }]] : []
+  return command ? [[name, { type: 'stdio', command, args, env: valuesByName(env) }]] : []
 }
 
 /** Returns the session's MCP servers by name, in the SDK's form. `sessionMeta` has priority. */
@@ -60,9 +57,8 @@ async function usesBrowser(env: Environment): Promise<boolean> {
 /** Returns Claude Code's environment and the executable to start in it. */
 export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, 'env'>) {
   const childEnv = buildAgentEnv('claude', env)
-  const search = { env: { ...process.env, ...env }, checkEnv: childEnv }
-  await prepareVendorBinary('claude', search)
-  return { env: childEnv, executable: resolveVendorBinary('claude', search) }
+  const executable = await findVendorBinary('claude', { env: { ...process.env, ...env }, checkEnv: childEnv })
+  return { env: childEnv, executable }
 }
 
 /** The options of a session's query. Model and effort are set once it runs. */

@@ -2,14 +2,14 @@ import { createRequire } from 'node:module'
 import { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
-import { prepareVendorBinary, resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickKnownCodexModel } from '../../sessions/session-options.js'
 import type { VendorBinary } from '../../shared/diagnosis.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { AskQuestion, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
-import { type CodexRpcChannel, spawnCodexRpc } from './codex-rpc.js'
+import { type CodexRpcChannel, openConnection, spawnCodexRpc } from './codex-rpc.js'
 import { createFigmaConnector, readConfiguredServers } from './figma-connector.js'
 import { createModelSettings, listModels } from './model-settings.js'
 import { toCodexInput } from './prompt-input.js'
@@ -89,15 +89,9 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   protected override async prepareSession(): Promise<SessionInit> {
     const env = buildAgentEnv('codex', this.opts.env)
     const rpc = await this.#connect(env)
-    const ask = <Answer>(method: string, params?: object) => this.#step(rpc.request<Answer>(method, params))
-
-    await ask('initialize', {
-      clientInfo: { name: 'wrenfield-desktop', title: 'Wrenfield Desktop', version: appVersion() },
-      capabilities: { experimentalApi: true },
-    })
-    rpc.notify('initialized')
+    await this.#step(openConnection(rpc, appVersion()))
     const [{ account = null, requiresOpenaiAuth }, configured] = await Promise.all([
-      ask<AccountAnswer>('account/read'),
+      this.#step(rpc.request<AccountAnswer>('account/read')),
       // Servers that can't be read count as not configured.
       this.#step(readConfiguredServers(rpc, this.opts.cwd).catch(() => [])),
     ])
@@ -137,7 +131,8 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   }
 
   async #connect(env: Environment): Promise<CodexRpcChannel> {
-    this.executable = this.opts.binary ?? (await this.#step(this.#findExecutable(env)))
+    const search = { env: { ...process.env, ...this.opts.env }, checkEnv: env }
+    this.executable = this.opts.binary ?? (await this.#step(findVendorBinary('codex', search)))
     const { executable } = this
     if (!executable.ok) {
       throw new Error('Codex 실행 파일을 찾지 못했어요. 앱을 다시 설치하거나 Codex CLI 를 설치해 주세요.')
@@ -158,12 +153,6 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.rpc = rpc
     this.logErrorOutput(rpc.child.stderr, LOG_TAG)
     return rpc
-  }
-
-  async #findExecutable(checkEnv: Environment): Promise<VendorBinary> {
-    const search = { env: { ...process.env, ...this.opts.env }, checkEnv }
-    await prepareVendorBinary('codex', search)
-    return resolveVendorBinary('codex', search)
   }
 
   /** Resumes the saved conversation, or starts a new one. */

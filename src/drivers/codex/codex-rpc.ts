@@ -56,6 +56,15 @@ function parseMessage(line: string): Message | null {
   return isRecord(value) ? value : null
 }
 
+/** Begins the exchange with an app server that has just been started. */
+export async function openConnection(rpc: Pick<CodexRpcChannel, 'request' | 'notify'>, appVersion: string) {
+  await rpc.request('initialize', {
+    clientInfo: { name: 'wrenfield-desktop', title: 'Wrenfield Desktop', version: appVersion },
+    capabilities: { experimentalApi: true },
+  })
+  rpc.notify('initialized')
+}
+
 /** Starts a program that speaks JSON-RPC, one message a line, and matches responses to requests. */
 export function spawnCodexRpc(
   options: CodexRpcOptions,

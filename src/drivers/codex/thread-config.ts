@@ -1,16 +1,13 @@
+import { valuesByName } from '../../sessions/session-servers.js'
 import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>
 
-/** The last entry of a name wins. Any name, even `__proto__`, becomes an ordinary field. */
-const toObject = (entries: readonly { name: string; value: string }[] | undefined) =>
-  Object.fromEntries((entries ?? []).map(({ name, value }) => [name, value]))
-
 /** Converts an MCP server to the form of Codex's settings. */
 export function toCodexMcpConfig(entry: McpServerEntry): Fields {
-  if ('url' in entry) return { url: entry.url, http_headers: toObject(entry.headers) }
-  return { command: entry.command, args: entry.args ?? [], env: toObject(entry.env) }
+  if ('url' in entry) return { url: entry.url, http_headers: valuesByName(entry.headers) }
+  return { command: entry.command, args: entry.args ?? [], env: valuesByName(entry.env) }
 }
 
 /** Adds a setting unless the table already has it. */

@@ -182,13 +182,15 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
   return { ok: true, command, args: [], source, label, version, checkedPaths, skipped }
 }
 
-/**
- * Runs the trials of a vendor's executables in the background. Await it before `resolveVendorBinary`, which would
- * otherwise run the programs synchronously and block the whole app.
- */
-export async function prepareVendorBinary(vendor: ExecutableVendor, options: VendorBinaryOptions = {}): Promise<void> {
-  if (vendor === 'opencode') return
-  const { candidates } = findCandidates(vendor, options)
-  const checkEnv = checkEnvOf(vendor, options)
-  await Promise.all(candidates.map(({ command }) => executableTrials.tryInBackground(command, checkEnv)))
+/** Like `resolveVendorBinary`, which runs the candidates synchronously, but without blocking the app. */
+export async function findVendorBinary(
+  vendor: ExecutableVendor,
+  options: VendorBinaryOptions = {},
+): Promise<VendorBinary> {
+  if (vendor !== 'opencode') {
+    const { candidates } = findCandidates(vendor, options)
+    const checkEnv = checkEnvOf(vendor, options)
+    await Promise.all(candidates.map(({ command }) => executableTrials.tryInBackground(command, checkEnv)))
+  }
+  return resolveVendorBinary(vendor, options)
 }
