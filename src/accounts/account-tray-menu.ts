@@ -7,6 +7,7 @@ import type {
   PendingAccountChange,
   UsageRecord,
 } from '../shared/accounts.js'
+import { clockTime } from '../shared/clock-time.js'
 import type { MenuItem } from '../shell/shell.js'
 import { DEFAULT_ACCOUNT } from './agent-accounts.js'
 
@@ -37,12 +38,7 @@ const menuText = (text: string) =>
 
 const line = (label: string): MenuItem => ({ label, enabled: false })
 
-/** No `toLocaleString`: the locale data of some runtimes has "AM" in Korean too. */
-function momentLabel(time: Date) {
-  const hour = time.getHours()
-  const minutes = String(time.getMinutes()).padStart(2, '0')
-  return `${time.getMonth() + 1}. ${time.getDate()}. ${hour < 12 ? '오전' : '오후'} ${hour % 12 || 12}:${minutes}`
-}
+const momentLabel = (time: Date) => `${time.getMonth() + 1}. ${time.getDate()}. ${clockTime(time)}`
 
 function usageLines(record: UsageRecord | undefined, refreshing: boolean): MenuItem[] {
   const texts = windows(record).map(({ label, percent, resetsAt }) =>

@@ -1,5 +1,6 @@
 import type { AccountVendor, OpencodeState, UsageRecord } from './accounts.js'
 import type { AppState } from './app-state.js'
+import { clockLabel } from './clock-time.js'
 import { onDemand } from './on-demand.js'
 
 /** Formats and orders the usage that vendors report. Missing values are never drawn as 0 %. */
@@ -93,12 +94,7 @@ function inSeoul(time: number) {
       .formatToParts(time)
       .map(({ type, value }) => [type, value]),
   )
-  const hour = Number(parts.hour)
-  return {
-    day: `${parts.month}/${parts.day}`,
-    // Formatted by hand: the locale data of some runtimes contains "AM" for Korean too.
-    time: `${hour < 12 ? '오전' : '오후'} ${hour % 12 || 12}:${parts.minute}`,
-  }
+  return { day: `${parts.month}/${parts.day}`, time: clockLabel(Number(parts.hour), Number(parts.minute)) }
 }
 
 /** When a limit starts again, for example "11/2 오전 9:00 리셋 (3일 남음)", whatever the computer's time zone. */

@@ -1,5 +1,5 @@
-/** Returns, for example, "오후 03:05". Formatted by hand: the locale data of some runtimes contains "PM" for Korean too. */
-export function clockTime(time: Date): string {
-  const digits = [time.getHours() % 12 || 12, time.getMinutes()].map((part) => String(part).padStart(2, '0'))
-  return `${time.getHours() < 12 ? '오전' : '오후'} ${digits.join(':')}`
-}
+/** Returns, for example, "오후 3:05". Formatted by hand: the locale data of some runtimes contains "PM" for Korean too. */
+export const clockLabel = (hour: number, minute: number) =>
+  `${hour < 12 ? '오전' : '오후'} ${hour % 12 || 12}:${String(minute).padStart(2, '0')}`
+
+export const clockTime = (time: Date) => clockLabel(time.getHours(), time.getMinutes())

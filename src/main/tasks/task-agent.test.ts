@@ -213,7 +213,7 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   const answer = ask('agent.send', '요약해 줘')
   await prompted(session)
   session().finishTurn(limit)
-  const line = expect.stringMatching(/사용량 한도가 오[전후] \d\d:\d\d에 풀려요/)
+  const line = expect.stringMatching(/사용량 한도가 오[전후] \d+:\d\d에 풀려요/)
   await vi.waitFor(
     () =>
       expect(chat.received('agent.onUpdate')).toContainEqual({
@@ -239,7 +239,7 @@ test('a usage limit that lifts soon is waited for, unless a tool has run', async
   session().crash()
   await vi.advanceTimersByTimeAsync(2_000)
   await vi.waitUntil(() => answers.length, { interval: 1 })
-  const withReset = { error: expect.stringMatching(/한도에 닿았어요\. 한도는 .*오[전후] \d\d:\d\d에 풀려요\.$/) }
+  const withReset = { error: expect.stringMatching(/한도에 닿았어요\. 한도는 .*오[전후] \d+:\d\d에 풀려요\.$/) }
   expect(answers).toEqual([withReset])
 })
 
