@@ -1,16 +1,16 @@
 import { isDangerousToolName, type JudgedTool } from '../product/mcp-eval-policy.js'
 import { fieldsOf, listOf } from '../shared/read-value.js'
+import { isSafeForSecrets } from '../shared/web-rules.js'
 
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const MOST_PAGES = 100
 
 /** Rejects an address that would expose the token. */
 export function validateMcpUrl(text: string): string {
   if (!URL.canParse(text)) throw new Error('WRENFIELD_MCP_URL이 올바른 URL이 아니에요.')
-  const { protocol, hostname, username, password, href } = new URL(text)
-  if (protocol !== 'https:' && !(protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname))) {
+  if (!isSafeForSecrets(text)) {
     throw new Error('평가 MCP URL은 HTTPS만 허용해요. 로컬 개발은 localhost HTTP만 가능해요.')
   }
+  const { username, password, href } = new URL(text)
   if (username || password) throw new Error('평가 MCP URL에 계정정보를 넣을 수 없어요.')
   return href
 }

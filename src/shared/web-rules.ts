@@ -8,7 +8,7 @@ import { PRODUCT_DOMAIN, TALVERN_URL } from './product-constants.js'
  */
 export const WEB_PRELOAD_TAG = '[webPreload]'
 
-function parse(address: unknown): URL | null {
+export function parseAddress(address: unknown): URL | null {
   try {
     return new URL(String(address))
   } catch {
@@ -17,7 +17,14 @@ function parse(address: unknown): URL | null {
 }
 
 /** Only addresses that pass this test are ever opened in the system browser. */
-export const isWebAddress = (address: unknown) => /^https?:$/.test(parse(address)?.protocol ?? '')
+export const isWebAddress = (address: unknown) => /^https?:$/.test(parseAddress(address)?.protocol ?? '')
+
+/** Whether a secret may be sent to an address: it is encrypted, or belongs to this computer. */
+export function isSafeForSecrets(address: unknown): boolean {
+  const url = parseAddress(address)
+  const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '')
+  return url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopback)
+}
 
 /** The product's hosts: they get the page bridge and the theme. Whatever changes something checks the exact origin. */
 export const isWrenfieldHost = (host: string) =>
@@ -25,7 +32,7 @@ export const isWrenfieldHost = (host: string) =>
 
 /** Returns whether an address belongs to the configured web app, by its exact origin. */
 export function isAllowedWebUrl(candidate: unknown, wrenfieldUrl: string): boolean {
-  const [address, product] = [parse(candidate), parse(wrenfieldUrl)]
+  const [address, product] = [parseAddress(candidate), parseAddress(wrenfieldUrl)]
   // The scheme is checked separately: a blob address has the origin of the page that created it.
   return isWebAddress(wrenfieldUrl) && address?.origin === product?.origin && address?.protocol === product?.protocol
 }
@@ -33,13 +40,13 @@ export function isAllowedWebUrl(candidate: unknown, wrenfieldUrl: string): boole
 /** The hub's web app, shown in a work browser tab. */
 export const AGENT_CONSOLE_ORIGIN = new URL(TALVERN_URL).origin
 export function isAgentConsoleUrl(candidate: unknown): boolean {
-  const address = parse(candidate)
+  const address = parseAddress(candidate)
   return address?.protocol === 'https:' && address.origin === AGENT_CONSOLE_ORIGIN
 }
 
 /** Returns whether an address is a request to a login provider that redirects back to the web app. */
 export function isOAuthStartForOrigin(candidate: unknown, wrenfieldUrl: string): boolean {
-  const address = parse(candidate)
+  const address = parseAddress(candidate)
   return (
     address?.protocol === 'https:' &&
     Boolean(address.searchParams.get('client_id')) &&
@@ -61,7 +68,7 @@ export function createLoginJourney(wrenfieldUrl: string, now: () => number = Dat
       return true
     }
     if (!isMainFrame) return false
-    if (now() < deadline) return parse(candidate)?.protocol === 'https:'
+    if (now() < deadline) return parseAddress(candidate)?.protocol === 'https:'
     if (!isAllowedWebUrl(fromUrl, wrenfieldUrl) || !isOAuthStartForOrigin(candidate, wrenfieldUrl)) return false
     deadline = now() + LOGIN_JOURNEY_MS
     return true

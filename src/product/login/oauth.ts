@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '../../shared/message-of.js'
 import { isRecord, nonEmptyOr, textOr } from '../../shared/read-value.js'
-import { isWebAddress } from '../../shared/web-rules.js'
+import { isSafeForSecrets, isWebAddress } from '../../shared/web-rules.js'
 import { openCallback } from './oauth-callback.js'
 import type { TokenStore } from './oauth-token-store.js'
 
@@ -61,15 +61,6 @@ const post = (url: string, init: RequestInit, signal?: AbortSignal) =>
 
 const postForm = (url: string, fields: Record<string, string>) => post(url, { body: new URLSearchParams(fields) })
 
-/** Secrets are sent to this address, so it must be encrypted or local. */
-function checkEndpoint(address: string) {
-  const { protocol, hostname } = URL.canParse(address) ? new URL(address) : { protocol: '', hostname: '' }
-  const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(hostname)
-  if (protocol !== 'https:' && !(protocol === 'http:' && isLoopback)) {
-    throw new Error('렌필드 서버가 안전하지 않은 주소를 알려 줘서 연결하지 않았어요.')
-  }
-}
-
 async function discover(mcpUrl: string, signal?: AbortSignal): Promise<ServerMetadata> {
   const { origin, pathname } = new URL(mcpUrl)
   const base = `${origin}/.well-known/oauth-authorization-server`
@@ -80,8 +71,9 @@ async function discover(mcpUrl: string, signal?: AbortSignal): Promise<ServerMet
     registration_endpoint: requiredText(reply, 'registration_endpoint'),
     scopes_supported: reply.scopes_supported,
   }
-  checkEndpoint(metadata.token_endpoint)
-  checkEndpoint(metadata.registration_endpoint)
+  if (![metadata.token_endpoint, metadata.registration_endpoint].every(isSafeForSecrets)) {
+    throw new Error('렌필드 서버가 안전하지 않은 주소를 알려 줘서 연결하지 않았어요.')
+  }
   if (!isWebAddress(metadata.authorization_endpoint)) throw new Error('렌필드 로그인 주소가 올바르지 않아요.')
   return metadata
 }

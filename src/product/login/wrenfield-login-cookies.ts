@@ -1,5 +1,6 @@
 import { cookieDetails, cookieUrl } from '../../base/cookie-details.js'
 import { messageOf } from '../../shared/message-of.js'
+import { parseAddress } from '../../shared/web-rules.js'
 import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
 
 /** The shop's rotating refresh token: the one cookie that open tasks of the same member share. */
@@ -35,7 +36,7 @@ function mayReplace(value: string, current: string) {
 /** Whether a cookie belongs to the web app's host or a domain above it. */
 export function isProductCookie({ domain = '' }: Pick<ShellCookie, 'domain'>, wrenfieldUrl: string) {
   const name = domain.replace(/^\./, '').toLowerCase()
-  const host = URL.canParse(wrenfieldUrl) ? new URL(wrenfieldUrl).hostname : ''
+  const host = parseAddress(wrenfieldUrl)?.hostname ?? ''
   return name !== '' && (host === name || host.endsWith(`.${name}`))
 }
 

@@ -1,17 +1,10 @@
 import type { BrowserContext } from '../browser.js'
 import type { BrowserReference } from '../transcript.js'
+import { parseAddress } from '../web-rules.js'
 
 const MAX_TITLE = 300
 
 type Context = BrowserContext | null | undefined
-
-function parseAddress(address: string): URL | null {
-  try {
-    return new URL(address)
-  } catch {
-    return null
-  }
-}
 
 /**
  * The reference that a message stores for its work browser page: never the address, which may contain names, keys and
