@@ -29,6 +29,9 @@ export interface SessionTurn {
   reject(error: unknown): void
 }
 
+/** The answer to a message for a turn that has ended, or that the user has stopped. */
+export const NO_RUNNING_TURN: SteerResult = { outcome: 'promptRequired', reason: 'noRunningTurn' }
+export const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
 const errorWithCode = (message: string, code: string) => Object.assign(new Error(message), { code })
 
 /**

@@ -6,6 +6,9 @@ export const PERMISSION_OPTIONS: readonly PermissionOption[] = [
   { optionId: 'reject', kind: 'reject_once', name: '거부' },
 ]
 
+/** Sent to the agent in place of a refused tool's result. */
+export const TOOL_REFUSED = '사용자가 이 도구 실행을 허용하지 않았어요.'
+
 /** The capabilities of Claude and Codex. ACP agents report their own. */
 export const NATIVE_CAPABILITIES: Readonly<AgentCapabilities> = {
   loadSession: true,

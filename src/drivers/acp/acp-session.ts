@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
-import { AgentSessionBase, attachExitHandler } from '../../sessions/agent-session.js'
+import { AgentSessionBase, attachExitHandler, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
@@ -92,7 +92,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     const { launch, service } = await this.resolveLaunch()
     if (this.disposed) {
       void this.#gate?.dispose()
-      throw new Error('세션 시작이 취소됐어요.')
+      throw startCancelled()
     }
     this.#service = service
     this.ownSecrets.push(service.password)
@@ -120,7 +120,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.supportsImagePrompt = Boolean(agentCapabilities?.promptCapabilities?.image)
 
     const takesHttp = agentCapabilities?.mcpCapabilities?.http
-    const servers = (mcpServers ?? []).filter(({ type }) => takesHttp || type !== 'http')
+    const servers = mcpServers.filter(({ type }) => takesHttp || type !== 'http')
     this.usedMcp = servers.length > 0
     this.usedMcpNames = servers.map(({ name }) => name)
     const options = await this.#openSession(agentCapabilities, { cwd, mcpServers: servers })
@@ -346,7 +346,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   override async steer(text: string): Promise<SteerResult> {
     const { sessionId } = this
     if (!this.#connection || !sessionId) throw new Error('에이전트 세션이 없어요.')
-    if (this.userCancelled) return { outcome: 'promptRequired', reason: 'noRunningTurn' }
+    if (this.userCancelled) return NO_RUNNING_TURN
     return this.#request(STEER_METHOD, {
       sessionId,
       prompt: [{ type: 'text', text }],

@@ -25,11 +25,13 @@ export function describeAssistantError(code: string, words = '', usesApiKey = fa
     case 'cloud_credential_error':
       return new Error(LOGIN_NEEDED)
     case 'billing_error':
-      if (usesApiKey) return new Error('Console 크레딧이 부족해요. Console에서 크레딧을 확인해 주세요 (billing_error)')
-      return new Error(`Claude 계정 상태를 확인해 주세요 (${code})`)
     case 'account_on_hold':
     case 'verification_required':
-      return new Error(`Claude 계정 상태를 확인해 주세요 (${code})`)
+      return new Error(
+        usesApiKey && code === 'billing_error'
+          ? 'Console 크레딧이 부족해요. Console에서 크레딧을 확인해 주세요 (billing_error)'
+          : `Claude 계정 상태를 확인해 주세요 (${code})`,
+      )
     case 'rate_limit':
       return new Error(
         usesApiKey

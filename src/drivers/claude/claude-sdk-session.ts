@@ -11,7 +11,7 @@ import type {
   SpawnOptions,
 } from '@anthropic-ai/claude-agent-sdk'
 import { childProcesses } from '../../base/child-processes.js'
-import { AgentSessionBase } from '../../sessions/agent-session.js'
+import { AgentSessionBase, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import type { RewriteRequest } from '../../sessions/answer-rewrite/humanize.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
@@ -52,8 +52,6 @@ const LONGEST_STOP_MS = 10_000
 const LAST_RESULTS_MS = 300
 const STOP_REASONS: ReadonlySet<unknown> = new Set(['end_turn', 'max_tokens', 'refusal'])
 const CANCELLED: PromptResult = { stopReason: 'cancelled' }
-
-const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
 
 /** Claude Code, through the Claude Agent SDK. One query, and with it one process, serves all turns of the session. */
 export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
@@ -290,7 +288,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
 
   override async steer(text: string): Promise<SteerResult> {
     if (!this.#connection || !this.sessionId) throw new Error('에이전트 세션이 없어요.')
-    if (!this.turn || this.userCancelled) return { outcome: 'promptRequired', reason: 'noRunningTurn' }
+    if (!this.turn || this.userCancelled) return NO_RUNNING_TURN
     // Claude Code would take a text that begins with "/" for one of its commands, such as "/clear".
     const words = text.trimStart().startsWith('/') ? `사용자가 덧붙인 말:\n${text}` : text
     const message = toUserMessage([{ type: 'text', text: words }], { priority: 'now' })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PermissionResult } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
+import { TOOL_REFUSED } from '../../sessions/permissions.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { AskQuestion, PendingToolCall } from '../../shared/sessions.js'
 import type { createPlanMemory } from './plan-file.js'
@@ -11,7 +12,6 @@ export const CARD_TOOLS: ReadonlySet<string> = new Set(['AskUserQuestion', 'Exit
 
 // The model reads these texts. None says that the user closed something, or the model would blame the user.
 const NO_ANSWER = '사용자가 이 질문에 답하지 않았어요. 필요하면 본문에서 다시 물어봐 주세요.'
-const NOT_ALLOWED = '사용자가 이 도구 실행을 허용하지 않았어요.'
 const NOT_APPROVED =
   '사용자가 계획을 승인하지 않았어요. 계획 모드에 머물고, 필요하면 본문에서 무엇을 바꿀지 물어봐 주세요.'
 
@@ -80,6 +80,6 @@ export function createToolDecisions(
     if (name === 'AskUserQuestion') return askQuestions(input, call)
     if (name === 'ExitPlanMode') return askPlan(input, call)
     const allowed = await session.requestPermission(pendingCall(name, input, call))
-    return allowed ? { behavior: 'allow', updatedInput: input } : deny(NOT_ALLOWED)
+    return allowed ? { behavior: 'allow', updatedInput: input } : deny(TOOL_REFUSED)
   }
 }

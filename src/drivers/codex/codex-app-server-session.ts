@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { AgentSessionBase } from '../../sessions/agent-session.js'
+import { AgentSessionBase, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
 import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
@@ -39,9 +39,7 @@ const LOG_TAG = '[codex-app-server]'
 const INTERRUPT_TIMEOUT_MS = 5_000
 /** After this, a turn whose stop Codex doesn't confirm ends all the same. */
 const STOP_TIMEOUT_MS = 10_000
-const NO_RUNNING_TURN: SteerResult = { outcome: 'promptRequired', reason: 'noRunningTurn' }
 
-const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
 /** The server has no error code for this refusal. */
 const isWithoutTurn = (error: unknown) => /no active turn/i.test(messageOf(error))
 const appVersion = (): string => createRequire(import.meta.url)('../../../package.json').version

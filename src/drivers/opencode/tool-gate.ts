@@ -5,13 +5,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { closeAtOnce, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import { TOOL_REFUSED } from '../../sessions/permissions.js'
 import { fieldsOf, nonEmptyOr, parseJson, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 /** OpenCode would give up a request on which nothing arrives, and the user may take her time. */
 const ALIVE_MS = 10_000
-const REFUSED = '사용자가 이 도구 실행을 허용하지 않았어요.'
 
 const KINDS: Record<string, string> = {
   bash: 'execute',
@@ -76,7 +76,7 @@ export async function createToolGate(allows: (toolCall: PendingToolCall) => Prom
   async function answer(request: IncomingMessage): Promise<object> {
     const call = fieldsOf(parseJson(await readBody(request, MAX_BODY_BYTES)))
     isLoaded = true
-    return call.tool === undefined || (await allows(toolCallOf(call))) ? {} : { refusal: REFUSED }
+    return call.tool === undefined || (await allows(toolCallOf(call))) ? {} : { refusal: TOOL_REFUSED }
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {
@@ -85,7 +85,7 @@ export async function createToolGate(allows: (toolCall: PendingToolCall) => Prom
     // White space before the answer.
     const timer = setInterval(() => response.write(' '), ALIVE_MS).unref()
     answer(request)
-      .catch(() => ({ refusal: REFUSED }))
+      .catch(() => ({ refusal: TOOL_REFUSED }))
       .then((result) => response.end(JSON.stringify(result)))
       .finally(() => clearInterval(timer))
   })

@@ -20,11 +20,13 @@ export async function promptWithFallback(turn: FreeTurn): Promise<PromptResult> 
     const isFallback = model !== selected
     let hasPrompt = !isFallback
     try {
-      if (isFallback) await turn.switchTo(model)
-      // An update may have arrived while the model changed.
-      if (isFallback && !turn.isUntouched()) break
-      if (isFallback) turn.onFallback()
-      hasPrompt = true
+      if (isFallback) {
+        await turn.switchTo(model)
+        // An update may have arrived while the model changed.
+        if (!turn.isUntouched()) break
+        turn.onFallback()
+        hasPrompt = true
+      }
       return await turn.attempt(model)
     } catch (error) {
       // The failure of the user's own model is more helpful than that the hidden one isn't available.
