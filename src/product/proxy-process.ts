@@ -46,8 +46,8 @@ export function createProxyProcess(
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
 ) {
   let running: { child: ChildProcess; entry: Promise<McpServerEntry> } | null = null
-  /** The port and the secret that running sessions use. */
   let userWords: readonly string[] | null = null
+  /** The port and the secret that running sessions use. */
   let address: { port: string; secret: string } | null = null
 
   function sendWords(child: ChildProcess) {

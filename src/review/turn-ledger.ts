@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
+import { fileIdentity } from '../base/change-file.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, textOr } from '../shared/read-value.js'
 import type { SessionUpdate } from '../shared/sessions.js'
@@ -14,7 +15,7 @@ const CONVERSATION_ID = /^[\w-]+$/
 interface Conversation extends LedgerRecord {
   path: string
   /** The identity of the file that this record was read from or written to. */
-  stamp: string
+  identity: string | null
   isDamaged: boolean
   openTurnFile: ReturnType<typeof createOpenTurnFile>
   open: ReturnType<typeof openLedgerTurn> | null
@@ -23,13 +24,8 @@ interface Conversation extends LedgerRecord {
 const isTurn = (value: unknown): value is LedgerTurn =>
   typeof fieldsOf(value).turnId === 'string' && Array.isArray(fieldsOf(value).calls)
 
-function stampOf(path: string) {
-  const stats = existsSync(path) && statSync(path)
-  return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : ''
-}
-
 function readConversation(path: string): Conversation {
-  const stamp = stampOf(path)
+  const identity = fileIdentity(path)
   const file = readJsonFile(path)
   const { seq, checkpoint, turns } = fieldsOf(file.state === 'read' && file.value)
   return {
@@ -37,7 +33,7 @@ function readConversation(path: string): Conversation {
     checkpoint: textOr(checkpoint, null),
     turns: Array.isArray(turns) ? turns.filter(isTurn) : [],
     path,
-    stamp,
+    identity,
     isDamaged: file.state === 'damaged',
     openTurnFile: createOpenTurnFile(`${path}.open`),
     open: null,
@@ -62,7 +58,7 @@ export function createTurnLedger({
     if (!CONVERSATION_ID.test(id)) return null
     const held = conversations.get(id)
     // A second running copy of the app may have written it.
-    if (held && (held.open || held.stamp === stampOf(held.path))) return held
+    if (held && (held.open || held.identity === fileIdentity(held.path))) return held
     const read = readConversation(join(dir, `${id}.json`))
     conversations.set(id, read)
     recoverTurn(read)
@@ -94,7 +90,7 @@ export function createTurnLedger({
     conversation.isDamaged = false
     // Waiting for the disk would delay the end of every turn.
     writeFileAtomically(path, encodeLedger(conversation, maxBytes), { flush: false })
-    conversation.stamp = stampOf(path)
+    conversation.identity = fileIdentity(path)
   }
 
   return {

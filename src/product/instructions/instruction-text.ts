@@ -12,8 +12,8 @@ export interface InstructionOptions {
 }
 
 /**
- * Returns the instructions that every agent reads in the marketing workspace. All tasks share that folder, so the text
- * contains nothing about a single session.
+ * Returns the instructions that every agent reads in a shop's workspace. All tasks for that shop share the folder, so the
+ * text contains nothing about a single session.
  */
 export const buildInstructions = ({ creativeCommand, davev }: InstructionOptions): string =>
   [
@@ -27,7 +27,7 @@ export const buildInstructions = ({ creativeCommand, davev }: InstructionOptions
     navigation,
     externalSiteGuide(davev),
     screenTools,
-    computerGuide(),
+    computerGuide,
     charts,
     videoCards,
   ]

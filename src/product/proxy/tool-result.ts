@@ -1,5 +1,7 @@
+import { DATA_MARKER } from '../../shared/transcript/result-facts.js'
+
 /** Separates the message and the data in the text of a tool result. */
-export const TEXT_MARKER = '\n\n구조화 결과 JSON:\n'
+export const TEXT_MARKER = `\n\n${DATA_MARKER}`
 
 export interface ContentBlock {
   type: string

@@ -13,8 +13,8 @@ const MAX_KEY_LENGTH = 1_000
 const imagePath = (without: string) => String.raw`(?:/(?!/)|[a-z]:[\\/])[^\r\n${without}]*\.(?:png|jpe?g|webp|gif|svg)`
 const WHOLE_PATH = new RegExp(`^${imagePath('')}$`, 'i')
 const QUOTED_PATHS = new RegExp(`(?<=["'])${imagePath(`"'`)}(?=["'])`, 'gi')
-/** Precedes the structured part of a result that the shop's MCP proxy wrote as text. */
-const STRUCTURED = '구조화 결과 JSON:\n'
+/** Precedes the data in the text of a shop tool's result. */
+export const DATA_MARKER = '구조화 결과 JSON:\n'
 const REGISTERING = new Set(['confirm_asset_upload', 'list_ad_assets', 'list_meta_ad_assets'].map(shopToolTitle))
 
 interface Search {
@@ -63,8 +63,8 @@ export function registeredKeys({ status, rawOutput, content }: ToolResult, title
   return search([rawOutput, content], {
     fromText: () => undefined,
     jsonIn: (text) => {
-      const marker = text.indexOf(STRUCTURED)
-      return marker < 0 ? text : text.slice(marker + STRUCTURED.length)
+      const marker = text.indexOf(DATA_MARKER)
+      return marker < 0 ? text : text.slice(marker + DATA_MARKER.length)
     },
     otherwise: () => [],
     fromObject: (value) => {
