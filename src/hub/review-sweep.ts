@@ -156,8 +156,9 @@ export function createReviewSweep({
     },
 
     start() {
-      timer = setInterval(sweep, SWEEP_MS).unref()
-      void sweep()
+      const run = () => void sweep().catch((error) => logHubFailure(log, 'skills.review_failed', error))
+      timer = setInterval(run, SWEEP_MS).unref()
+      run()
     },
     stop: () => clearInterval(timer),
   }

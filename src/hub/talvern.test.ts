@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** One task's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
+/** One member's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
 function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = null) {
   const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage, 'm1')
   if (login) tokenStore.write(login)
@@ -145,7 +145,7 @@ test("the sample's agent server knows a shop by its web login", async () => {
 test('a login that is answered after the sign-out is not kept', async () => {
   const { client, tokenStore } = start({ 'login/desktop': [{ token: 'late', member: customer }] })
   const connecting = client.connect()
-  await client.forgetIdentity()
+  client.dispose({ signedOut: true })
   expect([(await connecting).state, tokenStore.read()]).toEqual(['off', null])
 })
 
@@ -163,17 +163,18 @@ test('each member has a login of her own; one from an earlier version goes to th
 test("late refusals for a member who has left neither end the next one's login nor use it", async () => {
   let refuse = (_status: number) => {}
   const refused = new Promise((resolve) => (refuse = resolve))
-  const { client, asked, pushed } = start(
-    { 'login/desktop': [refused, { token: 'next', member: customer }], 'conversations/import': [refused, { id: 'c' }] },
+  const { client, asked } = start(
+    { 'login/desktop': [refused], 'conversations/import': [refused, { id: 'c' }] },
     { token: 'old', member: null },
   )
   const sending = client.sendToVexly({ title: '쿠폰', messages: [] }).catch((error) => error)
   const connecting = client.connect()
-  await client.forgetIdentity()
-  await client.connect()
+  client.dispose({ signedOut: true })
+  const next = start({ 'login/desktop': [{ token: 'next', member: customer }] })
+  await next.client.connect()
   refuse(401)
   await connecting
   expect(await sending).toMatchObject({ code: 'offline' })
-  expect(asked).not.toContain('conversations/import next')
-  expect(pushed.at(-1)).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
+  expect(asked).toEqual(['conversations/import old', 'login/desktop'])
+  expect(next.tokenStore.read()?.token).toBe('next')
 })
