@@ -1,3 +1,5 @@
+import { typoDistance } from './typo-distance.js'
+
 /** A suggestion on the empty chat page. Cards from the server may have further fields. */
 export interface TaskCard {
   id: string
@@ -68,23 +70,6 @@ export function countLabel({ advertiserCount, requestCount }: Ranked): string {
   return countOf(requestCount) >= NOTABLE_REQUESTS ? `최근 ${requestCount}번 맡겨졌어요` : ''
 }
 
-function isWithinEdits(a: string, b: string, limit: number) {
-  let above = Array.from({ length: b.length + 1 }, (_, column) => column)
-  for (let line = 1; line <= a.length; line++) {
-    const row = [line]
-    let least = line
-    for (let column = 1; column <= b.length; column++) {
-      const replaced = above[column - 1]! + (a[line - 1] === b[column - 1] ? 0 : 1)
-      const edits = Math.min(replaced, above[column]! + 1, row[column - 1]! + 1)
-      row.push(edits)
-      least = Math.min(least, edits)
-    }
-    if (least > limit) return false
-    above = row
-  }
-  return above[b.length]! <= limit
-}
-
 /** Returns whether a sent text still counts as a card's prompt: at most a quarter of it was edited. */
 export function isSimilarPrompt(prompt: string, sent: string): boolean {
   const normalize = (text: string) => text.trim().replace(/\s+/g, ' ')
@@ -96,7 +81,7 @@ export function isSimilarPrompt(prompt: string, sent: string): boolean {
   while (start < shorter && a[start] === b[start]) start++
   let end = 0
   while (end < shorter - start && a.at(-1 - end) === b.at(-1 - end)) end++
-  return isWithinEdits(a.slice(start, a.length - end), b.slice(start, b.length - end), limit)
+  return typoDistance(a.slice(start, a.length - end), b.slice(start, b.length - end), limit) <= limit
 }
 
 /** Creates an event with the current time. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { searchTools, toKeys, typoDistance } from './tool-search.js'
+import { searchTools, toKeys } from './tool-search.js'
+import { typoDistance } from './typo-distance.js'
 
 const tool = (name: string, title: string, description: string, category: string) => ({
   name,
