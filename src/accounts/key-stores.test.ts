@@ -2,18 +2,13 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SecretStorage } from '../base/encrypted-record.js'
+import { secretStorage } from '../../test/support/secret-storage.js'
 import { makeAgentAccounts } from './agent-accounts.js'
 import { publicClaudeAccount } from './claude-account.js'
 import { makeClaudeApiKey } from './claude-api-key.js'
 import { makeOpenRouterAccounts, openRouterProfileDir } from './openrouter-accounts.js'
 import { fetchAllModels } from './openrouter-models.js'
 
-const cipher: SecretStorage = {
-  isEncryptionAvailable: () => true,
-  encryptString: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
-  decryptString: (data) => Buffer.from(data.map((byte) => byte ^ 0x5a)).toString(),
-}
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'accounts-'))
@@ -70,7 +65,7 @@ test.each([
   expect(everythingOnDisk()).toBe(text)
 })
 
-test.each([cipher, null])('no key is on disk in the clear, with or without encryption', (storage) => {
+test.each([secretStorage, null])('no key is on disk in the clear, with or without encryption', (storage) => {
   const openrouter = makeOpenRouterAccounts(folder, storage)
   const claude = makeClaudeApiKey(folder, storage)
   const id = openrouter.saveOpenRouterAccount('업무', ' sk-or-v1-secret-1 ')
@@ -86,7 +81,7 @@ test.each([cipher, null])('no key is on disk in the clear, with or without encry
 test('the first OpenRouter account that is left takes over, and an id is never a path', () => {
   writeFileSync(join(folder, 'auth.json'), JSON.stringify({ openrouter: { key: 'outside' } }))
   writeList(openRouterProfileDir(folder), JSON.stringify({ accounts: [entry('../..')], activeId: null }))
-  const store = makeOpenRouterAccounts(folder, cipher)
+  const store = makeOpenRouterAccounts(folder, secretStorage)
   store.remove(store.saveOpenRouterAccount('업무', 'key'))
   expect([store.state().activeId, store.activeKey()]).toEqual(['../..', null])
   expect(() => store.saveOpenRouterAccount('업무', '  ')).toThrow('OpenRouter 키를 입력해 주세요.')
@@ -94,7 +89,7 @@ test('the first OpenRouter account that is left takes over, and an id is never a
 
 test("Claude's key and its mode change apart, and a mode change never replaces an unreadable file", () => {
   writeFileSync(join(folder, 'claude-api-key.bin'), 'unreadable')
-  const store = makeClaudeApiKey(folder, cipher)
+  const store = makeClaudeApiKey(folder, secretStorage)
   expect(store.state().error).toContain('읽지 못했어요')
   expect(() => store.save({ enabled: false })).toThrow('읽지 못했어요')
   store.save({ key: 'first' })

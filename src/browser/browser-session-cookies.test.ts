@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { secretStorage } from '../../test/support/secret-storage.js'
 import type { ShellCookie, ShellCookies } from '../shell/shell.js'
 import { keepSessionCookies } from './browser-session-cookies.js'
 
@@ -12,12 +13,6 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(storagePath, { recursive: true }))
 
-const invert = (bytes: Buffer) => Buffer.from(bytes.map((byte) => ~byte))
-const secrets = {
-  isEncryptionAvailable: () => true,
-  encryptString: (text: string) => invert(Buffer.from(text)),
-  decryptString: (bytes: Buffer) => invert(bytes).toString(),
-}
 const cookie = (name: string, more: Partial<ShellCookie> = {}): ShellCookie => ({
   ...{ name, value: `${name}-value`, domain: '.mall.test', path: '/', secure: true, session: true, sameSite: 'lax' },
   ...more,
@@ -32,8 +27,8 @@ function startSession(held: ShellCookie[] = []) {
 
 test('session cookies come back in the next run, and lie encrypted between', async () => {
   const first = startSession([cookie('early')])
-  const keeper = keepSessionCookies(first, secrets)
-  expect(keepSessionCookies(first, secrets)).toBe(keeper)
+  const keeper = keepSessionCookies(first, secretStorage)
+  expect(keepSessionCookies(first, secretStorage)).toBe(keeper)
   await keeper.ready
   first.change(cookie('own', { domain: 'admin.mall.test', hostOnly: true, path: '/login', secure: false }))
   first.change(cookie('lasting', { session: false, expirationDate: 2e9 }))
@@ -46,7 +41,7 @@ test('session cookies come back in the next run, and lie encrypted between', asy
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600)
 
   const second = startSession([cookie('held', { value: 'newer' })])
-  const next = keepSessionCookies(second, secrets)
+  const next = keepSessionCookies(second, secretStorage)
   const before = readFileSync(file)
   next.save()
   expect(readFileSync(file)).toEqual(before)
@@ -60,7 +55,7 @@ test('session cookies come back in the next run, and lie encrypted between', asy
 
 test('without encryption nothing is written', async () => {
   const session = startSession()
-  const keeper = keepSessionCookies(session, { ...secrets, isEncryptionAvailable: () => false })
+  const keeper = keepSessionCookies(session, { ...secretStorage, isEncryptionAvailable: () => false })
   await keeper.ready
   session.change(cookie('login'))
   keeper.save()

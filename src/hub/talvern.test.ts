@@ -3,17 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startSampleShop } from '../../sample/shop/server.js'
-import type { SecretStorage } from '../base/encrypted-record.js'
+import { secretStorage } from '../../test/support/secret-storage.js'
 import type { HubStatus } from '../shared/hub.js'
 import { createTalvern } from './talvern.js'
 import { createTokenStore, type TalvernLogin } from './talvern-token-store.js'
 
-const turn = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ 255))
-const secretStorage: SecretStorage = {
-  isEncryptionAvailable: () => true,
-  encryptString: (text) => turn(Buffer.from(text)),
-  decryptString: (data) => turn(data).toString(),
-}
 const customer = { role: 'customer', shops: [{ tenantId: 't1' }, { tenantId: 't2' }] }
 
 let folder: string

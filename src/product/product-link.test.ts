@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type SampleShop, startSampleShop } from '../../sample/shop/server.js'
 import { CATALOG } from '../../sample/shop/tools/catalog.js'
-import type { SecretStorage } from '../base/encrypted-record.js'
+import { secretStorage } from '../../test/support/secret-storage.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookie } from '../shell/shell.js'
 import { createProductLogin, TOKEN_FILE } from './login/product-login.js'
@@ -13,13 +13,6 @@ import { createProductLink, type OpenLoginWindow } from './product-link.js'
 
 const MINUTE = 60_000
 const entry: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:1/mcp', headers: [] }
-/** Inverts every byte, and back. */
-const turn = (data: Uint8Array) => Buffer.from(data.map((byte) => byte ^ 255))
-const secretStorage: SecretStorage = {
-  isEncryptionAvailable: () => true,
-  encryptString: (text) => turn(Buffer.from(text)),
-  decryptString: (data) => turn(data).toString(),
-}
 
 let shop: SampleShop
 let userDataDir: string
