@@ -8,6 +8,13 @@ import type { OptionPreferences } from './agent-session-options.js'
  */
 export const HIDDEN_OPTION_CATEGORY = 'mode'
 
+/** One choice of a setting. Without a name it gets its value's, with a capital. */
+export const choiceOf = (
+  value: string,
+  name = value.charAt(0).toUpperCase() + value.slice(1),
+  description: string | null = null,
+) => ({ value, name, description })
+
 export const isConfigurableOption = (option: Pick<ConfigOption, 'type' | 'category'> | null | undefined): boolean =>
   option?.type === 'select' && option.category !== HIDDEN_OPTION_CATEGORY
 

@@ -1,4 +1,5 @@
 import type { ModelInfo } from '@anthropic-ai/claude-agent-sdk'
+import { choiceOf } from '../../sessions/session-options.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 import type { ClaudeQuery } from './sdk.js'
 
@@ -10,7 +11,6 @@ type Effort = NonNullable<Parameters<ClaudeQuery['applyFlagSettings']>[0]['effor
 
 const effortLevels = (model: Model | undefined): string[] =>
   (model?.supportsEffort === true && model.supportedEffortLevels) || []
-const choice = (value: string, name: string, description: string | null = null) => ({ value, name, description })
 
 /** The settings that the user can change while Claude runs. */
 export function buildClaudeConfigOptions(
@@ -29,7 +29,7 @@ export function buildClaudeConfigOptions(
       type: 'select',
       currentValue: current,
       options: models.map(({ value, displayName, description, resolvedModel }) =>
-        choice(value, displayName || value, (value === DEFAULT_VALUE && resolvedModel) || description || null),
+        choiceOf(value, displayName || value, (value === DEFAULT_VALUE && resolvedModel) || description || null),
       ),
     },
   ]
@@ -42,10 +42,7 @@ export function buildClaudeConfigOptions(
       category: 'thought_level',
       type: 'select',
       currentValue: levels.includes(effort) ? effort : DEFAULT_VALUE,
-      options: [
-        choice(DEFAULT_VALUE, 'Default'),
-        ...levels.map((level) => choice(level, level[0]!.toUpperCase() + level.slice(1))),
-      ],
+      options: [DEFAULT_VALUE, ...levels].map((level) => choiceOf(level)),
     })
   }
   if (model?.supportsFastMode) {
@@ -56,7 +53,7 @@ export function buildClaudeConfigOptions(
       category: 'model_config',
       type: 'select',
       currentValue: fast ? 'on' : 'off',
-      options: [choice('on', 'On'), choice('off', 'Off')],
+      options: [choiceOf('on'), choiceOf('off')],
     })
   }
   return options

@@ -1,3 +1,4 @@
+import { choiceOf } from '../../sessions/session-options.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ModelPage, ModelRecord } from './protocol.js'
@@ -9,8 +10,6 @@ const FAST_OFF = 'off'
 const FAST_TIER = 'fast'
 /** Newer versions list the fast tier under its own name, and accept the old one. */
 const FAST_TIER_IDS: readonly unknown[] = [FAST_TIER, 'priority']
-
-const choice = (value: string, name: string, description: string | null = null) => ({ value, name, description })
 
 const effortsOf = (model: ModelRecord | undefined): string[] =>
   (model?.supportedReasoningEfforts ?? []).flatMap(({ reasoningEffort }) => (reasoningEffort ? [reasoningEffort] : []))
@@ -33,8 +32,8 @@ export function buildCodexConfigOptions(
   const model = models.find(({ id }) => id === current)
   const choices = models
     .filter(({ hidden }) => !hidden)
-    .map(({ id, displayName, description }) => choice(id, displayName || id, description || null))
-  if (current && !choices.some(({ value }) => value === current)) choices.unshift(choice(current, current))
+    .map(({ id, displayName, description }) => choiceOf(id, displayName || id, description || null))
+  if (current && !choices.some(({ value }) => value === current)) choices.unshift(choiceOf(current, current))
 
   const options: ConfigOption[] = [
     {
@@ -56,7 +55,7 @@ export function buildCodexConfigOptions(
       category: 'thought_level',
       type: 'select',
       currentValue: effort && efforts.includes(effort) ? effort : defaultEffort(model),
-      options: efforts.map((value) => choice(value, value[0]!.toUpperCase() + value.slice(1))),
+      options: efforts.map((value) => choiceOf(value)),
     })
   }
   if (supportsFast(model)) {
@@ -67,7 +66,7 @@ export function buildCodexConfigOptions(
       category: 'model_config',
       type: 'select',
       currentValue: fastMode ? FAST_ON : FAST_OFF,
-      options: [choice(FAST_ON, 'On'), choice(FAST_OFF, 'Off')],
+      options: [choiceOf(FAST_ON), choiceOf(FAST_OFF)],
     })
   }
   return options

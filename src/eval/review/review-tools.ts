@@ -5,6 +5,7 @@ import { defaultUserDataDir } from '../../base/user-data-dir.js'
 import { makeOpencodeConfig } from '../../drivers/opencode/opencode-config.js'
 import type { ReviewVendor } from '../../review/review-policy.js'
 import type { ReviewAccount } from '../../review/review-session.js'
+import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { messageOf } from '../../shared/message-of.js'
 
 /** The value of `--name value` or `--name=value`, whichever comes first. */
@@ -13,16 +14,11 @@ export function optionOf(values: readonly string[], name: string): string | unde
   return values[index] === name ? values[index + 1] : values[index]?.slice(name.length + 1)
 }
 
-const MASKS: [RegExp, string][] = [
-  [/Bearer\s+\S+/g, 'Bearer ***'],
-  [/(sk-or-|sk-ant-)[\w-]+/g, '$1***'],
-  [/\b(sk-|oc_)[\w-]{8,}/g, '$1***'],
-  [/[\w.%+-]+@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, '***@***'],
-]
-
-/** What the tools print ends up in tickets and chats. */
+/** What the tools print ends up in tickets and chats: short keys and mail addresses are masked, too. */
 export const maskMessage = (value: unknown) =>
-  MASKS.reduce((text, [shape, mask]) => text.replace(shape, mask), messageOf(value))
+  maskSecrets(messageOf(value))
+    .replace(/\b(sk-|oc_)[\w-]{8,}/g, '$1***')
+    .replace(/[\w.%+-]+@[A-Za-z\d.-]+\.[A-Za-z]{2,}/g, '***@***')
 
 /** Finds the login that the app would use for a vendor, without the desktop shell. */
 export function prepareVendorEnv(

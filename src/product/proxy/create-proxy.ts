@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync } from 'node:fs'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
+import { SEARCH_PROFILE } from '../search-profile.js'
 import { readShopPin } from '../shop-pin.js'
 import { refuseQuote } from './quote-gate.js'
 import { cacheKey, createReadCache } from './read-cache.js'
@@ -24,7 +25,8 @@ function answerLocally(read: () => ToolResult): RpcReply {
   }
 }
 
-export type Profile = 'full' | 'vint'
+/** Which of the shop's tools an agent sees. */
+export type Profile = 'full' | typeof SEARCH_PROFILE
 
 interface Message {
   id?: unknown
@@ -134,7 +136,7 @@ export function createProxy(
   }
 
   async function listTools(profile: Profile): Promise<RpcReply> {
-    const tools = [...visibleTools(await catalog.load(true), profile === 'vint'), ...PROXY_TOOLS]
+    const tools = [...visibleTools(await catalog.load(true), profile === SEARCH_PROFILE), ...PROXY_TOOLS]
     if (settings.logFile) log({ event: 'catalog', profile, tools: tools.length, bytes: byteSize(tools) })
     return { result: { tools } }
   }
@@ -209,7 +211,7 @@ export function createProxy(
 
     const tools = await catalog.load()
     if (syncIdentity() !== owner) return toolError(IDENTITY_CHANGED)
-    if (profile === 'vint' && (name === SEARCH_TOOL.name || name === EXECUTE_TOOL.name)) {
+    if (profile === SEARCH_PROFILE && (name === SEARCH_TOOL.name || name === EXECUTE_TOOL.name)) {
       return callBySearch(id, name, values, tools)
     }
     const tool = tools.find((entry) => entry.name === name)

@@ -22,10 +22,10 @@ export async function serveHttp(proxy: McpProxy, { port, secret }: { port: numbe
       const error = { code: -32700, message: 'JSON 을 읽지 못했어요.' }
       return [400, JSON_TYPE, JSON.stringify({ jsonrpc: '2.0', id: null, error })]
     }
-    const isReduced = new URL(request.url!, 'http://localhost').searchParams.get('profile') === SEARCH_PROFILE
+    const profile = new URL(request.url!, 'http://localhost').searchParams.get('profile')
     const replies: object[] = []
     for (const entry of Array.isArray(message) ? message : [message]) {
-      const reply = await proxy.handle(entry, isReduced ? 'vint' : 'full')
+      const reply = await proxy.handle(entry, profile === SEARCH_PROFILE ? profile : 'full')
       if (reply) replies.push(reply)
     }
     if (replies.length === 0) return [202]

@@ -1,5 +1,5 @@
 import type { BrowserContext } from '../browser.js'
-import { fieldsOf } from '../read-value.js'
+import { fieldsOf, isRecord } from '../read-value.js'
 import type { ReviewResult } from '../reviews.js'
 import type { AskRequest, PlanEntry, SessionUpdate } from '../sessions.js'
 import type {
@@ -52,8 +52,6 @@ export interface ReviewEnd {
   message?: string | null
 }
 
-const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
-
 function blockText(content: unknown): string {
   const block = fieldsOf(content)
   return block.type === 'text' && typeof block.text === 'string' ? block.text : ''
@@ -61,10 +59,10 @@ function blockText(content: unknown): string {
 
 /** Stored lists come from files that older versions or other programs have written. */
 function readSeed(seed: unknown): TranscriptItem[] {
-  const items = Array.isArray(seed) ? (seed as TranscriptItem[]).filter(isObject) : []
+  const items = Array.isArray(seed) ? (seed as TranscriptItem[]).filter(isRecord) : []
   for (const item of items) {
     if (item.kind === 'agent' && typeof item.markdown !== 'string') item.markdown = ''
-    if (item.kind === 'tools') item.calls = Array.isArray(item.calls) ? item.calls.filter(isObject) : []
+    if (item.kind === 'tools') item.calls = Array.isArray(item.calls) ? item.calls.filter(isRecord) : []
     // No session waits for these answers any more.
     if (item.kind === 'ask' && item.status === 'pending') item.status = 'cancelled'
     if (item.kind === 'review' && item.status === 'running') item.status = 'cancelled'
@@ -185,7 +183,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     const entries = Array.isArray(update.entries) ? update.entries : update.plan?.entries
     if (!Array.isArray(entries)) return null
     const plan = byKind('plan') ?? push({ id: nextId(), kind: 'plan', entries: [] })
-    plan.entries = (entries as unknown[]).filter(isObject).map((entry) => {
+    plan.entries = (entries as unknown[]).filter(isRecord).map((entry) => {
       const { content = '', status = 'pending', priority = 'medium' } = entry as Partial<PlanEntry>
       return { content, status, priority }
     })
@@ -219,7 +217,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   }
 
   function apply(envelope: SessionUpdate | SessionUpdate['update'] | null | undefined): TouchedItem | null {
-    if (!isObject(envelope)) return null
+    if (!isRecord(envelope)) return null
     const update = (('update' in envelope && envelope.update) || envelope) as UpdateFields
     const text = blockText(update.content)
     switch (update.sessionUpdate ?? update.type) {
