@@ -10,7 +10,7 @@ import { createResultStore } from './result-store.js'
 import { PROXY_TOOLS, QUERY_TOOL, ROWS_TOOL } from './row-tools.js'
 import { EXECUTE_TOOL, SEARCH_TOOL, visibleTools } from './search-tools.js'
 import type { ProxySettings } from './settings.js'
-import { applyShopGate, type CatalogTool, type Pin } from './shop-gate.js'
+import { applyShopGate, type CatalogTool, type Pin, SHOP_PARAMETER_RULE } from './shop-gate.js'
 import { createToolCatalog, IDENTITY_CHANGED } from './tool-catalog.js'
 import { byteSize, localToolError, localToolResult, type ToolResult } from './tool-result.js'
 import { createUpstream, type RpcReply } from './upstream.js'
@@ -39,8 +39,7 @@ const INITIALIZE_MS = 4_000
 
 const STORE_RULE =
   '로컬 보관 규칙: 큰 표는 앞 5행 미리보기와 핸들(wf:res:N)로 옵니다. 전체 데이터는 잘리지 않고 보관돼 있으니 wrenfield_result_query(정렬·필터)나 wrenfield_result_rows(페이지)로 핸들을 조회해 전체를 기준으로 답하세요.'
-const SHOP_RULE =
-  '쇼핑몰 규칙: targetShopName 을 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요. 다른 몰로 보내면 프록시가 막습니다.'
+const SHOP_RULE = `쇼핑몰 규칙: targetShopName 을 ${SHOP_PARAMETER_RULE} 다른 몰로 보내면 프록시가 막습니다.`
 
 /**
  * Forwards one agent's calls to the shop's MCP server. Token and shop are read again at every call, so that a renewed

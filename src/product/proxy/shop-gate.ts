@@ -5,6 +5,8 @@ import { localToolError, type ToolResult } from './tool-result.js'
 /** Earlier instructions made agents set this when the user had agreed to another shop. It has no effect any more. */
 const SHOP_CONFIRM_FLAG = 'shop_confirmed_by_user'
 
+export const SHOP_PARAMETER_RULE = '생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요.'
+
 /** One of the shop's tools as its server lists it; members that aren't named here pass unchanged. */
 export interface CatalogTool {
   name: string
@@ -24,7 +26,7 @@ export function augmentShopTools(tools: readonly CatalogTool[], scoped: Set<stri
     const target = tool.inputSchema?.properties?.targetShopName as { description?: string } | undefined
     if (!target) return tool
     scoped.add(tool.name)
-    const description = `${target.description ?? ''} 생략하면 이 대화에 고정한 몰로 실행됩니다. 다른 몰은 이 대화에서 실행하지 마세요.`
+    const description = `${target.description ?? ''} ${SHOP_PARAMETER_RULE}`
     const properties = {
       ...tool.inputSchema!.properties,
       targetShopName: { ...target, description },
