@@ -29,7 +29,6 @@ export interface ReviewSweepOptions {
   stateFile: string
   isPrivate?: (conversationId: string) => boolean
   now?: () => number
-  idleMs?: number
   log?: HubLog
 }
 
@@ -54,7 +53,6 @@ export function createReviewSweep({
   stateFile,
   isPrivate = () => false,
   now = Date.now,
-  idleMs = IDLE_MS,
   log = () => {},
 }: ReviewSweepOptions) {
   const notesFile = join(dirname(stateFile), 'skill-review-tenants.json')
@@ -88,7 +86,7 @@ export function createReviewSweep({
       await yieldToLoop()
       // A stranger's text must not become a skill that every later conversation follows.
       if (readOutside) continue
-      if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < idleMs) continue
+      if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < IDLE_MS) continue
       if (read(projectsFile)?.[id]) continue
       const record = conversations.load(id)
       const turns = userTurns(messagesOf(record?.items))

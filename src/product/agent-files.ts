@@ -31,10 +31,10 @@ function strangersIn(workspace: string): string[] {
  * Moves settings, plugins and instructions out of a workspace that the app hasn't written: an agent that once obeyed a
  * web page could have left them, and they would run in every later session. Returns where they are now, or null.
  */
-export function setStrangersAside(workspace: string, now = Date.now()): string | null {
+export function setStrangersAside(workspace: string): string | null {
   const names = existsSync(workspace) ? strangersIn(workspace) : []
   if (names.length === 0) return null
-  const place = join(dirname(workspace), 'set-aside', `${basename(workspace)}-${now}`)
+  const place = join(dirname(workspace), 'set-aside', `${basename(workspace)}-${Date.now()}`)
   for (const name of names) {
     mkdirSync(dirname(join(place, name)), { recursive: true, mode: 0o700 })
     renameFile(join(workspace, name), join(place, name))

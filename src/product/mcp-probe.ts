@@ -1,11 +1,11 @@
 import type { McpToolInfo } from '../shared/diagnosis.js'
 import { fieldsOf, nonEmptyOr, textOr } from '../shared/read-value.js'
 
+const LISTING_MS = 10_000
+
 interface ProbeOptions {
   mcpUrl: string | null
   accessToken: string | null
-  fetchFn?: typeof fetch
-  timeoutMs?: number
 }
 
 interface ListedTool {
@@ -24,9 +24,9 @@ const infoOf = ({ name, title, description, _meta }: ListedTool): McpToolInfo =>
   category: textOr(_meta?.category, '').trim(),
 })
 
-async function readAll({ mcpUrl, accessToken, fetchFn = fetch, timeoutMs = 10_000 }: ProbeOptions) {
+async function readAll({ mcpUrl, accessToken }: ProbeOptions) {
   if (!mcpUrl || !accessToken) return null
-  const signal = AbortSignal.timeout(timeoutMs)
+  const signal = AbortSignal.timeout(LISTING_MS)
   const headers = {
     'content-type': 'application/json',
     accept: 'application/json',
@@ -37,7 +37,7 @@ async function readAll({ mcpUrl, accessToken, fetchFn = fetch, timeoutMs = 10_00
   for (let cursor: string | undefined; ; ) {
     const params = cursor === undefined ? {} : { cursor }
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list', params })
-    const response = await fetchFn(mcpUrl, { method: 'POST', headers, body, signal })
+    const response = await fetch(mcpUrl, { method: 'POST', headers, body, signal })
     const reply = response.ok
       ? ((await response.json()) as { result?: { tools?: unknown; nextCursor?: unknown } })
       : null

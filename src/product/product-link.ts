@@ -32,8 +32,6 @@ export interface ProductLinkOptions {
   /** The server has ended the member's login, which changes no cookie. */
   onLoginEnded?: () => void
   proxy?: ProxyProcess
-  /** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
-  checkMs?: number
 }
 
 interface Token {
@@ -48,6 +46,8 @@ interface Token {
 const REQUEST_MS = 15_000
 const RENEW_MS = 50 * 60_000
 const RETRY_MS = 60_000
+/** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
+const CHECK_MS = 30_000
 const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
 
 /**
@@ -61,7 +61,6 @@ export function createProductLink({
   cookies,
   onState = () => {},
   onLoginEnded = () => {},
-  checkMs = 30_000,
   ...options
 }: ProductLinkOptions) {
   const { wrenfieldUrl, mcpUrl, mcpToken } = config
@@ -176,7 +175,7 @@ export function createProductLink({
     if (Date.now() < (current?.retryAt ?? 0)) return
     renew().catch((error) => console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message))
   }
-  const timer = setInterval(renewInTime, checkMs)
+  const timer = setInterval(renewInTime, CHECK_MS)
   timer.unref()
 
   const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })

@@ -31,7 +31,7 @@ export async function readCookieHeader(cookies: Pick<ShellCookies, 'get'>, url: 
 /** Returns null when this login gives no token, so that the caller tries another one. Other refusals are thrown. */
 export async function readDesktopTokenResponse(
   response: Pick<Response, 'status' | 'ok' | 'json'>,
-  now = Date.now(),
+  now: number,
 ): Promise<DesktopToken | null> {
   const { status, ok } = response
   if (status === 401 || status === 404) return null
@@ -54,8 +54,9 @@ export async function readDesktopTokenResponse(
 }
 
 /** Requests a token. The duration of the request counts as part of the token's life. */
-export async function fetchDesktopToken(fetchResponse: () => Promise<Response>, now = Date.now()) {
-  return readDesktopTokenResponse(await fetchResponse(), now)
+export async function fetchDesktopToken(fetchResponse: () => Promise<Response>) {
+  const startedAt = Date.now()
+  return readDesktopTokenResponse(await fetchResponse(), startedAt)
 }
 
 /** Exchanges a task's web login for tokens, and caches each until shortly before it expires. */

@@ -12,11 +12,10 @@ interface Effects {
   token: () => string
   /** Returns a key of the current token and shop. */
   identity: () => string
-  now?: () => number
 }
 
 /** Lists the shop's tools from the server, caches the list for a minute, and shares a running request. */
-export function createToolCatalog({ call, token, identity, now = Date.now }: Effects) {
+export function createToolCatalog({ call, token, identity }: Effects) {
   const scoped = new Set<string>()
   let catalog: { tools: CatalogTool[]; at: number } | null = null
   let pending: Promise<CatalogTool[]> | null = null
@@ -38,7 +37,7 @@ export function createToolCatalog({ call, token, identity, now = Date.now }: Eff
     }
     if (identity() !== owner) throw new Error(IDENTITY_CHANGED)
     scoped.clear()
-    catalog = { tools: augmentShopTools(tools, scoped), at: now() }
+    catalog = { tools: augmentShopTools(tools, scoped), at: Date.now() }
     return catalog.tools
   }
 
@@ -49,7 +48,7 @@ export function createToolCatalog({ call, token, identity, now = Date.now }: Eff
     /** `force` ignores the cached list. */
     load(force = false): Promise<CatalogTool[]> {
       const owner = identity()
-      if (!force && catalog && now() - catalog.at < REUSE_MS) return Promise.resolve(catalog.tools)
+      if (!force && catalog && Date.now() - catalog.at < REUSE_MS) return Promise.resolve(catalog.tools)
       if (pending) return pending
       const listing = list(owner).finally(() => {
         if (pending === listing) pending = null
