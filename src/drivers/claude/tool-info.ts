@@ -73,7 +73,7 @@ export function toolResultContent({ content }: { content?: unknown }): ToolCallC
   return Array.isArray(content) ? content.map(toContent) : []
 }
 
-/** Converts Claude's to-do list to a plan. */
+/** Converts the to-do list of Claude or OpenCode to a plan. */
 export function planEntries(todos: readonly unknown[]): PlanEntry[] {
   return todos.map(fieldsOf).map(({ content, status, priority }) => ({
     content: String(content ?? ''),

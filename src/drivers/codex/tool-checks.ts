@@ -6,7 +6,7 @@ import type { FileChange, ThreadItem } from './protocol.js'
 
 type RequestElicitation = NonNullable<AgentSessionOptions['requestElicitation']>
 
-/** Reports each tool call to the session's policy, also those for which Codex has no approval request of their own. */
+/** Reports each tool call to the session's policy, also those for which Codex requests no approval. */
 export function createToolChecks(
   { mustAsk, requestElicitation }: Pick<AgentSessionOptions, 'mustAsk' | 'requestElicitation'>,
   requestPermission: (toolCall: PendingToolCall) => Promise<boolean>,
