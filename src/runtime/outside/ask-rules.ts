@@ -6,7 +6,7 @@ import { changesShop } from '../../product/mcp-eval-policy.js'
 import { executedTool } from '../../shared/executed-tool.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
-import { mcpToolOf, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
+import { parseMcpTitle, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import { commandOf, pathsOf } from '../tool-call.js'
 import { onlyReads } from './reading-command.js'
 
@@ -38,18 +38,18 @@ const HARMLESS_NAME =
 
 /** What the agent calls in the shop; null for any other call. */
 export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
-  const named = kind === 'other' ? mcpToolOf(title) : null
+  const named = kind === 'other' ? parseMcpTitle(title) : null
   if (named?.server !== SHOP_SERVER) return null
   const input = fieldsOf(rawInput)
-  const executed = executedTool(named.tool, input)
-  return executed === undefined ? { name: named.tool, input } : { name: executed, input: fieldsOf(input.arguments) }
+  const executed = executedTool(named.name, input)
+  return executed === undefined ? { name: named.name, input } : { name: executed, input: fieldsOf(input.arguments) }
 }
 
 /** The name of a tool of another server, without that server's; null for any other call. */
 export function foreignTool({ kind, title }: Pick<PendingToolCall, 'kind' | 'title'>): string | null {
   if (kind !== 'other') return null
-  const named = mcpToolOf(title)
-  if (named) return OWN_SERVER.test(named.server) ? null : named.tool
+  const named = parseMcpTitle(title)
+  if (named) return OWN_SERVER.test(named.server) ? null : named.name
   return INNER_TOOL.test(title) ? null : title.slice(title.indexOf('_') + 1)
 }
 

@@ -3,7 +3,7 @@ import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import type { SessionUpdate } from '../../shared/sessions.js'
-import { mcpToolOf, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
+import { parseMcpTitle, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskContext } from '../task-context.js'
@@ -30,7 +30,7 @@ export function createUpdateFeed(
   function followCalls({ update }: SessionUpdate) {
     if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
     const { toolCallId, title, name, status } = update
-    if (mcpToolOf(title || name)?.server === SHOP_SERVER) shopCalls.add(toolCallId)
+    if (parseMcpTitle(title || name)?.server === SHOP_SERVER) shopCalls.add(toolCallId)
     if (status !== 'completed' && status !== 'failed') return
     if (!shopCalls.delete(toolCallId)) onOtherToolEnd()
   }
