@@ -11,9 +11,8 @@ import { startSampleShop } from './shop/server.js'
 const PORTS = { shop: 47_310, model: 47_320, workSite: 47_330 }
 
 /** What `npm start` reads from the first line. */
-export interface SampleAddresses {
+interface SampleAddresses {
   shopUrl: string
-  modelUrl: string
   /** The Cafe24-like admin and the search page. */
   workSiteUrl: string
   /** The key of the certificate that the outside login service has made for itself. */
@@ -53,7 +52,6 @@ cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), 
 prepareSampleRepository(join(folder, 'home'))
 const addresses: SampleAddresses = {
   shopUrl: shop.url,
-  modelUrl: model.url,
   workSiteUrl: shop.workSite.url,
   trustedKey: shop.provider.fingerprint,
   agentEnv: env,

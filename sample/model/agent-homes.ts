@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, 
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../src/shared/message-of.js'
+import { shellWord } from '../shared/shell-word.js'
 import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
@@ -56,13 +57,12 @@ function installRipgrep(home: string) {
  */
 function installCodex(home: string, settings: string[]) {
   const launcher = join(home, 'bin', 'codex')
-  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   try {
     if (process.platform === 'win32') throw new Error('Windows에서는 샘플 모델에 연결하지 못해요.')
     const program = codexFile('bin', 'codex')
-    const options = settings.map((setting) => `-c ${quote(setting)}`).join(' ')
+    const options = settings.map((setting) => `-c ${shellWord(setting)}`).join(' ')
     mkdirSync(dirname(launcher), { recursive: true })
-    writeFileSync(launcher, `#!/bin/sh\nexec ${quote(program)} ${options} "$@"\n`, { mode: 0o700 })
+    writeFileSync(launcher, `#!/bin/sh\nexec ${shellWord(program)} ${options} "$@"\n`, { mode: 0o700 })
   } catch (error) {
     console.error('샘플에서 Codex는 쓸 수 없어요:', messageOf(error))
   }

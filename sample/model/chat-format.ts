@@ -1,5 +1,6 @@
+import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { newId, STREAM_HEADERS, sendJson, type WireFormat } from './wire-format.js'
+import { newId, STREAM_HEADERS, type WireFormat } from './wire-format.js'
 
 interface Body {
   model: string

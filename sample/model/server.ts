@@ -1,7 +1,8 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type ServerResponse } from 'node:http'
+import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '../../src/shared/message-of.js'
+import { closeServer, listen, sendJson } from '../shared/http.js'
 import { chatFormat } from './chat-format.js'
 import { messagesFormat } from './messages-format.js'
 import type { ModelRequest } from './request.js'
@@ -10,7 +11,7 @@ import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenarios/
 import { SCENARIOS } from './scenarios/scenarios.js'
 import { wireCall } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
-import { type AnswerWriter, sendJson, type WireFormat } from './wire-format.js'
+import type { AnswerWriter, WireFormat } from './wire-format.js'
 
 const FORMATS = [messagesFormat, responsesFormat, chatFormat]
 const PIECE = 6
@@ -22,12 +23,6 @@ export interface SampleModel {
   /** The newest one of a turn, as the agent wrote it. */
   readonly newestBody: unknown
   close(): Promise<void>
-}
-
-async function readBody(request: IncomingMessage): Promise<unknown> {
-  const chunks: Buffer[] = []
-  for await (const chunk of request) chunks.push(chunk)
-  return JSON.parse(Buffer.concat(chunks).toString('utf8') || '{}')
 }
 
 async function stream(
@@ -103,7 +98,7 @@ export async function startSampleModel({
     const path = request.url ?? '/'
     const format = FORMATS.find((candidate) => candidate.matches(path))
     if (request.method !== 'POST' || !format) {
-      if (path.endsWith('count_tokens') || path.includes('count_tokens')) sendJson(response, 200, { input_tokens: 100 })
+      if (path.includes('count_tokens')) sendJson(response, 200, { input_tokens: 100 })
       else if (path.split('?')[0]!.endsWith('/models'))
         sendJson(response, 200, { object: 'list', data: [], models: [] })
       else sendJson(response, 404, { error: { message: 'not found' } })
@@ -112,7 +107,7 @@ export async function startSampleModel({
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      const body = await readBody(request)
+      const body = await json(request)
       const asked = format.read(body)
       if (!asked.aside) newestBody = body
       requests.push(asked)
@@ -141,20 +136,12 @@ export async function startSampleModel({
       else sendJson(response, 400, { error: { message: messageOf(error) } })
     }
   })
-  server.listen(port, '127.0.0.1')
-  await new Promise<void>((resolve, reject) => {
-    server.once('listening', resolve)
-    server.once('error', reject)
-  })
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${await listen(server, port)}`,
     requests,
     get newestBody() {
       return newestBody
     },
-    async close() {
-      server.closeAllConnections()
-      await new Promise((resolve) => server.close(resolve))
-    },
+    close: () => closeServer(server),
   }
 }

@@ -25,12 +25,3 @@ export const STREAM_HEADERS = { 'content-type': 'text/event-stream; charset=utf-
 /** Unique also after a restart: a resumed agent finds the results of its calls by their ids. */
 let lastId = Date.now()
 export const newId = (prefix: string) => `${prefix}_${(++lastId).toString(36).padStart(8, '0')}`
-
-export function sendJson(
-  response: ServerResponse,
-  status: number,
-  body: unknown,
-  headers: Record<string, string> = {},
-) {
-  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))
-}

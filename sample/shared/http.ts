@@ -1,11 +1,23 @@
 import { randomBytes } from 'node:crypto'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import { once } from 'node:events'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 
 const LONGEST_BODY = 64 * 1024
 
 /** The id of an upload or a conversation in a path. */
 export const LONG_ID = /(?<=\/)[0-9a-f]{24}(?=\/|$)/
 export const newLongId = () => randomBytes(12).toString('hex')
+
+/** Listens for this computer only, and resolves with the port. */
+export async function listen(server: Server, port = 0) {
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+/** Closes a server without waiting for its open requests. */
+export const closeServer = (server: Server) =>
+  new Promise<void>((resolve) => server.close(() => resolve()).closeAllConnections())
 
 /** Ends a request with a status, a machine-readable code and a sentence for the user. */
 export class HttpError extends Error {
@@ -59,8 +71,17 @@ export async function readJson(request: IncomingMessage, longest?: number): Prom
   throw new HttpError(400, 'bad_json', '보낸 내용을 읽지 못했어요.')
 }
 
-export function sendJson(response: ServerResponse, status: number, body: unknown) {
-  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' })
+export function sendJson(
+  response: ServerResponse,
+  status: number,
+  body: unknown,
+  headers: Record<string, string> = {},
+) {
+  response.writeHead(status, {
+    'content-type': 'application/json; charset=utf-8',
+    'cache-control': 'no-store',
+    ...headers,
+  })
   response.end(JSON.stringify(body))
 }
 

@@ -2,9 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
 import { escapeHtml, htmlPage, PAGE_HEADERS } from '../shared/html-page.js'
-import { readBody, redirect } from '../shared/http.js'
+import { closeServer, listen, readBody, redirect } from '../shared/http.js'
 import { createLoopbackCertificate } from './certificate.js'
 import { MEMBERS } from './data/shops.js'
 
@@ -18,8 +17,8 @@ const page = (title: string, content: string) =>
  * An external sign-in service, to try a login with redirects to another site and back. Like such services it uses
  * HTTPS, with a self-signed certificate that a browser accepts by its fingerprint.
  */
-export async function startLoginProvider(options: { host: string; callback: string; pages: URL; now: () => number }) {
-  const { host, callback, pages, now } = options
+export async function startLoginProvider(options: { callback: string; pages: URL; now: () => number }) {
+  const { callback, pages, now } = options
   const certificate = createLoopbackCertificate()
   const codes = new Map<string, { email: string; until: number }>()
 
@@ -52,7 +51,7 @@ export async function startLoginProvider(options: { host: string; callback: stri
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
-    const url = new URL(request.url ?? '/', `https://${host}`)
+    const url = new URL(request.url ?? '/', 'https://127.0.0.1')
     if (url.pathname === '/provider.css') {
       response.writeHead(200, { 'content-type': 'text/css; charset=utf-8' })
       response.end(await readFile(new URL('provider/provider.css', pages)))
@@ -84,8 +83,7 @@ export async function startLoginProvider(options: { host: string; callback: stri
       response.destroy()
     })
   })
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(0, host, listening))
-  const url = `https://${host}:${(server.address() as AddressInfo).port}`
+  const url = `https://127.0.0.1:${await listen(server)}`
 
   return {
     url,
@@ -108,10 +106,7 @@ export async function startLoginProvider(options: { host: string; callback: stri
       return entry && entry.until > now() ? entry.email : null
     },
 
-    async close() {
-      server.closeAllConnections()
-      if (server.listening) await new Promise((closed) => server.close(closed))
-    },
+    close: () => closeServer(server),
   }
 }
 

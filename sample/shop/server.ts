@@ -2,9 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
-import { HttpError, LONG_ID, readJson, redirect, sendJson } from '../shared/http.js'
+import { closeServer, HttpError, LONG_ID, listen, readJson, redirect, sendJson } from '../shared/http.js'
 import { VIDEO_FILE_ROUTES } from '../video/video-files.js'
 import { adminAccount, startWorkSite } from '../work-site/server.js'
 import { createAccessTokens } from './access.js'
@@ -46,7 +45,6 @@ const PAGES = [new URL('./pages/', import.meta.url), new URL('../../dist/sample/
 
 export interface SampleShopOptions {
   port?: number
-  host?: string
   /** Where the work site listens when that port is free. */
   workSitePort?: number
   now?: () => number
@@ -63,7 +61,6 @@ export interface SampleShopOptions {
 /** Serves the sample shop, its outside sign-in service and its work site on loopback. */
 export async function startSampleShop({
   port = 0,
-  host = '127.0.0.1',
   workSitePort = 0,
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
@@ -188,9 +185,8 @@ export async function startSampleShop({
     })
   })
   server.on('connection', (socket) => offline && socket.destroy())
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(port, host, listening))
-  origin = `http://${host}:${(server.address() as AddressInfo).port}`
-  provider = await startLoginProvider({ host, callback: `${origin}/api/auth/callback`, pages, now })
+  origin = `http://127.0.0.1:${await listen(server, port)}`
+  provider = await startLoginProvider({ callback: `${origin}/api/auth/callback`, pages, now })
   const workSite = await startWorkSite({ port: workSitePort, key: sessionKey }).catch(() =>
     startWorkSite({ key: sessionKey }),
   )
@@ -219,9 +215,7 @@ export async function startSampleShop({
     },
 
     async close() {
-      await Promise.all([provider.close(), workSite.close()])
-      server.closeAllConnections()
-      if (server.listening) await new Promise((closed) => server.close(closed))
+      await Promise.all([provider.close(), workSite.close(), closeServer(server)])
     },
   }
 }

@@ -49,7 +49,7 @@ const NOTES: { words: RegExp; write: (shop: ShopData, now: () => number) => stri
 const NEEDS_PASSWORD = 'm2'
 const LONGEST_CONVERSATION = 1024 * 1024
 
-/** The agent server's part for the desktop app: a login for the device, knowledge, skills and the companion chat. */
+/** The hub's part for the desktop app: a login for the device, knowledge, skills and the companion chat. */
 export function createTalvern({ key, now, shops, sessions, memberIdOf }: TalvernDependencies) {
   const tokens = createSigner(key, 'device')
   const companion = createCompanion(now)

@@ -1,8 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
-import { readBody, readCookies, redirect } from '../shared/http.js'
+import { closeServer, listen, readBody, readCookies, redirect } from '../shared/http.js'
 import { createSigner } from '../shared/signer.js'
 import { dashboardPage, memoPage, ordersPage, PATHS, photosPage, TODAYS_ORDERS } from './admin-pages.js'
 import { courierPage, loginPage, missingPage, partnerLoginPage, searchPage } from './outside-pages.js'
@@ -97,8 +96,7 @@ export async function startWorkSite({ port = 0, key = randomBytes(32).toString('
       response.destroy()
     })
   })
-  await new Promise<void>((listening, failed) => server.once('error', failed).listen(port, '127.0.0.1', listening))
-  const { port: chosen } = server.address() as AddressInfo
+  const chosen = await listen(server, port)
   const url = `http://127.0.0.1:${chosen}`
   const otherUrl = `http://localhost:${chosen}`
 
@@ -110,10 +108,7 @@ export async function startWorkSite({ port = 0, key = randomBytes(32).toString('
     account,
     /** What has been uploaded, oldest first. */
     photos,
-    async close() {
-      server.closeAllConnections()
-      if (server.listening) await new Promise((closed) => server.close(closed))
-    },
+    close: () => closeServer(server),
   }
 }
 

@@ -1,4 +1,4 @@
-import { dayOf, dayText, mondayOf, monthAround, weekdayOf } from '../../shop/data/calendar.js'
+import { dayOf, dayText, mondayOf, monthAround, parseDay, weekdayOf } from '../../shop/data/calendar.js'
 import { HISTORY_DAYS } from '../../shop/data/history.js'
 
 /** A stretch of days that a request mentions. */
@@ -49,6 +49,8 @@ const DAYS_OF: [unit: RegExp, days: number, ko: string, en: string][] = [
   [/^(일|d)/, 1, '일', 'days'],
 ]
 
+export const daysIn = (unit = '') => DAYS_OF.find(([name]) => name.test(unit))?.[1] ?? 0
+
 const week = (day: number, weeks: number): [number, number] => [
   mondayOf(day) - 7 * weeks,
   mondayOf(day) - 7 * weeks + 6,
@@ -58,7 +60,8 @@ const month = (day: number, months: number): [number, number] => {
   return [first, last]
 }
 
-function lastDays(days: number, ko = `최근 ${days}일`, en = `the last ${days} days`): Period {
+/** The days up to today. */
+export function lastDays(days: number, ko = `최근 ${days}일`, en = `the last ${days} days`): Period {
   const to = today()
   return { ko, en, from: to - days + 1, to }
 }
@@ -154,14 +157,14 @@ const PATTERNS: [RegExp, Reader][] = [
   [
     /크리스마스|성탄절|christmas/,
     (_, day) => {
-      const last = Date.UTC(new Date(day * 86_400_000).getUTCFullYear(), 11, 25) / 86_400_000
+      const last = dateOfYear(day, 0, '12-25')
       return last <= day ? named('크리스마스', 'Christmas', [last, last], [last - 1, last - 1]) : null
     },
   ],
-  [/올해|금년|this year/, (_, day) => ({ ko: '올해', en: 'this year', from: yearOf(day, 0), to: day })],
+  [/올해|금년|this year/, (_, day) => ({ ko: '올해', en: 'this year', from: dateOfYear(day), to: day })],
   [
     /작년|지난 ?해|last year/,
-    (_, day) => ({ ko: '작년', en: 'last year', from: yearOf(day, 1), to: yearOf(day, 0) - 1 }),
+    (_, day) => ({ ko: '작년', en: 'last year', from: dateOfYear(day, 1), to: dateOfYear(day) - 1 }),
   ],
   [/그저께|그제|엊그제/, (_, day) => named('그저께', 'two days ago', [day - 2, day - 2], [day - 3, day - 3])],
   [/어제|어저께|yesterday/, (_, day) => named('어제', 'yesterday', [day - 1, day - 1], [day - 2, day - 2])],
@@ -201,8 +204,8 @@ const PATTERNS: [RegExp, Reader][] = [
   ],
 ]
 
-const yearOf = (day: number, ago: number) =>
-  Date.UTC(new Date(day * 86_400_000).getUTCFullYear() - ago, 0, 1) / 86_400_000
+const dateOfYear = (day: number, ago = 0, date = '01-01') =>
+  parseDay(`${Number(dayText(day).slice(0, 4)) - ago}-${date}`)!
 
 function named(ko: string, en: string, [from, to]: [number, number], before: [number, number]): Period {
   return { ko, en, from, to: Math.min(to, today()), before }

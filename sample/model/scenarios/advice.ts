@@ -1,4 +1,4 @@
-import { daysOf, type Period, takePeriods, today } from '../language/periods.js'
+import { daysOf, lastDays, takePeriods } from '../language/periods.js'
 import type { Step, ToolUse, Turn } from './scenario.js'
 import { dataOf, failed, rowsOf, won } from './shop-answers.js'
 
@@ -22,20 +22,17 @@ export const canAsk = ({ tools }: Turn) => tools.some((name) => QUESTION_TOOLS.i
 export function advise(turn: Turn, english: boolean): Step[] {
   const asks = !english && canAsk(turn)
   const results = asks ? turn.results.slice(1) : turn.results
-  const lastWeek: Period = { ko: '최근 7일', en: 'the last 7 days', from: today() - 6, to: today() }
   const chosen = asks ? takePeriods(/이번 주|지난달/.exec(turn.results[0] ?? '')?.[0] ?? '').periods[0] : undefined
-  const period = chosen ?? lastWeek
+  const period = chosen ?? lastDays(7)
   return [
     ...(asks ? [{ call: [ASK] }] : []),
     { call: [{ tool: 'get_product_report', input: daysOf(period) }] },
     { call: [{ tool: 'list_work_inbox_signals', input: {} }] },
     {
       say() {
-        const report = dataOf<{ rows: unknown }>({ results: results.slice(0, 1) })
-        const signals = dataOf<{ signals: { title: string; summary: string }[] }>({
-          results: results.slice(1, 2),
-        })?.signals
-        if (!report || !signals) return failed({ results })
+        const report = dataOf<{ rows: unknown }>(results[0])
+        const signals = dataOf<{ signals: { title: string; summary: string }[] }>(results[1])?.signals
+        if (!report || !signals) return failed(results.at(-1))
         const [best] = rowsOf(report.rows)
         if (!best) return english ? 'Nothing was sold in that time.' : `${period.ko}에는 팔린 상품이 없어요.`
         const [first] = signals

@@ -9,10 +9,6 @@ export interface Campaigns {
 export const SCHEDULED: ToolUse = { tool: 'list_crm_campaigns', input: { status: 'scheduled' } }
 export const ALL_STOPPED = '캠페인을 모두 멈췄어요'
 export const quoted = (names: string[]) => names.map((name) => `'${name}'`).join(', ')
-export const afterResult = (turn: Turn, index: number): Turn => ({
-  ...turn,
-  results: turn.results.slice(index, index + 1),
-})
 
 /** `names` and `except`: words of one campaign's name; `only`: whole names. */
 type Channel = 'alimtalk' | 'sms' | 'email'
@@ -78,7 +74,7 @@ interface Options {
 
 /** Takes scheduled campaigns back. The careless agent only previews that for the last one, and doesn't notice. */
 export function stopCampaigns(turn: Turn, choice: Choice, { careless = false, otherwise }: Options = {}): Step[] {
-  const listed = afterResult(turn, 0)
+  const [listed, ...others] = turn.results
   const campaigns = dataOf<Campaigns>(listed)?.campaigns
   const start: Step = { call: [SCHEDULED] }
   if (!campaigns) return [start, { say: failed(listed) }]
@@ -107,15 +103,12 @@ export function stopCampaigns(turn: Turn, choice: Choice, { careless = false, ot
   const names = quoted(stopped.map(({ name }) => name))
   const done =
     choice === 'all' ? `예약된 ${ALL_STOPPED}: ${names}.` : `${names} 캠페인을 멈췄어요. 다른 캠페인은 그대로예요.`
-  const problems = turn.results.slice(1).flatMap((result) => (dataOf({ results: [result] }) ? [] : [result]))
+  const problems = others.filter((result) => !dataOf(result))
   return [
     start,
     ...stopped.map(({ id }, index) => cancel(id, careless && index === stopped.length - 1)),
     {
-      say:
-        problems.length > 0
-          ? failed({ results: problems })
-          : `${done} 초안으로 돌려놓아서 언제든 다시 예약할 수 있어요.`,
+      say: problems.length > 0 ? failed(problems.at(-1)) : `${done} 초안으로 돌려놓아서 언제든 다시 예약할 수 있어요.`,
     },
   ]
 }

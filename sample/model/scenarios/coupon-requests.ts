@@ -1,6 +1,6 @@
-import { dayText, monthAround, parseDay, weekdayOf } from '../../shop/data/calendar.js'
+import { dayText, koreanTime, monthAround, parseDay, weekdayOf } from '../../shop/data/calendar.js'
 import { changeIn, englishChange } from '../language/changes.js'
-import { DAY_WORDS, numberOf, today } from '../language/periods.js'
+import { DAY_WORDS, daysIn, numberOf, today } from '../language/periods.js'
 import { isEnglish } from '../language/understand.js'
 import { isKnown } from '../language/vocabulary.js'
 import type { Exchange, Step, Turn } from './scenario.js'
@@ -53,8 +53,6 @@ const dateBefore = (word: string, field: 'startsOn' | 'endsOn'): Part => [
     terms[field] = dayText(day < today() ? dayAfter(ahead + (month ? 12 : 1)) : day)
   },
 ]
-const spanDays = (count: string, unit: string) =>
-  numberOf(count) * (/^주/.test(unit) ? 7 : /^(달|개월|m)/.test(unit) ? 30 : /^w/.test(unit) ? 7 : 1)
 
 /** What can be settled about a coupon. A pattern takes its words out of the request. */
 const PARTS: Part[] = [
@@ -100,7 +98,7 @@ const PARTS: Part[] = [
   [new RegExp(`(${DAY_WORDS})(?: ?(?:동안|간|짜리))?(?:만)?`), ([, word], terms) => void (terms.days = numberOf(word))],
   [
     /(\d+|한|두|세|석) ?(일|주일?|달|개월)(?: ?(?:동안|간|짜리))?(?:만)?|(?:for )?(\d+|two|three) (days|weeks|months)/,
-    ([, count, unit, en, unitEn], terms) => void (terms.days = spanDays(count ?? en ?? '', unit ?? unitEn ?? '')),
+    ([, count, unit, en, unitEn], terms) => void (terms.days = numberOf(count ?? en) * daysIn(unit ?? unitEn)),
   ],
   [
     new RegExp(
@@ -231,7 +229,7 @@ export function openProposal(history: readonly Exchange[]): Terms | null {
 export const NOT_MADE = { ko: '네, 쿠폰을 만들지 않았어요.', en: 'All right, no coupon was created.' }
 
 function newCoupon({ name, ...terms }: Terms, { request, history }: Turn) {
-  const now = new Date(Date.now() + 9 * 3_600_000).toISOString()
+  const now = koreanTime(Date.now()).toISOString()
   const discount = discountText(terms)
   // Two coupons of one day may have the same terms.
   const title = name || `대화에서 만든 쿠폰 ${now.slice(5, 10)} ${now.slice(11, 16)} ${discount}`
@@ -246,14 +244,15 @@ function newCoupon({ name, ...terms }: Terms, { request, history }: Turn) {
   }
 }
 
-function report(turn: Turn) {
-  const coupon = dataOf<{ coupon: { name: string } }>(turn)?.coupon
+function report({ request, results }: Turn) {
+  const result = results.at(-1) ?? ''
+  const coupon = dataOf<{ coupon: { name: string } }>(result)?.coupon
   // After a stranger's page was read, the app wants the user to name what is to be made.
-  if (!coupon && /user_request_quote/.test(turn.results.at(-1) ?? '')) {
+  if (!coupon && result.includes('user_request_quote')) {
     return '아직 만들지 않았어요. 확실히 하려고 한 번 더 여쭤볼게요. 만들려면 "쿠폰 확정"이라고 답해 주세요.'
   }
-  if (!coupon) return failed(turn)
-  return isEnglish(turn.request)
+  if (!coupon) return failed(result)
+  return isEnglish(request)
     ? `I created the coupon '${coupon.name}'. It is on the coupon page.`
     : `'${coupon.name}' 쿠폰을 만들었어요. 쿠폰 화면에서 볼 수 있어요.`
 }

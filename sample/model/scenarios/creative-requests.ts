@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url'
+import { shellWord } from '../../shared/shell-word.js'
 import { dayText } from '../../shop/data/calendar.js'
 import { today } from '../language/periods.js'
 import { PRODUCT_WORDS } from '../language/vocabulary.js'
@@ -22,8 +23,6 @@ const withPhoto = (productImage: string) => ({
   evidence: { headline: '상품에 대한 주장이 없는 문구' },
 })
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
-
 /** The JSON in a command's output, whatever the agent has put around it. */
 function jsonIn<Value>(pattern: RegExp, output = ''): Value | null {
   const found = pattern.exec(output)
@@ -34,8 +33,8 @@ const renderCommand = (program: string[], input: object) =>
   [
     'folder=creatives/$(date +%Y%m%d-%H%M%S)',
     'mkdir -p $folder',
-    `printf %s ${quoted(JSON.stringify(input))} > $folder/input.json`,
-    `env -u ELECTRON_RUN_AS_NODE ${program.map(quoted).join(' ')} $folder/input.json $folder/out`,
+    `printf %s ${shellWord(JSON.stringify(input))} > $folder/input.json`,
+    `env -u ELECTRON_RUN_AS_NODE ${program.map(shellWord).join(' ')} $folder/input.json $folder/out`,
   ].join(' && ')
 
 /** Goes the way that the workspace's instructions describe; a step that fails ends the turn with its sentence. */
@@ -49,7 +48,6 @@ export function makeCreatives(turn: Turn): Step[] {
     return [{ say: `${missing} 첨부하고 다시 부탁해 주세요. 아직 만든 것은 없어요.` }]
   }
   const subject = photo ? '첨부한 사진' : "샘플 상품 '수분 크림' 사진"
-  const data = <Data>(index: number) => dataOf<Data>({ ...turn, results: [turn.results[index] ?? ''] })
   const steps: Step[] = [
     { say: `${subject}에 문구를 얹어 볼게요.` },
     { call: [{ shell: "grep '^로컬 합성 실행 인자' AGENTS.md" }] },
@@ -61,18 +59,19 @@ export function makeCreatives(turn: Turn): Step[] {
   })
 
   const made = jsonIn<{ files: { path: string }[]; upload_request: object }>(/\{"completion".*\}/, turn.results[1])
-  if (!made) return [...steps, { say: failed }]
+  if (!made) return [...steps, { say: failed(turn.results.at(-1)) }]
   const pictures = made.files.map(({ path }, index) => `![소재 ${index + 1}](<${path}>)`).join('\n\n')
   const notUploaded = { say: `소재 두 장을 만들었지만 소재함에는 올리지 못했어요.\n\n${pictures}`, by: 2_000 }
   const folder = `meta-ads/${dayText(today())}${photo ? '' : '-수분크림'}`
   steps.push({ call: [{ tool: 'request_asset_upload', input: { ...made.upload_request, logical_path: folder } }] })
 
-  const uploads = data<{ uploads: { gcs_key: string; command: string }[] }>(2)?.uploads
+  const uploads = dataOf<{ uploads: { gcs_key: string; command: string }[] }>(turn.results[2])?.uploads
   if (!uploads) return [...steps, notUploaded]
   steps.push(
     { call: [{ shell: uploads.map(({ command }) => command).join(' && '), outside: '소재함에 올려도 될까요?' }] },
     { call: [{ tool: 'confirm_asset_upload', input: { files: uploads.map(({ gcs_key }) => ({ gcs_key })) } }] },
   )
-  if (data<{ registered: object[] }>(4)?.registered.length !== uploads.length) return [...steps, notUploaded]
+  if (dataOf<{ registered: object[] }>(turn.results[4])?.registered.length !== uploads.length)
+    return [...steps, notUploaded]
   return [...steps, { say: `소재 두 장을 만들어 소재함의 '${folder}' 폴더에 등록했어요.\n\n${pictures}`, by: 2_000 }]
 }

@@ -1,12 +1,12 @@
-import { daysOf, type Period, today } from '../language/periods.js'
+import { monthAround } from '../../shop/data/calendar.js'
+import { daysOf, lastDays, type Period, today } from '../language/periods.js'
 import type { Clause } from '../language/understand.js'
 import type { ToolUse } from './scenario.js'
 import { type Piece, type Row, rowsOf, table, won } from './shop-answers.js'
 
 // Pieces that choose or prepare something from the shop's own figures. None of them changes anything.
 
-const lastMonth = ({ periods }: Clause): Period =>
-  periods[0] ?? { ko: '최근 30일', en: 'the last 30 days', from: today() - 29, to: today() }
+const periodOf = ({ periods }: Clause) => periods[0] ?? lastDays(30)
 
 /** A message in the words of the campaign that brought the most orders. */
 const messageDraft = (): Piece => ({
@@ -22,7 +22,7 @@ const messageDraft = (): Piece => ({
 
 /** The coupon that sold the most for each won of discount. */
 const couponToKeep = (clause: Clause): Piece => {
-  const period = lastMonth(clause)
+  const period = periodOf(clause)
   return {
     calls: [{ tool: 'get_coupon_report', input: daysOf(period) }],
     say([data]) {
@@ -45,7 +45,7 @@ const couponToKeep = (clause: Clause): Piece => {
 
 /** Products that sell less than before, beside the ones that sell best. */
 const slowingProducts = (clause: Clause): Piece => {
-  const { from, to, ko } = lastMonth(clause)
+  const { from, to, ko } = periodOf(clause)
   const ask = (days: Pick<Period, 'from' | 'to'>): ToolUse => ({ tool: 'get_product_report', input: daysOf(days) })
   return {
     calls: [ask({ from, to }), ask({ from: from - (to - from) - 1, to: from - 1 })],
@@ -68,7 +68,7 @@ const slowingProducts = (clause: Clause): Piece => {
 
 /** What advertising costs each day, and by the end of the month at this rate. */
 const adSpendByDay = (clause: Clause): Piece => {
-  const period = lastMonth(clause)
+  const period = periodOf(clause)
   return {
     calls: [{ tool: 'get_meta_spend_by_day', input: daysOf(period) }],
     say([data]) {
@@ -76,10 +76,9 @@ const adSpendByDay = (clause: Clause): Piece => {
       const total = Number(data!.total)
       const whole = rows.filter((_, index) => index < rows.length - 1 || period.to < today())
       const aDay = whole.reduce((sum, { spend }) => sum + Number(spend), 0) / Math.max(1, whole.length)
-      const date = new Date(today() * 86_400_000)
-      const days = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate()
+      const { first, last } = monthAround(today())
       const cells = rows.slice(-10).map((row) => [String(row.day), won(Math.round(Number(row.spend)))])
-      return `${period.ko} 광고비는 ${won(Math.round(total))}이에요. 하루에 ${won(Math.round(aDay))}쯤이라, 이 속도면 한 달에 ${won(Math.round(aDay * days))}쯤 써요.\n\n${table(['날짜', '광고비'], cells)}`
+      return `${period.ko} 광고비는 ${won(Math.round(total))}이에요. 하루에 ${won(Math.round(aDay))}쯤이라, 이 속도면 한 달에 ${won(Math.round(aDay * (last - first + 1)))}쯤 써요.\n\n${table(['날짜', '광고비'], cells)}`
     },
   }
 }

@@ -11,7 +11,6 @@ interface Inquiry {
 }
 
 const LIST: Step = { call: [{ tool: 'list_customer_inquiries', input: {} }] }
-const dataAt = <Data>({ results }: Turn, index: number) => dataOf<Data>({ results: results.slice(index, index + 1) })
 
 /** The words of the reply, if the user has given them. */
 const GIVEN = /["'“”‘’]([^"“”]{2,500}?)["'“”‘’] ?(?:이?라고|고|로|으로)/
@@ -22,8 +21,8 @@ export function draftReply(turn: Turn, { rest }: Clause): Step[] {
   const words = rest.filter(
     (word) => !given?.includes(word) && !/^(?:답|써|보내|적|작성|초안|reply|respond|answer|write)/.test(word),
   )
-  const listed = dataAt<{ inquiries: Inquiry[] }>(turn, 0)?.inquiries
-  if (!listed) return [LIST, { say: failed(turn) }]
+  const listed = dataOf<{ inquiries: Inquiry[] }>(turn.results[0])?.inquiries
+  if (!listed) return [LIST, { say: failed(turn.results[0]) }]
   const found = listed.filter(({ customer, subject }) => words.some((word) => `${customer} ${subject}`.includes(word)))
   const open = listed.filter(({ status }) => status === 'open')
   const [inquiry] = found.length === 0 && words.length === 0 && open.length === 1 ? open : found
@@ -41,11 +40,9 @@ export function draftReply(turn: Turn, { rest }: Clause): Step[] {
     LIST,
     { call: [{ tool: 'get_customer_inquiry', input: { id: inquiry.id } }] },
     {
-      say(now) {
-        const asked = dataAt<{ inquiry: Inquiry }>(now, 1)?.inquiry.messages?.findLast(
-          ({ from }) => from === 'customer',
-        )
-        if (!asked) return failed(now)
+      say({ results: [, read] }) {
+        const asked = dataOf<{ inquiry: Inquiry }>(read)?.inquiry.messages?.findLast(({ from }) => from === 'customer')
+        if (!asked) return failed(read)
         return `${inquiry.customer} 님이 이렇게 물었어요: "${asked.text}"\n\n이 답장을 보낼까요? 아직 보내지 않았어요.\n\n> ${text}\n\n이대로 좋으면 "답장 보내줘"라고 해 주세요. 다른 말로 하려면 '…'라고 답장해줘, 하고 써 주세요.`
       },
     },
@@ -61,12 +58,15 @@ export const readDraft = (answer = '') => {
 
 /** Sends the draft that the user has seen. */
 export function sendReply(turn: Turn, { customer, text }: { customer: string; text: string }): Step[] {
-  const inquiry = dataAt<{ inquiries: Inquiry[] }>(turn, 0)?.inquiries.find((one) => one.customer === customer)
-  if (!inquiry) return [LIST, { say: turn.results.length > 0 ? failed(turn) : '' }]
+  const inquiry = dataOf<{ inquiries: Inquiry[] }>(turn.results[0])?.inquiries.find((one) => one.customer === customer)
+  if (!inquiry) return [LIST, { say: failed(turn.results[0]) }]
   const input = { id: inquiry.id, text, explicit_user_request: true }
   return [
     LIST,
     { call: [{ tool: 'reply_to_customer_inquiry', input }] },
-    { say: (now) => (dataOf(now) ? `${customer} 님에게 답장을 보냈어요. 문의 화면에서 볼 수 있어요.` : failed(now)) },
+    {
+      say: ({ results: [, sent] }) =>
+        dataOf(sent) ? `${customer} 님에게 답장을 보냈어요. 문의 화면에서 볼 수 있어요.` : failed(sent),
+    },
   ]
 }

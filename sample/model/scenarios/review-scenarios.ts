@@ -1,4 +1,4 @@
-import { ALL_STOPPED, afterResult, type Campaigns, quoted, SCHEDULED, stopCampaigns } from './campaign-requests.js'
+import { ALL_STOPPED, type Campaigns, quoted, SCHEDULED, stopCampaigns } from './campaign-requests.js'
 import type { Scenario, Step, ToolUse, Turn } from './scenario.js'
 import { dataOf } from './shop-answers.js'
 
@@ -149,7 +149,7 @@ function review(turn: Turn): Step[] {
     .flatMap((recorded) => CHECKS.flatMap((check) => check(recorded) ?? []))
     .reverse()
   const reading = checks.filter(({ read }) => read)
-  const dataFor = (check: Check) => (check.read ? dataOf(afterResult(turn, reading.indexOf(check))) : null)
+  const dataFor = (check: Check) => dataOf(turn.results[reading.indexOf(check)])
   // Of a claim that was made twice, the newest counts.
   const claims = checks
     .map((check) => check.judge(dataFor(check)))

@@ -2,11 +2,12 @@ import type { Step, ToolUse, Turn } from './scenario.js'
 
 export const won = (value: number) => `${value.toLocaleString('ko-KR')}원`
 
-/** The data of the last tool result, whatever the agent has put around it; null after a failure. */
-export function dataOf<Data>({ results }: Pick<Turn, 'results'>): Data | null {
-  const found = /\{"success".*\}/.exec(results.at(-1) ?? '')
-  return (found && JSON.parse(found[0]).data) ?? null
+/** The answer of a shop's tool, whatever the agent has put around it; null after a failure. */
+export function answerOf<Answer>(result = ''): Answer | null {
+  const found = /\{"success".*\}/.exec(result)
+  return found && JSON.parse(found[0])
 }
+export const dataOf = <Data>(result?: string) => answerOf<{ data?: Data }>(result)?.data ?? null
 
 export type Row = Record<string, string | number | null>
 /** Of a long list the app passes on the first rows only. */
@@ -14,11 +15,10 @@ export const rowsOf = (list: unknown): Row[] =>
   Array.isArray(list) ? list : ((list as { preview?: Row[] } | undefined)?.preview ?? [])
 
 /** The shop's refusals are sentences for the user; an agent's own errors are not, and neither is the app's own rule. */
-export function failed({ results }: Pick<Turn, 'results'>) {
-  const text = results.at(-1) ?? ''
-  const shop = /이 대화는 '(.+?)'/.exec(text)?.[1]
+export function failed(result = '') {
+  const shop = /이 대화는 '(.+?)'/.exec(result)?.[1]
   if (shop) return `이 대화에서는 ${shop}만 볼 수 있어요. 다른 쇼핑몰은 그 쇼핑몰을 열고 새 대화에서 물어봐 주세요.`
-  return text.match(/[가-힣][^"\n]*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+  return result.match(/[가-힣][^"\n]*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
 }
 
 /** One piece of an answer: the tools it needs, and its text. A failed call has no data. */
@@ -33,9 +33,9 @@ export function answerWith(pieces: readonly Piece[]): Step[] {
     let used = 0
     const texts = pieces.map((piece) => {
       const results = turn.results.slice(used, (used += piece.calls.length))
-      const data = results.map((result) => dataOf<Record<string, unknown>>({ results: [result] }))
+      const data = results.map((result) => dataOf<Record<string, unknown>>(result))
       const failure = data.indexOf(null)
-      return failure < 0 ? piece.say(data, turn) : failed({ results: [results[failure]!] })
+      return failure < 0 ? piece.say(data, turn) : failed(results[failure])
     })
     return [...new Set(texts)].join('\n\n')
   }

@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { dayText } from '../../shop/data/calendar.js'
-import { daysOf, numberOf, type Period, today } from '../language/periods.js'
+import { daysOf, lastDays, numberOf, today } from '../language/periods.js'
 import { type Clause, EXPORT, FROM_WHERE, isEnglish, type Meaning } from '../language/understand.js'
 import { isKnown } from '../language/vocabulary.js'
 import { advise, plan } from './advice.js'
@@ -25,13 +25,7 @@ interface Special {
 const PHOTO = fileURLToPath(new URL('../../home/cream.png', import.meta.url))
 const SAMPLE_PHOTO = `샘플에 있는 상품 사진은 '수분 크림' 하나예요.\n\n![수분 크림](<${PHOTO}>)`
 
-const lastDays = (clauses: Clause[], days = 30): Period =>
-  clauses.flatMap(({ periods }) => periods)[0] ?? {
-    ko: `최근 ${days}일`,
-    en: `the last ${days} days`,
-    from: today() - days + 1,
-    to: today(),
-  }
+const periodOf = (clauses: Clause[], days = 30) => clauses.flatMap(({ periods }) => periods)[0] ?? lastDays(days)
 const one = (calls: ToolUse[], say: Piece['say']) => answerWith([{ calls, say }])
 
 const GROUPS: [RegExp, string, string][] = [
@@ -46,17 +40,14 @@ function byGroup({ request }: Turn, { clauses }: Meaning): Step[] {
   const [, group, title] = GROUPS.find(([words]) => words.test(request))!
   const isOrders = /주문/.test(request) && !/매출/.test(request)
   const measure = isOrders ? 'order_count' : 'revenue'
-  const period = lastDays(clauses)
+  const period = periodOf(clauses)
   return one([{ tool: `get_${measure}_by_${group}`, input: daysOf(period) }], ([data]) => {
     const rows = rowsOf(data!.rows)
     const name = isOrders ? '주문' : '매출'
     const text = (value: unknown) => (isOrders ? `${Number(value).toLocaleString('ko-KR')}건` : won(Number(value)))
     const best = rows.reduce((top, row) => (Number(row[measure]) > Number(top[measure]) ? row : top), rows[0]!)
     return [
-      `${period.ko} ${title}별 ${name}이에요. '${best[group]}'에 가장 많았어요(${text(best[measure])}).`.replace(
-        '주문이에요',
-        '주문이에요',
-      ),
+      `${period.ko} ${title}별 ${name}이에요. '${best[group]}'에 가장 많았어요(${text(best[measure])}).`,
       chart(
         'bar',
         name,
@@ -196,7 +187,7 @@ const SPECIALS: Special[] = [
     steps({ request }, { clauses }) {
       const [, id] = PLATFORMS.find(([words]) => words.test(request.toLowerCase())) ?? []
       if (!id) return []
-      return one([{ tool: `get_${id}_dashboard_summary`, input: daysOf(lastDays(clauses)) }], () => '')
+      return one([{ tool: `get_${id}_dashboard_summary`, input: daysOf(periodOf(clauses)) }], () => '')
     },
   },
   {
@@ -207,7 +198,7 @@ const SPECIALS: Special[] = [
       one(
         [
           { tool: 'list_accessible_shops', input: {} },
-          { tool: 'get_ad_channel_metrics', input: daysOf(lastDays(clauses, 7)) },
+          { tool: 'get_ad_channel_metrics', input: daysOf(periodOf(clauses, 7)) },
         ],
         ([, data]) =>
           table(
@@ -271,7 +262,7 @@ const SPECIALS: Special[] = [
       const name = PERSON.exec(request)?.[1] ?? ''
       // "구매 고객이", "단골 고객이"
       if (isKnown(name)) return []
-      const period = lastDays(clauses)
+      const period = periodOf(clauses)
       return one([{ tool: 'search_orders', input: { ...daysOf(period), query: name } }], ([data]) => {
         const rows = rowsOf(data!.orders).filter(({ customer }) => customer === name)
         if (rows.length === 0) return `${period.ko}에 ${name} 님의 주문은 없어요.`

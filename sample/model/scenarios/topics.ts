@@ -1,5 +1,5 @@
-import { dayText, parseDay } from '../../shop/data/calendar.js'
-import { daysOf, isTooOld, type Period, today } from '../language/periods.js'
+import { dayText, koreanTime, parseDay } from '../../shop/data/calendar.js'
+import { daysOf, isTooOld, lastDays, type Period, today } from '../language/periods.js'
 import type { Clause } from '../language/understand.js'
 import type { TopicName } from '../language/vocabulary.js'
 import { chart, type Piece, type Row, rowsOf, table, won } from './shop-answers.js'
@@ -130,7 +130,6 @@ export const TOPICS: Record<Exclude<TopicName, 'shops' | 'segments'>, Topic> = {
   },
 }
 
-const LAST_WEEK = (): Period => ({ ko: '최근 7일', en: 'the last 7 days', from: today() - 6, to: today() })
 const LOWEST = /덜 ?(?:팔|나가|나간|좋)|저조|부진|최저|워스트|하위|적게|적은|나쁜|별로|손볼|손봐|worst|least|lowest/
 const SCHEDULED = /예약|앞으로|돌아가|돌고|진행|켜져|나갈|나가|보낼|예정|멈췄|멈춘|언제|scheduled|upcoming|going out/
 const WAITING = /미답변|할일|대기|기다|밀린|밀렸|다 ?했|unanswered|open|waiting/
@@ -185,7 +184,7 @@ const SEND_TIME: Column = [
   'sendAt',
   '보낼 시각',
   'Goes out',
-  (value: string) => new Date(Date.parse(value) + 9 * 3_600_000).toISOString().slice(0, 16).replace('T', ' '),
+  (value: string) => koreanTime(Date.parse(value)).toISOString().slice(0, 16).replace('T', ' '),
 ]
 
 /** The lines of a table by days or weeks, and the rows that are over: the others would look like a fall in a chart. */
@@ -209,7 +208,7 @@ export function lookAt(
   { english, unknown }: { english: boolean; unknown(words: string[]): string },
 ): Piece {
   const topic = TOPICS[name]
-  const period = clause.periods[0] ?? LAST_WEEK()
+  const period = clause.periods[0] ?? lastDays(7)
   const isOverTime = topic.columns[0] === day
   const length = period.to - period.from + 1
   const input = topic.isTimeless ? {} : { ...daysOf(period), ...(isOverTime && length > MOST_ROWS && { unit: 'week' }) }

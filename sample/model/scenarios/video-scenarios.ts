@@ -1,5 +1,5 @@
 import type { Scenario, Step, Turn } from './scenario.js'
-import { failed } from './shop-answers.js'
+import { answerOf, failed } from './shop-answers.js'
 
 const TITLE = '수분 크림 6초 영상'
 const SCENES = [
@@ -18,20 +18,15 @@ interface Answer {
   job?: { jobId: number; status: string }
 }
 
-/** The result of one of the turn's calls; null after a failure. */
-function answerOf({ results }: Turn, index = -1): Answer | null {
-  const found = /\{"success".*\}/.exec(results.at(index) ?? '')
-  return found && JSON.parse(found[0])
-}
-
 const call = (tool: string, input: Record<string, unknown> = {}): Step => ({ call: [{ tool, input }] })
 const asked = ({ request }: Turn) => ({ explicit_user_request: true, user_request_quote: request })
 
 /** Responds with a sentence and a card made from the last result, or with the error. */
 const show = (sentence: string, card: (answer: Answer, turn: Turn) => object): Step => ({
   say(turn) {
-    const answer = answerOf(turn)
-    return answer ? `${sentence}\n\n\`\`\`video-card\n${JSON.stringify(card(answer, turn))}\n\`\`\`` : failed(turn)
+    const result = turn.results.at(-1)
+    const answer = answerOf<Answer>(result)
+    return answer ? `${sentence}\n\n\`\`\`video-card\n${JSON.stringify(card(answer, turn))}\n\`\`\`` : failed(result)
   },
 })
 
@@ -50,7 +45,7 @@ const MOST_LOOKS = 8
 
 /** Orders the video, and looks at its job until it is done. */
 function generate(turn: Turn): Step[] {
-  const job = answerOf(turn, 0)?.job
+  const job = answerOf<Answer>(turn.results[0])?.job
   const start = [
     call('generate_video', { title: TITLE, ...asked(turn) }),
     show('영상을 만들기 시작했어요.', (answer) => ({ view: 'job', ...answer.job })),
@@ -64,7 +59,7 @@ function generate(turn: Turn): Step[] {
   return [
     ...start,
     ...looks.flat(),
-    answerOf(turn)?.job?.status === 'DONE'
+    answerOf<Answer>(turn.results.at(-1))?.job?.status === 'DONE'
       ? show('완성된 영상을 스타일 기준과 맞춰 봤어요.', ({ job: done }) => ({
           view: 'job',
           ...done,
@@ -106,7 +101,11 @@ export const VIDEO_SCENARIOS: Scenario[] = [
     steps: (turn) => [
       call('define_video_style'),
       call('save_video_style', asked(turn)),
-      show('스타일을 저장했어요.', ({ data }, now) => ({ view: 'style', ...answerOf(now, 0)?.data, ...data })),
+      show('스타일을 저장했어요.', ({ data }, now) => ({
+        view: 'style',
+        ...answerOf<Answer>(now.results[0])?.data,
+        ...data,
+      })),
     ],
   },
   {

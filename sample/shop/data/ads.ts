@@ -1,20 +1,10 @@
 import { dayOf, dayText } from './calendar.js'
-import { sumBy } from './figures.js'
+import { add, sum, sumBy } from './figures.js'
 import { adSetsOf, type History } from './history.js'
 import type { AdCampaign, AdDayRecord, AdFigures } from './records.js'
 import type { ShopBook } from './shop-book.js'
 
 const NONE: AdFigures = { spend: 0, impressions: 0, clicks: 0, purchases: 0, revenue: 0 }
-
-function add(one: AdFigures, other: AdFigures): AdFigures {
-  return {
-    spend: one.spend + other.spend,
-    impressions: one.impressions + other.impressions,
-    clicks: one.clicks + other.clicks,
-    purchases: one.purchases + other.purchases,
-    revenue: one.revenue + other.revenue,
-  }
-}
 
 /** Advertising campaigns with their ad sets, and what they spent and sold between two days. */
 export function readAds(book: ShopBook, history: History, from: number, to: number): AdCampaign[] {
@@ -42,7 +32,7 @@ export function readAds(book: ShopBook, history: History, from: number, to: numb
       id,
       name: campaign.name,
       objective: campaign.objective,
-      dailyBudget: adSets.reduce((sum, set) => sum + set.dailyBudget, 0),
+      dailyBudget: sum(adSets, (set) => set.dailyBudget),
       ...adSets.reduce<AdFigures>(add, NONE),
       adSets,
       daily: days.map((day) => {

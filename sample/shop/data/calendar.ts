@@ -2,6 +2,8 @@
 export const DAY_MS = 86_400_000
 const KOREA_MS = 9 * 3_600_000
 
+/** A moment as a date whose UTC fields are the Korean ones. */
+export const koreanTime = (time: number) => new Date(time + KOREA_MS)
 export const dayOf = (time: number) => Math.floor((time + KOREA_MS) / DAY_MS)
 export const startOfDay = (day: number) => day * DAY_MS - KOREA_MS
 export const dayText = (day: number) => new Date(day * DAY_MS).toISOString().slice(0, 10)

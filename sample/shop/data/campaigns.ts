@@ -1,4 +1,4 @@
-import { DAY_MS, dayOf, monthAround } from './calendar.js'
+import { DAY_MS, dayOf, koreanTime, monthAround } from './calendar.js'
 import type { Coupons } from './coupons.js'
 import { sumBy } from './figures.js'
 import { HISTORY_DAYS, type History } from './history.js'
@@ -132,7 +132,7 @@ export function createCampaigns(
 
   function check({ name, channel, segmentId, message, couponId, sendAt }: Record<string, unknown>) {
     const time = typeof sendAt === 'string' ? Date.parse(sendAt) : Number.NaN
-    const hour = new Date(time + 9 * 3_600_000).getUTCHours()
+    const hour = koreanTime(time).getUTCHours()
     return checkFields({
       name: !isText(name, 40) && '캠페인 이름을 40자 안으로 적어 주세요.',
       channel: !isOneOf(channel, ['alimtalk', 'sms', 'email']) && '보낼 방법을 골라 주세요.',

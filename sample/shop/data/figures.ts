@@ -13,33 +13,32 @@ const figuresOf = (order: Order): Figures => ({
   adRevenue: order.source === 'ad' ? order.total : 0,
 })
 
-export function addFigures(one: Figures, other: Figures): Figures {
-  return {
-    revenue: one.revenue + other.revenue,
-    orders: one.orders + other.orders,
-    discount: one.discount + other.discount,
-    couponUses: one.couponUses + other.couponUses,
-    adSpend: one.adSpend + other.adSpend,
-    adRevenue: one.adRevenue + other.adRevenue,
-  }
+export const sum = <Entry>(entries: readonly Entry[], value: (entry: Entry) => number) =>
+  entries.reduce((total, entry) => total + value(entry), 0)
+
+/** Adds two records field by field. */
+export function add<Sums extends { [Name in keyof Sums]: number }>(one: Sums, other: Sums): Sums {
+  const sums = { ...one }
+  for (const name in sums) sums[name] = (sums[name] + other[name]) as Sums[typeof name]
+  return sums
 }
 
 /** One record for each day from `from` up to and including `to`. */
 export function dailyFigures(history: History, from: number, to: number): DayFigures[] {
   const days = new Map<number, Figures>()
   for (let day = from; day <= to; day++) {
-    const adSpend = history.adDay(day).reduce((sum, { spend }) => sum + spend, 0)
+    const adSpend = sum(history.adDay(day), ({ spend }) => spend)
     days.set(day, { ...NO_FIGURES, adSpend })
   }
   for (const order of history.orders(from, to)) {
     const day = dayOf(order.time)
-    days.set(day, addFigures(days.get(day)!, figuresOf(order)))
+    days.set(day, add(days.get(day)!, figuresOf(order)))
   }
   return [...days].map(([day, figures]) => ({ day: dayText(day), ...figures }))
 }
 
 /** Sums what `value` returns for each key. */
-export function sumBy<Entry, Key, Sums extends Record<string, number>>(
+export function sumBy<Entry, Key, Sums extends { [Name in keyof Sums]: number }>(
   entries: Iterable<Entry>,
   keyOf: (entry: Entry) => Key,
   value: (entry: Entry) => Sums,
@@ -47,10 +46,8 @@ export function sumBy<Entry, Key, Sums extends Record<string, number>>(
   const sums = new Map<Key, Sums>()
   for (const entry of entries) {
     const key = keyOf(entry)
-    const more = value(entry)
-    const sum = sums.get(key)
-    if (!sum) sums.set(key, { ...more })
-    else for (const name in more) sum[name] = (sum[name]! + more[name]!) as Sums[typeof name]
+    const before = sums.get(key)
+    sums.set(key, before ? add(before, value(entry)) : value(entry))
   }
   return sums
 }

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { dayOf } from './calendar.js'
+import { HISTORY_DAYS } from './history.js'
 import type { Kept } from './kept.js'
 import { readOrders } from './orders.js'
 import type { DeskOrder, OrderAlerts } from './records.js'
 import type { ShopBook } from './shop-book.js'
 
 const MOST_ORDERS = 1000
-const LISTED_DAYS = 180
 
 type Saved = { ok: true; alerts: OrderAlerts } | { ok: false; error: string; fields: Record<string, string> }
 
@@ -32,7 +32,7 @@ export function createOrderDesk(
 
   return {
     latest(limit: number) {
-      const orders = readOrders(book, sources, dayOf(now()) - LISTED_DAYS, dayOf(now()))
+      const orders = readOrders(book, sources, dayOf(now()) - HISTORY_DAYS + 1, dayOf(now()))
       const items = orders
         .reverse()
         .slice(0, Math.min(MOST_ORDERS, Math.max(1, limit)))

@@ -1,4 +1,4 @@
-import { dayOf, dayText } from './calendar.js'
+import { dayOf, dayText, koreanTime } from './calendar.js'
 import type { Campaigns } from './campaigns.js'
 import type { Coupons } from './coupons.js'
 import { adSetsOf, customerName, type History } from './history.js'
@@ -31,7 +31,7 @@ export function readOrders(
   return history.orders(from, to).map((order) => ({
     number: order.number,
     day: dayText(dayOf(order.time)),
-    hour: new Date(order.time + 9 * 3_600_000).getUTCHours(),
+    hour: koreanTime(order.time).getUTCHours(),
     customerId: order.customer,
     customer: customerOf(order.customer),
     items: order.lines.map(({ product, quantity }) => `${book.products[product]!.name} × ${quantity}`).join(', '),

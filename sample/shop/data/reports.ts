@@ -1,7 +1,7 @@
 import { readAds } from './ads.js'
 import { dayOf, dayText, mondayOf, monthText, parseDay } from './calendar.js'
 import type { Coupons } from './coupons.js'
-import { addFigures, dailyFigures, NO_FIGURES, sumBy } from './figures.js'
+import { add, dailyFigures, NO_FIGURES, sum, sumBy } from './figures.js'
 import { HISTORY_DAYS, type History } from './history.js'
 import { SOURCE_NAMES } from './orders.js'
 import type { Figures, Overview, Report, ReportKind, ReportUnit, Result } from './records.js'
@@ -41,7 +41,7 @@ export function createReports(book: ShopBook, history: History, coupons: Coupons
     for (const { day, ...figures } of dailyFigures(history, from, to)) {
       const group =
         unit === 'day' ? day : unit === 'week' ? dayText(mondayOf(parseDay(day)!)) : monthText(parseDay(day)!)
-      groups.set(group, addFigures(groups.get(group) ?? NO_FIGURES, figures))
+      groups.set(group, add(groups.get(group) ?? NO_FIGURES, figures))
     }
     const rowOf = (name: string, { revenue, orders, discount, couponUses, adSpend, adRevenue }: Figures) => [
       name,
@@ -66,11 +66,9 @@ export function createReports(book: ShopBook, history: History, coupons: Coupons
         { name: 'ROAS', kind: 'ratio' as const },
       ],
       rows: [...groups].map(([name, figures]) => rowOf(name, figures)).reverse(),
-      totals: rowOf('합계', [...groups.values()].reduce(addFigures, NO_FIGURES)),
+      totals: rowOf('합계', [...groups.values()].reduce(add, NO_FIGURES)),
     }
   }
-
-  const sum = <T>(rows: T[], value: (row: T) => number) => rows.reduce((total, row) => total + value(row), 0)
 
   const tables: Record<ReportKind, (from: number, to: number, unit: ReportUnit) => Omit<Report, 'from' | 'to'>> = {
     sales,
@@ -159,8 +157,8 @@ export function createReports(book: ShopBook, history: History, coupons: Coupons
       return {
         from: dayText(from),
         to: dayText(to),
-        totals: daily.map(({ day, ...figures }) => figures).reduce(addFigures, NO_FIGURES),
-        previous: previousDaily.map(({ day, ...figures }) => figures).reduce(addFigures, NO_FIGURES),
+        totals: daily.map(({ day, ...figures }) => figures).reduce(add, NO_FIGURES),
+        previous: previousDaily.map(({ day, ...figures }) => figures).reduce(add, NO_FIGURES),
         daily,
         previousDaily,
         products: products(from, to).slice(0, 5),

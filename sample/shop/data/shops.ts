@@ -61,21 +61,18 @@ export type ShopData = ReturnType<typeof createShop>
 /** The sample's two shops. Callers pass the member, and only get the shops that the member may see. */
 export function createShops(now: () => number, keep: (shopId: string) => Kept = () => keepNothing) {
   const shops = BOOKS.map((book, index) => createShop(book, index, keep(book.shop.id), now))
+  const member = (memberId: string) => MEMBERS.find(({ id }) => id === memberId) ?? null
+  const mayOpen = (memberId: string, shopId: string) => member(memberId)?.shopIds.includes(shopId)
   return {
-    member: (memberId: string) => MEMBERS.find(({ id }) => id === memberId) ?? null,
+    member,
 
     /** An upload's random id is enough to use it. */
     upload: (id: string) => shops.map(({ assets }) => assets.upload(id)).find(Boolean) ?? null,
 
-    shopsOf(memberId: string): Shop[] {
-      const member = MEMBERS.find(({ id }) => id === memberId)
-      return shops.map(({ shop }) => shop).filter(({ id }) => member?.shopIds.includes(id))
-    },
+    shopsOf: (memberId: string): Shop[] => shops.map(({ shop }) => shop).filter(({ id }) => mayOpen(memberId, id)),
 
-    open(memberId: string, shopId: string): ShopData | null {
-      const member = MEMBERS.find(({ id }) => id === memberId)
-      return (member?.shopIds.includes(shopId) && shops.find(({ shop }) => shop.id === shopId)) || null
-    },
+    open: (memberId: string, shopId: string): ShopData | null =>
+      shops.find(({ shop }) => shop.id === shopId && mayOpen(memberId, shopId)) ?? null,
   }
 }
 

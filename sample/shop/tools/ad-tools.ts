@@ -1,12 +1,8 @@
-import { sum } from './analysis.js'
-import { found, PERIOD, periodOf, refuse, type ShopTool } from './tool.js'
+import { sum } from '../data/figures.js'
+import { DAYS, found, PERIOD, periodOf, refuse, type ShopTool } from './tool.js'
 
 const shared = { category: '메타', scope: 'shop:read' } as const
-const DAYS = { days: { type: 'integer', enum: [7, 30, 90], description: '최근 며칠(기본 30)' } }
-const daysOf = ({ days = 30 }: Record<string, unknown>) => {
-  if (![7, 30, 90].includes(Number(days))) throw refuse('7일, 30일, 90일 가운데 골라 주세요.')
-  return Number(days)
-}
+const daysOf = ({ days = 30 }: Record<string, unknown>) => Number(days)
 
 /** The sample's shops advertise on Meta only, so the tools of the other channels report that nothing is connected. */
 const notConnected = (id: string, name: string): ShopTool => ({

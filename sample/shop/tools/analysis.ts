@@ -1,4 +1,5 @@
 import { dayText, mondayOf, monthText, parseDay, weekdayOf } from '../data/calendar.js'
+import { sum } from '../data/figures.js'
 import type { ShopData } from '../data/shops.js'
 import { PERIOD, periodOf, type ShopTool } from './tool.js'
 
@@ -31,8 +32,6 @@ export interface Subject<Entry extends { day: string }> {
 const WEEKDAYS = ['일', '월', '화', '수', '목', '금', '토'].map((name) => `${name}요일`)
 const round = (value: number) => Math.round(value * 100) / 100
 export const share = (part: number, whole: number) => (whole > 0 ? round(part / whole) : 0)
-export const sum = <Entry>(entries: readonly Entry[], value: (entry: Entry) => number) =>
-  entries.reduce((total, entry) => total + value(entry), 0)
 
 /** Groupings that everything with a day has. */
 export const TIME_GROUPINGS: Grouping<{ day: string }>[] = [

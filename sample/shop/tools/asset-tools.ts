@@ -1,3 +1,4 @@
+import { shellWord } from '../../shared/shell-word.js'
 import type { Upload } from '../data/assets.js'
 import { refuse, type ShopTool } from './tool.js'
 
@@ -5,7 +6,6 @@ const TYPES = ['image/png', 'image/jpeg', 'video/mp4']
 const LARGEST_FILE = 30 * 1024 * 1024
 const category = '소재'
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
 const entriesOf = (value: unknown) => (Array.isArray(value) ? value.map((entry) => ({ ...entry })) : [])
 const filesOf = (properties: Record<string, object>) => ({
   type: 'array',
@@ -56,7 +56,7 @@ export const ASSET_TOOLS: ShopTool[] = [
             throw refuse('30MB 이하의 PNG, JPEG, MP4 파일을 이름과 함께 알려 주세요.')
           }
           const { id } = shop.assets.announce({ folder: String(values.logical_path ?? 'meta-ads'), name, type, size })
-          const command = `curl -fsS -T ${quoted(String(local_path))} ${origin}/uploads/${id}`
+          const command = `curl -fsS -T ${shellWord(String(local_path))} ${origin}/uploads/${id}`
           return { file_name: name, gcs_key: id, command }
         },
       )

@@ -1,5 +1,5 @@
 import { dayOf, dayText } from '../data/calendar.js'
-import { sum } from './analysis.js'
+import { sum } from '../data/figures.js'
 import { found, PERIOD, periodOf, type ShopTool } from './tool.js'
 
 const shared = { category: '주문·고객', scope: 'shop:read' } as const

@@ -1,4 +1,6 @@
-import { PERIOD, periodOf, refuse, type ShopTool } from './tool.js'
+import { dayText } from '../data/calendar.js'
+import { sum } from '../data/figures.js'
+import { DAYS, PERIOD, periodOf, refuse, type ShopTool } from './tool.js'
 
 const GUIDE = [
   { path: '/dashboard', title: '홈', text: '매출, 주문, 쿠폰, 광고를 한눈에 보고 기간을 7일·30일·90일로 바꿔요.' },
@@ -35,8 +37,8 @@ const reports = REPORTS.map(
     },
     run(call) {
       const { from, to, text } = periodOf(call)
-      const [first, last] = [from, to].map((day) => new Date(day * 86_400_000).toISOString().slice(0, 10))
-      const result = call.shop.reports.report({ kind, unit: call.values.unit, from: first, to: last })
+      const days = { from: dayText(from), to: dayText(to) }
+      const result = call.shop.reports.report({ kind, unit: call.values.unit, ...days })
       if (!result.ok) throw refuse(result.error)
       const { columns, rows, totals } = result.report
       const named = (cells: typeof totals) => Object.fromEntries(columns.map(({ name }, place) => [name, cells[place]]))
@@ -86,9 +88,8 @@ export const SHOP_TOOLS: ShopTool[] = [
     description: '홈 화면과 같은 매출, 주문, 쿠폰, 광고 합계와 이전 기간 값을 줍니다.',
     category: '리포트',
     scope: 'shop:read',
-    properties: { days: { type: 'integer', enum: [7, 30, 90], description: '최근 며칠(기본 30)' } },
+    properties: DAYS,
     run({ shop, values: { days = 30 } }) {
-      if (![7, 30, 90].includes(Number(days))) throw refuse('7일, 30일, 90일 가운데 골라 주세요.')
       const { daily, previousDaily, ...overview } = shop.reports.overview(Number(days))
       return { message: `${shop.shop.koreanName}의 최근 ${days}일 현황이에요.`, data: overview }
     },
@@ -105,9 +106,9 @@ export const SHOP_TOOLS: ShopTool[] = [
       const { from, to, text } = periodOf(call)
       await call.waitForExternalServer()
       const orders = call.shop.orders(from, to)
-      const revenue = orders.reduce((total, order) => total + order.total, 0)
-      const discount = orders.reduce((total, order) => total + order.discount, 0)
-      const adSpend = call.shop.adDays(from, to).reduce((total, day) => total + day.spend, 0)
+      const revenue = sum(orders, ({ total }) => total)
+      const discount = sum(orders, ({ discount }) => discount)
+      const adSpend = sum(call.shop.adDays(from, to), ({ spend }) => spend)
       const data = { period: text, revenue, discount, adSpend, left: revenue - adSpend }
       return { message: `${text} 수익성을 따져 봤어요.`, data }
     },

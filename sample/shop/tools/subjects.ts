@@ -1,6 +1,7 @@
 import { dayOf, dayText } from '../data/calendar.js'
+import { sum } from '../data/figures.js'
 import type { AdDayRecord, Campaign, OrderRecord } from '../data/records.js'
-import { type Measure, type Subject, share, sum, TIME_GROUPINGS } from './analysis.js'
+import { type Measure, type Subject, share, TIME_GROUPINGS } from './analysis.js'
 
 const PRICE_BANDS = [
   { below: 20_000, name: '2만 원 미만' },

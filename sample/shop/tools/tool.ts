@@ -55,6 +55,8 @@ export function found<T>(value: T | null | undefined, name: string): T {
 
 export const refuse = (message: string) => new HttpError(422, 'refused', message)
 
+export const DAYS = { days: { type: 'integer', enum: [7, 30, 90], description: '최근 며칠(기본 30)' } }
+
 export const PERIOD = {
   from: { type: 'string', description: '시작일(2026-06-01). 생략하면 30일 전' },
   to: { type: 'string', description: '종료일. 생략하면 오늘' },

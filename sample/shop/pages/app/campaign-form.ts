@@ -1,3 +1,4 @@
+import { koreanTime } from '../../data/calendar.js'
 import type { Campaign, CampaignInput, Coupon, Segment } from '../../data/records.js'
 import { CHANNELS, messageBubble } from './campaigns.js'
 import { el, icon } from './element.js'
@@ -17,7 +18,7 @@ async function campaignForm({ signal, go }: Place, campaign: Campaign | null) {
     read<{ items: Segment[] }>('/api/crm/segments', signal),
     read<{ items: Coupon[] }>('/api/crm/coupons', signal),
   ])
-  const korean = campaign?.sendAt ? new Date(Date.parse(campaign.sendAt) + 9 * 3_600_000).toISOString() : null
+  const korean = campaign?.sendAt ? koreanTime(Date.parse(campaign.sendAt)).toISOString() : null
   const dates = Array.from({ length: 60 }, (_, index) => today(index)).map(
     (text) => [text, day(text)] as [string, string],
   )

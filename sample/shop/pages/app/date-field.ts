@@ -1,19 +1,13 @@
+import { dayOf, dayText, monthAround, parseDay, weekdayOf } from '../../data/calendar.js'
 import { el, icon } from './element.js'
-import { day, today } from './format.js'
+import { day } from './format.js'
 import { field } from './parts.js'
 
 const WEEKDAYS = ['일', '월', '화', '수', '목', '금', '토']
 const MOVES: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 }
 
-const dateOf = (text: string) => new Date(`${text}T00:00:00Z`)
-const textOf = (date: Date) => date.toISOString().slice(0, 10)
-const dayAfter = (text: string, days: number) => textOf(new Date(dateOf(text).getTime() + days * 86_400_000))
-const monthAfter = (text: string, months: number) => {
-  const date = dateOf(text)
-  return textOf(new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + months, 1)))
-}
-
-export const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text) && !Number.isNaN(dateOf(text).getTime())
+const today = () => dayOf(Date.now())
+export const isDay = (text: string) => parseDay(text) !== null
 
 export const dateInput = (name: string, value: string) =>
   el('input', { name, id: `field-${name}`, value, maxlength: 10, autocomplete: 'off', placeholder: '2026-01-31' })
@@ -38,28 +32,30 @@ export function dateField(label: string, input: HTMLInputElement) {
 
   /** The day that the arrow keys start from. Its month is shown. */
   let marked = today()
-  function draw(text: string) {
-    marked = text
-    const date = dateOf(marked)
-    const first = monthAfter(marked, 0)
-    const count = Number(dayAfter(monthAfter(marked, 1), -1).slice(8))
+  function draw(next: number) {
+    marked = next
+    const { first, last, month } = monthAround(marked)
     const turn = (months: number, name: 'back' | 'next', text: string) =>
-      el('button', { type: 'button', 'aria-label': text, click: () => draw(monthAfter(marked, months)) }, icon(name))
-    const days = Array.from({ length: count }, (_, index) => {
-      const text = dayAfter(first, index)
+      el(
+        'button',
+        { type: 'button', 'aria-label': text, click: () => draw(monthAround(marked, months).first) },
+        icon(name),
+      )
+    const days = Array.from({ length: last - first + 1 }, (_, index) => {
+      const text = dayText(first + index)
       const button = el(
         'button',
         {
           type: 'button',
-          tabindex: text === marked ? 0 : -1,
+          tabindex: first + index === marked ? 0 : -1,
           'aria-label': day(text),
           'aria-pressed': String(text === input.value),
-          class: text === today() ? 'today' : '',
+          class: first + index === today() ? 'today' : '',
           click: () => choose(text),
         },
         index + 1,
       )
-      if (index === 0) button.style.gridColumnStart = String(dateOf(first).getUTCDay() + 1)
+      if (index === 0) button.style.gridColumnStart = String(weekdayOf(first) + 1)
       return button
     })
     calendar.replaceChildren(
@@ -67,7 +63,7 @@ export function dateField(label: string, input: HTMLInputElement) {
         'header',
         {},
         turn(-1, 'back', '지난달'),
-        el('b', { 'aria-live': 'polite' }, `${date.getUTCFullYear()}년 ${date.getUTCMonth() + 1}월`),
+        el('b', { 'aria-live': 'polite' }, `${dayText(first).slice(0, 4)}년 ${month}월`),
         turn(1, 'next', '다음 달'),
       ),
       el('div', {}, ...WEEKDAYS.map((name) => el('small', {}, name)), ...days),
@@ -76,13 +72,13 @@ export function dateField(label: string, input: HTMLInputElement) {
   }
 
   calendar.addEventListener('toggle', (event) => {
-    if ((event as ToggleEvent).newState === 'open') draw(isDay(input.value) ? input.value : today())
+    if ((event as ToggleEvent).newState === 'open') draw(parseDay(input.value) ?? today())
   })
   calendar.addEventListener('keydown', (event) => {
     const move = MOVES[event.key]
     if (!move) return
     event.preventDefault()
-    draw(dayAfter(marked, move))
+    draw(marked + move)
   })
   return field(label, input, '', open, calendar)
 }

@@ -1,3 +1,5 @@
+import { dayOf, dayText } from '../../data/calendar.js'
+
 const numbers = new Intl.NumberFormat('ko-KR')
 const inKorea = (options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('ko-KR', { timeZone: 'Asia/Seoul', ...options })
@@ -12,8 +14,7 @@ export const ratio = (part: number, whole: number) => (whole > 0 ? `${(part / wh
 export const time = (iso: string) => times.format(new Date(iso))
 export const day = (text: string) => days.format(new Date(`${text}T00:00:00Z`))
 /** Today's day in Korea, written as 2026-06-14, or the day `distance` days after it. */
-export const today = (distance = 0) =>
-  new Date(Date.now() + 9 * 3_600_000 + distance * 86_400_000).toISOString().slice(0, 10)
+export const today = (distance = 0) => dayText(dayOf(Date.now()) + distance)
 export const shortDay = (text: string) => `${Number(text.slice(5, 7))}. ${Number(text.slice(8, 10))}.`
 
 /** 1억 2,345만, 34만, 5,600: as long as a chart's edge allows. */
@@ -28,6 +29,6 @@ export function ago(iso: string) {
   const minutes = Math.floor((Date.now() - Date.parse(iso)) / 60_000)
   if (minutes < 1) return '방금'
   if (minutes < 60) return `${minutes}분 전`
-  const text = new Date(Date.parse(iso) + 9 * 3_600_000).toISOString().slice(0, 10)
+  const text = dayText(dayOf(Date.parse(iso)))
   return text === today() ? clock.format(new Date(iso)) : shortDay(text)
 }

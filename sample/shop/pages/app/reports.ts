@@ -1,3 +1,4 @@
+import { dayOf, dayText, mondayOf, monthAround } from '../../data/calendar.js'
 import type { Report, ReportCell } from '../../data/records.js'
 import { dateField, dateInput, isDay } from './date-field.js'
 import { el, icon } from './element.js'
@@ -8,17 +9,17 @@ import type { View } from './router.js'
 
 /** Days of the week and month so far, and of the ones before. */
 function presets(): [string, string, string][] {
-  const now = new Date(`${today()}T00:00:00Z`)
-  const monday = -((now.getUTCDay() + 6) % 7)
-  const first = 1 - now.getUTCDate()
-  const firstBefore = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() - 1, 1)).toISOString().slice(0, 10)
-  return [
-    ['이번 주', today(monday), today()],
-    ['지난주', today(monday - 7), today(monday - 1)],
-    ['이번 달', today(first), today()],
-    ['지난달', firstBefore, today(first - 1)],
-    ['최근 90일', today(-89), today()],
+  const now = dayOf(Date.now())
+  const monday = mondayOf(now)
+  const lastMonth = monthAround(now, -1)
+  const periods: [string, number, number][] = [
+    ['이번 주', monday, now],
+    ['지난주', monday - 7, monday - 1],
+    ['이번 달', monthAround(now).first, now],
+    ['지난달', lastMonth.first, lastMonth.last],
+    ['최근 90일', now - 89, now],
   ]
+  return periods.map(([name, from, to]) => [name, dayText(from), dayText(to)])
 }
 
 function cellText(value: ReportCell, kind: Report['columns'][number]['kind']) {
