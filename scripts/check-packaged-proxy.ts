@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { childProcesses } from '../src/base/child-processes.js'
+import { closeAtOnce, listenOnLoopback } from '../src/base/loopback.js'
 import { modulePath } from './packaged-app.js'
 import { ensure } from './tooling.js'
 
@@ -24,9 +24,8 @@ async function startUpstream() {
     const result =
       method === 'tools/list' ? { tools: TOOLS } : { content: [], structuredContent: { success: true, data } }
     response.setHeader('content-type', 'application/json').end(JSON.stringify({ jsonrpc: '2.0', id, result }))
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  return { server, called, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp` }
+  })
+  return { server, called, url: `http://127.0.0.1:${await listenOnLoopback(server)}/mcp` }
 }
 
 export async function main() {
@@ -57,6 +56,6 @@ export async function main() {
     console.log('[packaged-mcp] 프록시 확인 통과')
   } finally {
     await childProcesses.end(proxy)
-    upstream.server.close().closeAllConnections()
+    await closeAtOnce(upstream.server)
   }
 }

@@ -1,7 +1,7 @@
 // Sees to it that a fresh checkout has what the app needs: packages, a Chromium and a Korean font.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -29,6 +29,14 @@ const isNodeAtLeast = (major, minor) => {
 export function giveUp(sentence) {
   console.error(sentence)
   process.exit(1)
+}
+
+/** A folder with a home for agent programs, some of which refuse one in the system's temporary folder. */
+export function makeHomeFolder(name) {
+  const homes = join(root, '.test-homes')
+  mkdirSync(homes, { recursive: true })
+  const folder = mkdtempSync(join(homes, `${name}-`))
+  return { folder, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }) }
 }
 
 function onPath(names) {

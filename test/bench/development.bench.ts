@@ -5,9 +5,9 @@ import { promisify } from 'node:util'
 import { spawn } from '@lydell/node-pty'
 import { afterAll, it, vi } from 'vitest'
 import { createTaskWorktrees } from '../../src/ade/task-worktree.js'
-import { makeProjectRegistry } from '../../src/tasks/projects.js'
 import { GIT_ENV, makeProject, temporaryFolder, writeFiles } from '../support/git-fixture.js'
 import { startSampleApp } from '../support/sample-app.js'
+import { addProject, openTerminal } from '../support/user-steps.js'
 import { median, type Row, report } from './report.js'
 
 vi.setConfig({ testTimeout: 300_000 })
@@ -52,8 +52,7 @@ it('lists 5,000 changed files, and carries 50 MB through the terminal', async ()
   const files = (text: string) => Object.fromEntries(Array.from({ length: 5_000 }, (_, at) => [`src/${at}.ts`, text]))
   const project = makeProject(join(home, 'shop'), files('one\n'))
   writeFiles(project, files('changed\n'))
-  const added = makeProjectRegistry(folder, { home }).add(project)
-  await chat.evaluate(`agent.selectProject('${added.ok && added.project.id}')`)
+  await chat.evaluate(`agent.selectProject('${addProject(folder, project)}')`)
   await product.evaluate('wrenfieldDesktop.openAde()')
   await chat.locator('#changePanel .file').first().waitFor()
   const shown: number[] = []
@@ -66,8 +65,7 @@ it('lists 5,000 changed files, and carries 50 MB through the terminal', async ()
   const file = join(project, 'long.txt')
   writeFileSync(file, `${'x'.repeat(49)}\n`.repeat(1_000_000))
   const bare = await timeOf(1, () => new Promise((resolve) => spawn('cat', [file], {}).onExit(resolve)))
-  await chat.getByRole('button', { name: '터미널' }).click()
-  await chat.locator('.xterm-rows', { hasText: /[$#]/ }).waitFor()
+  await openTerminal(chat)
   await chat.evaluate(`agent.onTermExit(() => { window.ended = true })`)
   const megabytes = () =>
     Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${app.process.pid}/status`, 'utf8'))?.[1]) / 1024

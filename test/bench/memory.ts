@@ -1,22 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
+import { processTreeOf } from '../../src/base/process-tree.js'
 
 /** Chromium and agents release memory some seconds after they have become idle. */
 const SETTLE_MS = 15_000
 
 /** The ids of a process and all below it whose command line counts. */
 export function processesBelow(root: number, counts = (_command: string) => true) {
-  const parents = readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((id) => {
-      try {
-        const [, parent] = /\) \S (\d+)/.exec(readFileSync(`/proc/${id}/stat`, 'utf8')) ?? []
-        return [[Number(id), Number(parent)] as const]
-      } catch {
-        return []
-      }
-    })
-  const family = [root]
-  for (const id of family) family.push(...parents.filter(([, parent]) => parent === id).map(([child]) => child))
+  const family = processTreeOf([root]).map(({ pid }) => pid)
   return family.filter((id) => {
     try {
       return counts(readFileSync(`/proc/${id}/cmdline`, 'utf8'))

@@ -7,14 +7,9 @@ import { createBrowserHost } from '../../src/browser/runtime/host.js'
 import { buildBrowserTools } from '../../src/browser/runtime/tools.js'
 import { openShell } from '../support/open-shell.js'
 import { memoryBelow, settle } from './memory.js'
-import { median, type Row, report } from './report.js'
+import { median, type Row, report, SNAPSHOT_MS } from './report.js'
 
-/** The times of the faster of two common browser tool servers for a first snapshot and for a click. */
-const TABLES = [
-  { rows: 20, lookMs: 36 },
-  { rows: 200, lookMs: 147 },
-  { rows: 1_000, lookMs: 666 },
-]
+/** That server's time for a click. */
 const CLICK_MS = 270
 const ROUNDS = 5
 
@@ -62,7 +57,7 @@ async function openAdmin() {
 test('the work browser on order tables', async () => {
   const { site, tabId, call, act } = await openAdmin()
   const lines: Row[] = []
-  for (const { rows, lookMs } of TABLES) {
+  for (const [rows, snapshotMs] of Object.entries(SNAPSHOT_MS)) {
     const rounds = []
     for (let round = 0; round < ROUNDS; round++) {
       await act({ action: 'navigate', url: `${site.url}${PATHS.orders}?rows=${rows}` })
@@ -73,7 +68,7 @@ test('the work browser on order tables', async () => {
       rounds.push({ first, click, second })
     }
     lines.push(
-      atMost(`${rows} rows: first look`, median(rounds.map(({ first }) => first.ms)), lookMs, 'ms'),
+      atMost(`${rows} rows: first look`, median(rounds.map(({ first }) => first.ms)), snapshotMs, 'ms'),
       { what: `${rows} rows: its size`, ours: rounds[0]!.first.kB, unit: 'kB' },
       atMost(`${rows} rows: click`, median(rounds.map(({ click }) => click.ms)), CLICK_MS / 2, 'ms'),
       {

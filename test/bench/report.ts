@@ -9,6 +9,9 @@ export interface Row {
   met?: boolean
 }
 
+/** The times of the faster of two common browser tool servers for a first snapshot of a table, by its rows. */
+export const SNAPSHOT_MS = { 20: 36, 200: 147, 1000: 666 }
+
 const digits = (value: number) => value.toFixed(value < 10 ? 2 : value < 100 ? 1 : 0)
 
 /** Prints what was measured, one line each. */

@@ -40,7 +40,7 @@ function orNone(read: () => string[]) {
 
 /** The TCP sockets on which a process and its descendants listen. */
 function listenersOf(leader: number) {
-  const files = [leader, ...processTreeOf([leader]).map(({ pid }) => pid)].flatMap((pid) =>
+  const files = processTreeOf([leader]).flatMap(({ pid }) =>
     orNone(() => readdirSync(`/proc/${pid}/fd`)).flatMap((fd) => orNone(() => [readlinkSync(`/proc/${pid}/fd/${fd}`)])),
   )
   return ['tcp', 'tcp6']
