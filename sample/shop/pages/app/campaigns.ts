@@ -1,7 +1,7 @@
 import type { Campaign, CampaignChannel, CampaignStatus } from '../../data/records.js'
 import { el, icon } from './element.js'
 import { number, percent, time, won } from './format.js'
-import { card, choices, countOf, empty, heading, linkButton, pill, ranking, table } from './parts.js'
+import { card, choices, empty, heading, linkButton, pill, ranking, table } from './parts.js'
 import { read } from './requests.js'
 import type { View } from './router.js'
 
@@ -83,14 +83,14 @@ export const showCampaign: View = async ({ id, signal }) => {
     {
       name: '받은 고객',
       value: delivered,
-      note: `보낸 ${countOf(audience, '명')} 가운데 ${percent(delivered, audience)}`,
+      note: `보낸 ${number(audience)}명 가운데 ${percent(delivered, audience)}`,
     },
     { name: '열람', value: opened, note: `받은 고객의 ${percent(opened, delivered)}` },
     { name: '클릭', value: clicked, note: `열어 본 고객의 ${percent(clicked, opened)}` },
     { name: '주문', value: orders, note: `클릭한 고객의 ${percent(orders, clicked)}` },
   ]
   const facts: [string, string][] = [
-    ['받을 고객', `${campaign.segmentName} · ${countOf(audience, '명')}`],
+    ['받을 고객', `${campaign.segmentName} · ${number(audience)}명`],
     ['보낼 방법', CHANNELS[campaign.channel]],
     ['보내는 시간', campaign.sendAt ? time(campaign.sendAt) : '정하지 않았어요'],
     ['함께 보내는 쿠폰', campaign.couponName ?? '없음'],

@@ -1,5 +1,4 @@
 import { el, type IconName, icon } from './element.js'
-import { number } from './format.js'
 import { RequestError } from './requests.js'
 
 export const heading = (title: string, text: string | Node, ...actions: (Node | false)[]) =>
@@ -13,7 +12,7 @@ export const heading = (title: string, text: string | Node, ...actions: (Node | 
 export const card = (title: string, aside: Node | string | null, ...content: (Node | false)[]) =>
   el('section', { class: 'card' }, el('header', {}, el('h2', {}, title), aside), ...content)
 
-export const pill = (text: string, tone: 'plain' | 'ok' | 'warn' | 'brand' | 'danger' = 'plain') =>
+export const pill = (text: string, tone: '' | 'ok' | 'warn' | 'brand' = '') =>
   el('span', { class: `pill ${tone}` }, text)
 
 export const empty = (title: string, text: string, action?: Node) =>
@@ -204,5 +203,3 @@ export async function submit(form: HTMLFormElement, send: () => Promise<void>) {
     form.ariaBusy = 'false'
   }
 }
-
-export const countOf = (count: number, unit = '개') => `${number(count)}${unit}`
