@@ -2,6 +2,8 @@ import type { IncomingMessage } from 'node:http'
 import { createSigner } from '../shared/signer.js'
 import { SCOPES, type Scope } from './tools/tool.js'
 
+const LIFE_MS = 3_600_000
+
 /** The member, the shop and the scopes of a token. */
 export interface Access {
   memberId: string
@@ -10,15 +12,15 @@ export interface Access {
 }
 
 /** Tokens for the shop's tools. They contain their permissions, so they stay valid after a restart of the server. */
-export function createAccessTokens(key: string, now: () => number, lifeMs: number) {
+export function createAccessTokens(key: string, now: () => number) {
   const signer = createSigner(key, 'access')
 
   return {
     /** A token in the form of an OAuth token reply. */
     issue: ({ memberId, shopId, scopes = SCOPES }: Omit<Access, 'scopes'> & { scopes?: readonly Scope[] }) => ({
-      access_token: signer.write({ memberId, shopId, scopes, until: now() + lifeMs }),
+      access_token: signer.write({ memberId, shopId, scopes, until: now() + LIFE_MS }),
       token_type: 'Bearer',
-      expires_in: lifeMs / 1000,
+      expires_in: LIFE_MS / 1000,
       scope: scopes.join(' '),
     }),
 

@@ -52,8 +52,6 @@ export interface SampleShopOptions {
   sessionKey?: string
   /** Where changes to the shops are kept. Without it, they end with the server. */
   folder?: string
-  /** How long a token for the tools lasts. */
-  tokenLifeMs?: number
   /** Simulates the delay of tools that depend on another company's server. */
   waitForExternalServer?: () => Promise<void>
 }
@@ -65,7 +63,6 @@ export async function startSampleShop({
   now = Date.now,
   sessionKey = randomBytes(32).toString('hex'),
   folder,
-  tokenLifeMs = 3_600_000,
   waitForExternalServer = () => setTimeout(3_000),
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
@@ -73,7 +70,7 @@ export async function startSampleShop({
   const shops = createShops(now, folder === undefined ? undefined : keepIn(folder))
   const sessions = createSessions(sessionKey, now)
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
-  const access = createAccessTokens(sessionKey, now, tokenLifeMs)
+  const access = createAccessTokens(sessionKey, now)
   const shared = { key: sessionKey, now, shops, sessions, access }
   const support = createSupport(sessions)
   const talvern = createTalvern({ ...shared, memberIdOf: signIn.memberIdOf })
