@@ -1,18 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { TaskCard } from '../../src/shared/task-cards.js'
 import { HttpError, readJson, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { ShopData, Shops } from './data/shops.js'
 import type { Sessions } from './session.js'
 
 const KEPT_EVENTS = 1_000
 
-interface SampleCard {
-  id: string
-  category: string
-  emoji: string
-  title: string
-  detail: string
-  /** A request for which the sample model has a scenario. */
-  promptTemplate: string
+/** Its prompt is a request for which the sample model has a scenario. */
+interface SampleCard extends Pick<TaskCard, 'id' | 'category' | 'emoji' | 'title' | 'detail' | 'promptTemplate'> {
   /** What it changes in the shop. */
   changes?: string
   /** The link of the inbox signal that makes it timely. */
@@ -100,7 +95,7 @@ const CARDS: SampleCard[] = [
   },
 ]
 
-function cardsFor({ signals }: ShopData) {
+function cardsFor({ signals }: ShopData): TaskCard[] {
   const open = signals.list().filter(({ status }) => status === 'open')
   return CARDS.map(({ changes, signalAt, ...card }, index) => ({
     ...card,
