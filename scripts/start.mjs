@@ -62,7 +62,8 @@ function useSampleHome(agentEnv) {
 async function startServers(folder) {
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), folder], {
     stdio: ['pipe', 'pipe', 'inherit'],
-    env: { PATH: env.PATH, SystemRoot: process.env.SystemRoot },
+    // Windows spells these names in its own way, which only `process.env` ignores.
+    env: { PATH: process.env.PATH, SystemRoot: process.env.SystemRoot },
   })
   return new Promise((resolve) => {
     createInterface({ input: sample.stdout })
