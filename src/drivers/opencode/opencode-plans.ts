@@ -1,4 +1,5 @@
 import type { OptionPreferences } from '../../sessions/agent-session-options.js'
+import { OPENROUTER_PREFIX } from '../../shared/openrouter.js'
 import { OPENCODE_KEY_PREFIX } from '../../shared/product-constants.js'
 import { textOr } from '../../shared/read-value.js'
 import type { ConfigOption } from '../../shared/sessions.js'
@@ -8,12 +9,11 @@ export type OpencodePlan = 'go' | 'zen'
 
 const PLAN_PREFIX: Readonly<Record<OpencodePlan, string>> = { go: 'opencode-go/', zen: 'opencode/' }
 const DEFAULT_PLAN: OpencodePlan = 'go'
-/** Available in the same session, with a separate key, whatever the plan. */
-export const OPENROUTER_PREFIX = 'openrouter/'
 
 const isPlan = (value: unknown): value is OpencodePlan => value === 'go' || value === 'zen'
 const beginsWith = (value: unknown, prefixes: readonly string[]) =>
   typeof value === 'string' && prefixes.some((prefix) => value.startsWith(prefix))
+/** OpenRouter's models have a separate key, and are available whatever the plan. */
 const isUsable = (choice: unknown, prefix: string) =>
   beginsWith((choice as { value?: unknown } | null)?.value, [prefix, OPENROUTER_PREFIX])
 

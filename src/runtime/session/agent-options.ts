@@ -2,7 +2,6 @@ import { withTimeout } from '../../base/with-timeout.js'
 import {
   dropOffPlanPreference,
   filterCatalogOptions,
-  OPENROUTER_PREFIX,
   pickAvailableModel,
   planPrefix,
 } from '../../drivers/opencode/opencode-plans.js'
@@ -13,6 +12,7 @@ import { isConfigurableOption, pickModelOption } from '../../sessions/session-op
 import type { OnboardingState } from '../../setup/onboarding-store.js'
 import type { SessionOption } from '../../shared/app-state.js'
 import { messageOf } from '../../shared/message-of.js'
+import { OPENROUTER_PREFIX } from '../../shared/openrouter.js'
 import type { Result } from '../../shared/result.js'
 import { refuse } from '../../shared/result.js'
 import { type ConfigOption, isVendorId, VENDOR_IDS, type VendorId } from '../../shared/sessions.js'

@@ -1,26 +1,21 @@
 import type { AppState, WrenfieldState } from '../../../shared/app-state.js'
+import { OPENROUTER_PREFIX } from '../../../shared/openrouter.js'
 import { headerModelName, isEffortOption, optionValueLabel, shortModelName } from '../../../shared/option-words.js'
+import { accountsOf } from '../../shared/accounts-of.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
-
-const OPENROUTER = 'openrouter/'
 
 type Tone = 'ok' | 'warn' | 'danger'
 const TONES: Tone[] = ['ok', 'warn', 'danger']
 const worse = (one: Tone, other: Tone) => TONES[Math.max(TONES.indexOf(one), TONES.indexOf(other))] as Tone
 
-/** The accounts of one vendor, and an account change that waits for the running turn to end. */
-export function accountsOf(state: AppState, vendor: string) {
-  const list = vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor as keyof typeof state.agentAccounts]
-  const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
-  return { accounts: list?.accounts ?? [], activeId: list?.activeId ?? null, pending }
-}
-
 function modelLabel({ vendor, models }: AppState): string {
   const { current, options = [] } = models[vendor] ?? {}
   const picked = options.find(({ value }) => value === current)
   if (picked) return headerModelName(vendor, picked)
-  return current?.startsWith(OPENROUTER) ? shortModelName(current.slice(OPENROUTER.length)) : vendorLabel(vendor)
+  return current?.startsWith(OPENROUTER_PREFIX)
+    ? shortModelName(current.slice(OPENROUTER_PREFIX.length))
+    : vendorLabel(vendor)
 }
 
 function effortLabel({ vendor, sessionOptions }: AppState): string {

@@ -1,8 +1,9 @@
 import { statusLabel, windows } from '../../../shared/account-usage.js'
 import type { AppState, SessionOption } from '../../../shared/app-state.js'
+import { normalizeOpenRouterSlug, OPENROUTER_PREFIX } from '../../../shared/openrouter.js'
 import type { VendorId } from '../../../shared/sessions.js'
+import { accountsOf } from '../../shared/accounts-of.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
-import { accountsOf } from '../header/agent-summary.js'
 
 export type PickerRow =
   | { kind: 'heading'; text: string }
@@ -10,10 +11,6 @@ export type PickerRow =
   | { kind: 'switch'; text: string }
   | { kind: 'account'; id: string; name: string; details: string; isChosen: boolean }
   | { kind: 'model'; value: string; name: string; details: string; isChosen: boolean }
-
-const OPENROUTER = 'openrouter/'
-const USUAL_OPENROUTER_MODEL = 'deepseek/deepseek-v4.1-flash-1017'
-const withPrefix = (model: string) => (model.startsWith(OPENROUTER) ? model : OPENROUTER + model)
 
 /** The agents with a tab in the picker. */
 export const pickerVendors = ({ quorlix }: AppState): VendorId[] => [
@@ -43,12 +40,16 @@ function openRouterMenuRows({ openrouter, models }: AppState): PickerRow[] {
   const current = models.opencode?.current
   const names = new Map<string, string>()
   if (accounts.some(({ id }) => id === activeId)) {
-    const listed = verified.map((model) => model.trim()).filter(Boolean)
-    for (const name of listed) if (!names.has(withPrefix(name))) names.set(withPrefix(name), name)
-    if (current?.startsWith(OPENROUTER) && !names.has(current)) names.set(current, current.slice(OPENROUTER.length))
+    for (const name of verified.map((model) => model.trim()).filter(Boolean)) {
+      const id = normalizeOpenRouterSlug(name)
+      if (!names.has(id)) names.set(id, name)
+    }
+    if (current?.startsWith(OPENROUTER_PREFIX) && !names.has(current)) {
+      names.set(current, current.slice(OPENROUTER_PREFIX.length))
+    }
   }
   if (names.size === 0) return [heading, { kind: 'hint', text: 'OpenRouter 키를 설정해 주세요' }]
-  const usual = withPrefix(defaultModel || verified[0] || USUAL_OPENROUTER_MODEL)
+  const usual = normalizeOpenRouterSlug(defaultModel)
   const rows = [...names].map(
     ([value, name]): PickerRow => ({
       kind: 'model',

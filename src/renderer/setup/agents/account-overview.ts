@@ -1,15 +1,13 @@
 import { resetLabel, statusLabel, tone, type UsageRow, windows } from '../../../shared/account-usage.js'
-import type { AccountEntry, AccountVendor, AgentAccountList } from '../../../shared/accounts.js'
+import type { AccountEntry, AccountVendor } from '../../../shared/accounts.js'
 import type { AppState } from '../../../shared/app-state.js'
 import { changeDetector } from '../../../shared/change-detector.js'
 import type { Result } from '../../../shared/result.js'
+import { accountsOf } from '../../shared/accounts-of.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, field, group, hint, messageLine, pill, redraw } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
-
-export const accountInfo = (state: AppState, vendor: AccountVendor): AgentAccountList =>
-  vendor === 'opencode' ? state.opencode : state.agentAccounts[vendor]
 
 function usageRow({ label, percent, resetsAt }: UsageRow) {
   const bar = Object.assign(el('progress', tone(percent)), { max: 100, value: percent, ariaLabel: `${label} 사용량` })
@@ -97,8 +95,7 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
     ),
     sync() {
       const state = page.state()
-      const { accounts, activeId, unsupported, error } = accountInfo(state, vendor)
-      const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
+      const { accounts, activeId, unsupported, error, pending } = accountsOf(state, vendor)
       const isLoggedIn = vendor === 'opencode' && page.diag[vendor]?.code === 'ok'
       if (!changed(accounts, activeId, unsupported, error, state.accountUsage[vendor], pending, isLoggedIn)) return
       addLine.hidden = vendor !== 'codex' || Boolean(unsupported)

@@ -1,10 +1,4 @@
-const PREFIX = 'openrouter/'
-
-/** A model's id in the OpenCode session. */
-export function normalizeOpenRouterSlug(text: string): string {
-  const slug = text.trim()
-  return !slug || slug.startsWith(PREFIX) ? slug : `${PREFIX}${slug}`
-}
+import { normalizeOpenRouterSlug, OPENROUTER_PREFIX } from '../../../shared/openrouter.js'
 
 interface Models {
   ids: readonly string[]
@@ -20,7 +14,8 @@ interface Models {
 export function openRouterChoices({ ids, current, defaultModel, search }: Models) {
   const known = new Map(ids.filter((id) => id.trim()).map((id) => [normalizeOpenRouterSlug(id), id]))
   const all = [...known]
-  if (current?.startsWith(PREFIX) && !known.has(current)) all.unshift([current, current.slice(PREFIX.length)])
+  if (current?.startsWith(OPENROUTER_PREFIX) && !known.has(current))
+    all.unshift([current, current.slice(OPENROUTER_PREFIX.length)])
   const find = (wanted: Models['current']) => all.find(([value]) => value === wanted)
   const kept = find(current) ?? find(normalizeOpenRouterSlug(defaultModel))
 

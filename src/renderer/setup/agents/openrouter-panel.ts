@@ -1,5 +1,6 @@
 import type { OpenRouterAccountsState } from '../../../shared/accounts.js'
 import { changeDetector } from '../../../shared/change-detector.js'
+import { normalizeOpenRouterSlug } from '../../../shared/openrouter.js'
 import { KEY_PAGES } from '../../../shared/product-constants.js'
 import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
@@ -8,7 +9,7 @@ import { createChoiceSelect } from '../choice-select.js'
 import { banner, busyButton, buttons, field, group, hint, statusLine } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 import { accountsText, createKeyAccounts, keyPageButton } from './key-accounts.js'
-import { normalizeOpenRouterSlug, openRouterChoices } from './openrouter-choices.js'
+import { openRouterChoices } from './openrouter-choices.js'
 
 /** Chooses the OpenRouter model of the OpenCode session: from a searchable list, or by its slug. */
 function createModelPicker(page: SetupPage, status: HTMLElement) {

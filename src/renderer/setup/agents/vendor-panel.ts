@@ -3,11 +3,12 @@ import type { AppState } from '../../../shared/app-state.js'
 import { changeDetector } from '../../../shared/change-detector.js'
 import type { AgentDiagnosis } from '../../../shared/diagnosis.js'
 import { VENDORS } from '../../../shared/sessions.js'
+import { accountsOf } from '../../shared/accounts-of.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el, setText } from '../../shared/elements.js'
 import { busyButton, button, buttons, group, pill, statusLine } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
-import { accountInfo, createAccountOverview } from './account-overview.js'
+import { createAccountOverview } from './account-overview.js'
 import { createClaudeKeyForm } from './claude-key-form.js'
 import { createConnectionPanel, loginText } from './connection-panel.js'
 import { createSessionChoices } from './session-choices.js'
@@ -106,7 +107,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   /** Stores the current credentials, and returns whether the last check was made with others. */
   function isStale() {
     const state = page.state()
-    const { accounts, activeId } = accountInfo(state, vendor)
+    const { accounts, activeId } = accountsOf(state, vendor)
     return credentialsChanged(accounts.length, activeId, vendor === 'claude' && state.claudeApiKey)
   }
 

@@ -1,0 +1,13 @@
+import type { AgentAccountList } from '../../shared/accounts.js'
+import type { AppState } from '../../shared/app-state.js'
+import type { VendorId } from '../../shared/sessions.js'
+
+const NONE: AgentAccountList = { accounts: [], activeId: null }
+
+/** The accounts of one vendor, and an account change that waits for the running turn to end. */
+export function accountsOf(state: AppState, vendor: VendorId) {
+  const list: AgentAccountList =
+    vendor === 'opencode' ? state.opencode : vendor === 'quorlix' ? NONE : state.agentAccounts[vendor]
+  const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
+  return { ...list, pending }
+}
