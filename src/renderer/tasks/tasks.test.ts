@@ -1,16 +1,11 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { createPageBench, type PageOptions } from '../../../test/support/page-bench.js'
+import { expect, test } from 'vitest'
+import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { SubagentEntry, TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
 import { agentIdentity } from './agent-identity.js'
 import { newTaskLines } from './new-task-choices.js'
 import { folderTasks, inShownOrder, movedBeside, type TaskBranch, taskTree } from './task-tree.js'
 
-vi.setConfig({ testTimeout: 30_000 })
-let bench: Awaited<ReturnType<typeof createPageBench>>
-beforeAll(async () => {
-  bench = await createPageBench()
-}, 60_000)
-afterAll(() => bench?.dispose())
+const bench = usePageBench()
 
 const item = (id: string, more: Partial<TaskItem> = {}) =>
   ({

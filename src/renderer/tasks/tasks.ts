@@ -1,6 +1,11 @@
+import './tasks.css'
+import './task-list.css'
+import './task-menus.css'
+import './vexly-app-promo.css'
 import type { AppState } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
 import { type TaskItem, type TaskView, taskWithNews } from '../../shared/tasks.js'
+import { answerOf } from '../shared/answer-of.js'
 import { confirmDeletion } from '../shared/confirm-deletion.js'
 import { byId, setText } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
@@ -104,11 +109,11 @@ function showError(text: string) {
 }
 
 /** Sends a change. The list shows it when the main process reports it. */
-async function request(answer: Promise<Result | undefined>, fallback: string, done?: () => void) {
-  const result = await answer.catch(() => undefined)
-  if (result?.ok) done?.()
-  else showError(result?.error || fallback)
-  return Boolean(result?.ok)
+async function request(change: Promise<Result>, fallback: string, done?: () => void) {
+  const answer = await answerOf(change)
+  if (answer.ok) done?.()
+  else showError(answer.error || fallback)
+  return answer.ok
 }
 
 async function readTasks() {
