@@ -12,14 +12,14 @@ const PATH_REPORT_MS = 1500
 
 const pageSide = createPageSide(ipcRenderer)
 const app = pageSide('wrenfieldDesktop', wrenfieldDesktop)
-const isProductPage = () => isWrenfieldHost(location.hostname)
+const isWebApp = () => isWrenfieldHost(location.hostname)
 const warn = (text: string) => console.warn(`${WEB_PRELOAD_TAG} ${text}`)
 
-/** Sends a request only from the product's own pages. */
-const onProductPage =
+/** Sends a request only from the web app. */
+const inWebApp =
   <Values extends unknown[], Answer>(ask: (...values: Values) => Promise<Answer>) =>
   async (...values: Values) => {
-    if (!isProductPage()) throw new Error('렌필드 화면에서만 쓸 수 있어요.')
+    if (!isWebApp()) throw new Error('렌필드 화면에서만 쓸 수 있어요.')
     return ask(...values)
   }
 
@@ -39,19 +39,19 @@ async function readRender(id: string, file: string) {
 const marker: DesktopMarker = {
   bridge: 3,
   openAde: () => {
-    if (isProductPage()) app.openAde()
+    if (isWebApp()) app.openAde()
   },
   video: {
-    listProjects: onProductPage(() => app.listProjects()),
-    getProject: onProductPage((id) => app.getProject(String(id))),
-    listJobs: onProductPage(() => app.listJobs()),
-    render: onProductPage((id, preset) => app.render(String(id), preset === 'preview' ? preset : 'final')),
-    cancel: onProductPage((jobId) => app.cancel(String(jobId))),
-    readRender: onProductPage((id, file) => readRender(String(id), String(file))),
-    compose: onProductPage((id, values) => app.compose(String(id), Array.isArray(values) ? values.map(String) : [])),
+    listProjects: inWebApp(() => app.listProjects()),
+    getProject: inWebApp((id) => app.getProject(String(id))),
+    listJobs: inWebApp(() => app.listJobs()),
+    render: inWebApp((id, preset) => app.render(String(id), preset === 'preview' ? preset : 'final')),
+    cancel: inWebApp((jobId) => app.cancel(String(jobId))),
+    readRender: inWebApp((id, file) => readRender(String(id), String(file))),
+    compose: inWebApp((id, values) => app.compose(String(id), Array.isArray(values) ? values.map(String) : [])),
     onProgress: (callback) =>
       app.onProgress((snapshot) => {
-        if (isProductPage()) callback(snapshot)
+        if (isWebApp()) callback(snapshot)
       }),
   },
 }
@@ -74,11 +74,11 @@ contextBridge.executeInMainWorld({
 const { get, onChanged } = pageSide('appearance', appearance)
 const { applyWebTheme, watchRoot } = createWebTheme(warn)
 onChanged(applyWebTheme)
-if (isProductPage()) applyWebTheme(get())
+if (isWebApp()) applyWebTheme(get())
 
 let lastPath: string | null = null
 function reportPath() {
-  if (!isProductPage() || location.pathname === lastPath) return
+  if (!isWebApp() || location.pathname === lastPath) return
   lastPath = location.pathname
   app.reportPath({ path: lastPath })
 }

@@ -2,11 +2,11 @@ import type { DiagnosisCopy, LoginProgress } from '../../shared/diagnosis.js'
 import type { VendorId } from '../../shared/sessions.js'
 import { answerOf } from '../shared/answer-of.js'
 import { newLoginAttemptId } from '../shared/login-attempt-id.js'
+import { CODE_REFUSED, CODE_WANTED, LOGIN_UNCONFIRMED, setCodeChecking } from '../shared/login-code.js'
 import { banner, button, buttons, field, group } from './controls.js'
 
 /** A cancelled login command is killed after two seconds. */
 const EXIT_WAIT_MS = 3000
-const CHECK_CODE = '코드를 다시 확인해 주세요'
 
 /** The area of the page in which a login is shown. */
 export interface LoginHost {
@@ -20,25 +20,21 @@ export type AgentLogins = ReturnType<typeof createAgentLogins>
 function createLoginArea() {
   let url = ''
   const link = button('브라우저가 열리지 않았나요? 링크 열기', '', () => window.setup.openExternal(url))
-  const submit = button('코드 확인', 'primary', async () => {
+  const submit = button('', 'primary', async () => {
     if (!input.value.trim()) return input.focus()
-    setChecking(true)
+    setCodeChecking(submit, true)
     const answer = await answerOf(window.setup.submitLoginCode(input.value))
     if (!answer.ok) askForCode()
   })
-  const input = field('브라우저에 표시된 코드를 붙여 넣어 주세요', { submit })
+  const input = field(CODE_WANTED, { submit })
   const codeBox = group('div', 'fields', input, submit)
   link.hidden = true
   codeBox.hidden = true
 
-  function setChecking(checking: boolean) {
-    submit.disabled = checking
-    submit.textContent = checking ? '확인 중…' : '코드 확인'
-  }
   function askForCode() {
-    if (!codeBox.hidden) input.placeholder = CHECK_CODE
+    if (!codeBox.hidden) input.placeholder = CODE_REFUSED
     codeBox.hidden = false
-    setChecking(false)
+    setCodeChecking(submit, false)
     input.value = ''
     input.focus()
   }
@@ -85,7 +81,7 @@ export function createAgentLogins(onEnded: () => void) {
     if (phase === 'failed') {
       return login.host?.failed({
         title: '로그인이 끝나지 않았어요',
-        detail: error || '브라우저 로그인이 확인되지 않았어요. 다시 시도해 주세요.',
+        detail: error || LOGIN_UNCONFIRMED,
         actions: ['login', 'prompt'],
       })
     }

@@ -12,7 +12,6 @@ const ICONS = {
   agent:
     'M4 5.4h8a1.4 1.4 0 0 1 1.4 1.4v4.4a1.4 1.4 0 0 1-1.4 1.4H4a1.4 1.4 0 0 1-1.4-1.4V6.8A1.4 1.4 0 0 1 4 5.4ZM8 5.4V2.8M6 8.4v1M10 8.4v1',
   alert: 'M8 2.6 14 13H2ZM8 6.6v3M8 11.3v.01',
-  arc: 'M8 2a6 6 0 0 1 6 6',
   'arrow-up': 'M8 13V3.4M3.8 7.4 8 3.2l4.2 4.2',
   bell: 'M8 2.2a3.7 3.7 0 0 0-3.7 3.7c0 3.2-1.5 4.1-1.5 4.9h10.4c0-.8-1.5-1.7-1.5-4.9A3.7 3.7 0 0 0 8 2.2ZM6.6 13.1a1.5 1.5 0 0 0 2.8 0',
   branch: `${circle(4.5, 3.8, 1.5)}${circle(4.5, 12.2, 1.5)}${circle(11.5, 5.3, 1.5)}M4.5 5.3v5.4M11.5 6.8c0 2.2-1.6 2.7-3.5 3-1.5.2-2.8.4-3.3 1`,
@@ -47,7 +46,6 @@ const ICONS = {
     'M2 2l12 12M2 6.3a9 9 0 0 1 2.6-1.7M7 3.8a9 9 0 0 1 7 2.5M4.2 8.9a5.6 5.6 0 0 1 3-1.5M10.2 8a5.6 5.6 0 0 1 1.6.9M8 12.3v.01',
   panel:
     'M3.5 2.8h9A1.5 1.5 0 0 1 14 4.3v7.4a1.5 1.5 0 0 1-1.5 1.5h-9A1.5 1.5 0 0 1 2 11.7V4.3a1.5 1.5 0 0 1 1.5-1.5ZM9.8 2.8v10.4',
-  pencil: 'm2.8 13.2.7-2.9 7.3-7.3a1.3 1.3 0 0 1 1.9 0l.3.3a1.3 1.3 0 0 1 0 1.9l-7.3 7.3ZM9.6 4.2l2.2 2.2',
   pin: 'M5.4 2.6h5.2M6.1 2.6v4L4.2 9.2h7.6L9.9 6.6v-4M8 9.2v4.4',
   plug: 'M6 2v3M10 2v3M4 5h8v2.4a4 4 0 0 1-8 0ZM8 11.4V14',
   plus: 'M8 3.2v9.6M3.2 8h9.6',
@@ -62,17 +60,20 @@ const ICONS = {
 }
 export type IconName = keyof typeof ICONS
 
-/** Creates an icon in the current text colour. It is hidden from assistive tools: its control has the label. */
-export function icon(name: IconName): SVGSVGElement {
+/** Draws a line on the icons' grid. It is hidden from assistive tools: its control has the label. */
+export function lineDrawing(className: string, line: string): SVGSVGElement {
   const picture = document.createElementNS(SVG, 'svg')
-  picture.setAttribute('class', 'icon')
+  picture.setAttribute('class', className)
   picture.setAttribute('viewBox', '0 0 16 16')
   picture.setAttribute('aria-hidden', 'true')
-  const line = document.createElementNS(SVG, 'path')
-  line.setAttribute('d', ICONS[name])
-  picture.append(line)
+  const path = document.createElementNS(SVG, 'path')
+  path.setAttribute('d', line)
+  picture.append(path)
   return picture
 }
+
+/** Creates an icon in the current text colour. */
+export const icon = (name: IconName): SVGSVGElement => lineDrawing('icon', ICONS[name])
 
 /** Inserts the icons at their placeholders in a page's markup: `<i data-icon="bell"></i>`. */
 export function placeIcons(): void {

@@ -1,4 +1,4 @@
-const SVG = 'http://www.w3.org/2000/svg'
+import { lineDrawing } from './icons.js'
 
 const MARKS: Record<string, { colour: string; line: string }> = {
   claude: { colour: '#d97757', line: 'M8 2.2v11.6M2.98 5.1l10.04 5.8M2.98 10.9 13.02 5.1' },
@@ -12,13 +12,7 @@ export function vendorMark(vendor: string): SVGSVGElement {
     colour: 'currentColor',
     line: 'M3 8a5 5 0 1 0 10 0a5 5 0 1 0-10 0',
   }
-  const picture = document.createElementNS(SVG, 'svg')
-  picture.setAttribute('class', 'vmark')
-  picture.setAttribute('viewBox', '0 0 16 16')
-  picture.setAttribute('aria-hidden', 'true')
-  const path = document.createElementNS(SVG, 'path')
-  path.setAttribute('d', line)
-  path.setAttribute('stroke', colour)
-  picture.append(path)
-  return picture
+  const mark = lineDrawing('vmark', line)
+  mark.setAttribute('stroke', colour)
+  return mark
 }

@@ -1,3 +1,6 @@
+import { isVendorId } from '../../shared/sessions.js'
+import { vendorLabel } from '../shared/vendor-label.js'
+
 /** The agent and model that worked on a task, as its badge names them. */
 export interface AgentIdentity {
   /** Selects the badge's colours. */
@@ -7,13 +10,6 @@ export interface AgentIdentity {
   title: string
 }
 
-const VENDOR_LABELS: Record<string, string> = {
-  claude: 'Claude',
-  codex: 'Codex',
-  opencode: 'OpenCode',
-  openrouter: 'OpenRouter',
-  quorlix: 'Quorlix',
-}
 const FAMILIES: [family: string, label: string, pattern: RegExp][] = [
   ['deepseek', 'DeepSeek', /^deepseek([-.\s]|$)/],
   ['claude', 'Claude', /^(claude|sonnet|opus|haiku)([-.\s]|$)/],
@@ -29,8 +25,8 @@ const UNKNOWN = '모델 미확인'
 
 /** Names an agent by its model, which says more than the program that ran it. */
 export function agentIdentity(record: { vendor?: unknown; model?: unknown }): AgentIdentity {
-  const vendor = typeof record.vendor === 'string' && Object.hasOwn(VENDOR_LABELS, record.vendor) ? record.vendor : null
-  const vendorLabel = vendor && VENDOR_LABELS[vendor]
+  const vendor = isVendorId(record.vendor) || record.vendor === 'openrouter' ? record.vendor : null
+  const program = vendor && vendorLabel(vendor)
   const named = typeof record.model === 'string' ? record.model.trim() : ''
   // A relay puts its provider before the model's own name.
   const id = named.slice(named.lastIndexOf('/') + 1).toLowerCase()
@@ -38,8 +34,8 @@ export function agentIdentity(record: { vendor?: unknown; model?: unknown }): Ag
   const model = MODEL_WORDS[named] ?? (named || UNKNOWN)
   return {
     family: family ?? vendor ?? 'unknown',
-    label: (family === 'codex' && vendor === 'codex' ? vendorLabel : familyLabel) ?? vendorLabel ?? UNKNOWN,
+    label: (family === 'codex' && vendor === 'codex' ? program : familyLabel) ?? program ?? UNKNOWN,
     model,
-    title: [vendorLabel && `실행 도구: ${vendorLabel}`, named && `모델: ${model}`].filter(Boolean).join(' · '),
+    title: [program && `실행 도구: ${program}`, named && `모델: ${model}`].filter(Boolean).join(' · '),
   }
 }

@@ -1,4 +1,5 @@
 import type { TaskView } from '../../shared/tasks.js'
+import { WORKTREE_FILES } from '../shared/worktree-files.js'
 
 /** The place in which a new task starts. */
 export interface NewTaskPlace {
@@ -16,7 +17,6 @@ export interface NewTaskChoice {
 }
 export type NewTaskLine = { heading: string } | NewTaskChoice
 
-const ENVIRONMENT_NOTICE = 'Git에서 무시된 .env와 설치된 의존성은 복사되지 않아요. 필요한 환경을 직접 설정해 주세요.'
 const BASE_NOTICE = '원격 기본 브랜치에서 시작해요. 푸시하지 않은 커밋과 변경은 들어가지 않아요.'
 
 /** The lines of the new-task menu: every place, or the ways to start in one. */
@@ -28,17 +28,17 @@ export function newTaskLines(
   const lines: NewTaskLine[] = [
     { heading: parentId ? '하위 작업 방식 선택' : projectId ? '작업 방식 선택' : '새 작업 위치' },
   ]
+  const marketing = {
+    name: currentProjectId ? '마케팅 작업공간' : '마케팅 작업공간 (현재)',
+    detail: '렌필드 마케팅 지침으로 시작해요',
+    notices: [],
+    disabled: pending,
+    projectId: null,
+    isolated: false,
+  }
   if (!projectId) {
-    const marketing = currentProjectId ? '마케팅 작업공간' : '마케팅 작업공간 (현재)'
-    lines.push({
-      name: parentId ? '같은 작업공간에서 시작' : marketing,
-      detail: '렌필드 마케팅 지침으로 시작해요',
-      notices: [],
-      disabled: pending,
-      projectId: null,
-      isolated: false,
-    })
-    if (parentId) return lines
+    if (parentId) return [...lines, { ...marketing, name: '같은 작업공간에서 시작' }]
+    lines.push(marketing)
   }
   const offered = projectId ? projects.filter((project) => project.id === projectId) : projects
   if (projectId && !offered.length) return [...lines, { heading: '프로젝트를 찾지 못했어요.' }]
@@ -47,8 +47,7 @@ export function newTaskLines(
     lines.push({ heading: id === currentProjectId ? `${name} (현재)` : name })
     if (path === null) {
       // A category has no folder that could be separated.
-      const detail = '렌필드 마케팅 지침으로 시작해요'
-      lines.push({ name: '이 분류에서 시작', detail, notices: [], disabled: pending, projectId: id, isolated: false })
+      lines.push({ ...marketing, name: '이 분류에서 시작', projectId: id })
       continue
     }
     lines.push({
@@ -62,7 +61,7 @@ export function newTaskLines(
     lines.push({
       name: '별도 작업 공간에서 시작',
       detail: missing ? '프로젝트 폴더를 찾지 못했어요' : '다른 작업과 파일을 분리해요 · Git 저장소 필요',
-      notices: [ENVIRONMENT_NOTICE, BASE_NOTICE],
+      notices: [WORKTREE_FILES, BASE_NOTICE],
       disabled,
       projectId: id,
       isolated: true,

@@ -1,5 +1,5 @@
-import { messageOf } from '../../shared/message-of.js'
 import type { TaskItem, TaskView } from '../../shared/tasks.js'
+import { answerOf } from '../shared/answer-of.js'
 import { byId, el } from '../shared/elements.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
@@ -94,22 +94,17 @@ export function createNewTaskMenu({
     showError('')
     const thing = isolated ? '별도 작업 공간을' : parentId ? '하위 작업을' : '새 작업을'
     progress.textContent = `${thing} 준비하고 있어요…`
-    let error: string | null = null
-    try {
-      const empty = isolated || parentId ? null : emptyTaskIn(projectId)
-      const answer = await (parentId
+    const empty = isolated || parentId ? null : emptyTaskIn(projectId)
+    const answer = await answerOf(
+      parentId
         ? window.agent.newChildTask(parentId, { isolated })
         : empty
           ? window.agent.openTask(empty.id)
-          : window.agent.newTask(projectId, isolated ? { isolated } : undefined))
-      if (answer?.ok) close()
-      else error = answer?.error ?? ''
-    } catch (failure) {
-      error = messageOf(failure)
-    }
+          : window.agent.newTask(projectId, isolated ? { isolated } : undefined),
+    )
     setPending(false)
-    if (error === null) return
-    showError(error || '새 작업을 시작하지 못했어요.')
+    if (answer.ok) return close()
+    showError(answer.error || '새 작업을 시작하지 못했어요.')
     if (place) focusFirst()
   }
 

@@ -1,12 +1,13 @@
 import { type RailUsageItem, railItems, tone, usedPercent } from '../../shared/account-usage.js'
 import type { AppState } from '../../shared/app-state.js'
+import { changeDetector } from '../../shared/change-detector.js'
 import { el } from '../shared/elements.js'
 import { vendorMark } from '../shared/vendor-marks.js'
 
 /** Shows each agent account's usage, and its details while a tile is hovered or focused. */
 export function createUsageTiles(group: HTMLElement) {
   let items: RailUsageItem[] = []
-  let drawn = '[]'
+  const changed = changeDetector([])
   let shownKey: string | null = null
 
   function show(tile: HTMLElement, key: string) {
@@ -48,9 +49,7 @@ export function createUsageTiles(group: HTMLElement) {
   return {
     draw(state: AppState) {
       const next = railItems(state)
-      const text = JSON.stringify(next)
-      if (text === drawn) return
-      drawn = text
+      if (!changed(next)) return
       items = next
       const key = shownKey
       const focused = (document.activeElement as HTMLElement | null)?.dataset.key

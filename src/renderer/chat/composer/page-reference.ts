@@ -1,7 +1,7 @@
 import type { BrowserContext } from '../../../shared/browser.js'
-import { messageOf } from '../../../shared/message-of.js'
 import { browserReference } from '../../../shared/transcript/browser-reference.js'
 import type { BrowserReference } from '../../../shared/transcript.js'
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 
@@ -31,13 +31,8 @@ export function createPageReference(
 
   /** Shows the tab that a message refers to. A stored reference finds its tab as long as that is open. */
   async function selectBrowserReference(reference: BrowserContext | BrowserReference) {
-    const failure = '참조한 페이지를 열지 못했어요.'
-    try {
-      const answer = await agent.selectBrowser(reference as BrowserContext)
-      if (!answer?.ok) notice(answer?.error || failure, true)
-    } catch (error) {
-      notice(messageOf(error) || failure, true)
-    }
+    const answer = await answerOf(agent.selectBrowser(reference as BrowserContext))
+    if (!answer.ok) notice(answer.error || '참조한 페이지를 열지 못했어요.', true)
   }
 
   chip.addEventListener('click', () => context && selectBrowserReference(context))

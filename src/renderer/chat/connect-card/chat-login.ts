@@ -2,6 +2,7 @@ import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { isComposing } from '../../shared/keyboard.js'
 import { newLoginAttemptId } from '../../shared/login-attempt-id.js'
+import { CODE_REFUSED, CODE_WANTED, LOGIN_UNCONFIRMED, setCodeChecking } from '../../shared/login-code.js'
 import type { ChatPage } from '../chat-page.js'
 import { createLoginLink } from './login-link.js'
 
@@ -11,8 +12,6 @@ interface Card {
   /** Draws the card for the latest state again. */
   redraw(): void
 }
-
-const PASTE_CODE = '브라우저에 표시된 코드를 붙여 넣어 주세요'
 
 /** Turns the connect card into a Claude login. Only events of the login that it started count. */
 export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'notice'>, card: Card) {
@@ -28,10 +27,6 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     chatLogin = id
     byId('connectActions').hidden = id !== null
     byId('loginArea').hidden = id === null
-  }
-  function setChecking(isChecking: boolean) {
-    submit.disabled = isChecking
-    submit.textContent = isChecking ? '확인 중…' : '코드 확인'
   }
 
   function endChatLogin(warning?: string) {
@@ -49,8 +44,8 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     showLink(null)
     codeRow.hidden = true
     code.value = ''
-    code.placeholder = PASTE_CODE
-    setChecking(false)
+    code.placeholder = CODE_WANTED
+    setCodeChecking(submit, false)
     cancel.focus()
     const answer = await answerOf(agent.claudeLogin(id))
     if (chatLogin === id && !answer.ok) endChatLogin(answer.error || '로그인을 시작하지 못했어요.')
@@ -63,7 +58,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
         return showLink(url)
       case 'waiting_code':
         codeRow.hidden = false
-        setChecking(false)
+        setCodeChecking(submit, false)
         return code.focus()
       case 'done':
         // The latest state still reports the expired login: drawing it would bring that card back.
@@ -73,7 +68,7 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
       case 'cancelled':
         return endChatLogin()
       case 'failed':
-        return endChatLogin(error || '브라우저 로그인이 확인되지 않았어요. 다시 시도해 주세요.')
+        return endChatLogin(error || LOGIN_UNCONFIRMED)
     }
   })
 
@@ -81,10 +76,10 @@ export function createChatLogin({ agent, notice }: Pick<ChatPage, 'agent' | 'not
     const typed = code.value
     code.value = ''
     // Set before the request is answered: the login tool may ask for a code again sooner than that.
-    setChecking(true)
+    setCodeChecking(submit, true)
     if ((await answerOf(agent.submitLoginCode(typed))).ok) return
-    code.placeholder = '코드를 다시 확인해 주세요'
-    setChecking(false)
+    code.placeholder = CODE_REFUSED
+    setCodeChecking(submit, false)
     code.focus()
   })
   code.addEventListener('keydown', (event) => {

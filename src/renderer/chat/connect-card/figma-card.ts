@@ -1,4 +1,5 @@
 import './connect-card.css'
+import { changeDetector } from '../../../shared/change-detector.js'
 import type { FigmaState } from '../../../shared/diagnosis.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, setText } from '../../shared/elements.js'
@@ -19,7 +20,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   let figmaLoginId: string | null = null
   let figmaState: FigmaState | null = null
   let lastRead = 0
-  let lastKey = ''
+  const agentChanged = changeDetector()
 
   function say(title: string, body: string) {
     setText(byId('figmaTitle'), title)
@@ -90,12 +91,10 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   })
   agent.onFigmaChanged(refreshFigmaState)
   onState(({ vendor, vendorLabel, agent: { status } }) => {
-    const key = `${vendor} ${status}`
-    if (key !== lastKey) void refreshFigmaState()
+    if (agentChanged(vendor, status)) void refreshFigmaState()
     // The agent may need half a minute for its first answer.
     const isUnknown = (figmaState?.status ?? 'idle') === 'idle'
     if (status === 'ready' && isUnknown && vendor !== 'quorlix') setState({ status: 'pending', vendorLabel })
-    lastKey = key
   })
 
   return {

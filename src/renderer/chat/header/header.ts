@@ -1,5 +1,5 @@
-import { messageOf } from '../../../shared/message-of.js'
 import './header.css'
+import { messageOf } from '../../../shared/message-of.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, setText } from '../../shared/elements.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'

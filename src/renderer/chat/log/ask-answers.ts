@@ -14,9 +14,11 @@ export const takesWords = (request: AskRequest) => request.kind === 'plan' || re
 
 const wordsOf = ({ question, command }: AskQuestion) => (command ? `${question}\n${command}` : question)
 
+export const PLAN_QUESTION = '계획을 확인해 주세요'
+
 /** The card in words. */
 export const askText = (request: AskRequest): string =>
-  request.kind === 'plan' ? '계획을 확인해 주세요' : request.questions.map(wordsOf).join('\n')
+  request.kind === 'plan' ? PLAN_QUESTION : request.questions.map(wordsOf).join('\n')
 
 /** The line that remains of a card without an answer: it names the question. */
 export const unansweredText = (request: AskRequest): string =>

@@ -4,7 +4,7 @@ import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isComposing } from '../../shared/keyboard.js'
 import { type AnswerViewOptions, createAnswerView } from './answer-view.js'
-import { type AskProgress, askNextStep, isOpenQuestion, unansweredText } from './ask-answers.js'
+import { type AskProgress, askNextStep, isOpenQuestion, PLAN_QUESTION, unansweredText } from './ask-answers.js'
 import type { Draw } from './item-views.js'
 
 export interface AskView {
@@ -147,9 +147,9 @@ function planCard(element: HTMLElement, plan: string | undefined, send: Send, vi
     approve.addEventListener('click', () => send({ approved: true }))
     const actions = el('div', 'aact')
     actions.append(change, approve)
-    element.ariaLabel = '계획을 확인해 주세요'
+    element.ariaLabel = PLAN_QUESTION
     element.replaceChildren(
-      head('계획', '계획을 확인해 주세요', null),
+      head('계획', PLAN_QUESTION, null),
       plan ? body : el('p', 'muted', '계획 본문을 받지 못했어요.'),
       feedback,
       actions,

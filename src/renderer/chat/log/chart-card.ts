@@ -1,5 +1,6 @@
 import { onDemand } from '../../../shared/on-demand.js'
 import { isRecord } from '../../../shared/read-value.js'
+import { escapeHtml } from '../../shared/escape-html.js'
 
 /** Draws the charts in agents' answers. The agent provides the type and the data; the app provides the look. */
 
@@ -50,9 +51,6 @@ export function normalizeChart(value: unknown): ChartData | null {
   }
 }
 
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?? sign)
-
 const korean = onDemand(() => new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' }))
 const formatted = (value: number) => korean().format(value)
 /** Formats a coordinate. */
@@ -76,7 +74,7 @@ function clipped(text: string, room: number): string {
 const written = (kind: string, x: number, y: number, text: string, anchor?: 'middle' | 'end') =>
   `<text class="${kind}" x="${at(x)}" y="${at(y)}"${anchor ? ` text-anchor="${anchor}"` : ''}${
     kind === 'xl' ? '' : ' dominant-baseline="central"'
-  }>${escaped(text)}</text>`
+  }>${escapeHtml(text)}</text>`
 
 interface Drawing {
   height: number
@@ -187,12 +185,12 @@ function drawLines({ labels, series }: ChartData, width: number): Drawing {
 
 function caption({ title, unit, series }: ChartData): string {
   const keys = series.map(
-    ({ name }, index) => `<span class="key s${index}">${escaped(name) || `계열 ${index + 1}`}</span>`,
+    ({ name }, index) => `<span class="key s${index}">${escapeHtml(name) || `계열 ${index + 1}`}</span>`,
   )
   if (!title && !unit && keys.length === 1) return ''
   return [
-    `<figcaption><span class="title">${escaped(title)}</span>`,
-    unit && `<span class="unit">${escaped(unit)}</span>`,
+    `<figcaption><span class="title">${escapeHtml(title)}</span>`,
+    unit && `<span class="unit">${escapeHtml(unit)}</span>`,
     keys.length > 1 && `<span class="legend">${keys.join('')}</span>`,
     '</figcaption>',
   ]
@@ -206,7 +204,7 @@ export function renderChart(value: unknown, { width }: { width?: number } = {}):
   if (!chart) return null
   const room = Math.max(MIN_WIDTH, Math.floor(Number(width) || DEFAULT_WIDTH))
   const { height, shapes } = (chart.type === 'bar' ? drawBars : drawLines)(chart, room)
-  const name = escaped(chart.title) || (chart.type === 'bar' ? '막대 차트' : '선 차트')
+  const name = escapeHtml(chart.title) || (chart.type === 'bar' ? '막대 차트' : '선 차트')
   return `<figure class="chart">${caption(chart)}<svg viewBox="0 0 ${room} ${height}" width="100%" role="img" aria-label="${name}">${shapes.join('')}</svg></figure>`
 }
 

@@ -4,6 +4,7 @@ import { answerOf } from '../../shared/answer-of.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { whileBusy } from '../../shared/while-busy.js'
+import { WORKTREE_FILES } from '../../shared/worktree-files.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
@@ -31,8 +32,7 @@ function workspaceLines({ isolated, worktreePath, worktreeError }: AppState['pro
   const place = worktreeError
     ? el('p', 'hint danger', `별도 작업 공간을 확인하지 못했어요. ${worktreeError}`)
     : el('p', 'hint', `현재 별도 작업 공간: ${worktreePath ?? '준비 중'}`)
-  const environment = 'Git에서 무시된 .env와 설치된 의존성은 복사되지 않아요. 필요한 환경을 직접 설정해 주세요.'
-  return [place, el('p', 'hint', environment)]
+  return [place, el('p', 'hint', WORKTREE_FILES)]
 }
 
 /** Chooses the folder in which the task's agent works, and edits the list of folders. */

@@ -1,5 +1,6 @@
 import './usage-bar.css'
 import { resetLabel, type StatusBarItem, statusBarItems, tone } from '../../../shared/account-usage.js'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { byId, el } from '../../shared/elements.js'
 import type { ChatPage } from '../chat-page.js'
 
@@ -32,14 +33,12 @@ function chip(item: StatusBarItem): HTMLElement {
 export function addUsageBar({ agent, getState, onState }: ChatPage) {
   const bar = byId('usageBar')
   let isRailOpen = true
-  let drawn = ''
+  const changed = changeDetector([])
 
   function draw() {
     const state = getState()
     const items = isRailOpen || !state ? [] : statusBarItems(state)
-    const text = JSON.stringify(items)
-    if (text === drawn) return
-    drawn = text
+    if (!changed(items)) return
     bar.hidden = items.length === 0
     bar.replaceChildren(...items.map(chip))
   }

@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../shared/escape-html.js'
 import { type JobSpec, parse, type StyleSpec, type TimelineSpec, withLatest } from './video-card-spec.js'
 
 const MAX_PROGRESS = 95
@@ -10,7 +11,6 @@ const STATES = {
 }
 const RATIOS = new Set(['9:16', '4:5', '1:1', '16:9'])
 const TALL = new Set(['9:16', '4:5'])
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 /** Absent, false and empty pieces are omitted. */
 type Piece = string | false | null | undefined
@@ -20,24 +20,23 @@ export const progressWidth = (seconds: number, expected: number) =>
   `${Math.min(MAX_PROGRESS, Math.floor((seconds / expected) * 100))}%`
 
 const has = <Value>(value: Value | null | undefined): value is Value => value !== null && value !== undefined
-const esc = (text: string) => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign] ?? '')
 const won = (amount: number) => `${String(amount).replace(/\B(?=(\d{3})+$)/g, ',')}원`
 const all = (...pieces: Piece[]) => pieces.filter(Boolean).join('')
 const dotted = (...pieces: Piece[]) => pieces.filter(Boolean).join(' · ')
 /** An element around markup, and one around text. Both are omitted when they would be empty. */
 const box = (name: string, ...markup: Piece[]) => all(...markup) && `<div class="${name}">${all(...markup)}</div>`
-const line = (name: string, text: Piece) => box(name, text && esc(text))
+const line = (name: string, text: Piece) => box(name, text && escapeHtml(text))
 const items = (name: string, rows: string[]) => rows.length > 0 && `<ul class="${name}">${rows.join('')}</ul>`
 
 const head = (title: string, meta: Piece, version?: number | null) =>
   box(
     'vc-head',
-    box('vc-title', esc(title), has(version) && ` <span class="vc-ver">v${version}</span>`),
+    box('vc-title', escapeHtml(title), has(version) && ` <span class="vc-ver">v${version}</span>`),
     line('vc-meta', meta),
   )
 const ratioOf = (ratio: Piece) => (ratio && RATIOS.has(ratio) ? ` style="--vc-ar: ${ratio.replace(':', ' / ')}"` : '')
 const place = (address: string, alt: string, kind: 'image' | 'video', { lazy = false } = {}) =>
-  `<span class="vc-media" data-media="${esc(address)}" data-alt="${esc(alt)}" data-kind="${kind}"${lazy ? ' data-lazy' : ''}></span>`
+  `<span class="vc-media" data-media="${escapeHtml(address)}" data-alt="${escapeHtml(alt)}" data-kind="${kind}"${lazy ? ' data-lazy' : ''}></span>`
 const emptyPlace = (content = '') => `<div class="vc-media-empty">${content}</div>`
 const money = (...lines: Piece[]) =>
   all(...lines) && `<details class="vc-money"><summary>금액 보기</summary>${all(...lines)}</details>`
@@ -60,11 +59,11 @@ function style(spec: StyleSpec) {
   const more = (spec.criteriaTotal ?? 0) - criteria.length
   const subStyles = (spec.subStyles ?? []).map(
     ({ name, note, refs }) =>
-      `<li class="vc-sub-style">${dotted(`<b>${esc(name)}</b>`, note && esc(note), has(refs) && `참고 ${refs}개`)}</li>`,
+      `<li class="vc-sub-style">${dotted(`<b>${escapeHtml(name)}</b>`, note && escapeHtml(note), has(refs) && `참고 ${refs}개`)}</li>`,
   )
   const unknowns = items(
     'vc-points',
-    (spec.unknowns ?? []).map((point) => `<li>${esc(point)}</li>`),
+    (spec.unknowns ?? []).map((point) => `<li>${escapeHtml(point)}</li>`),
   )
   return all(
     head(spec.name, has(referenceCount) && `참고 영상 ${referenceCount}개에서 뽑았어요`),
@@ -106,7 +105,7 @@ function timeline(spec: TimelineSpec) {
   const spanOf = ({ startS, endS, badge }: (typeof scenes)[number]) => dotted(`${startS}~${endS}초`, badge)
   const segments = scenes.map(
     (scene) =>
-      `<span class="vc-seg${scene.badge ? ' hl' : ''}" style="flex: ${scene.endS - scene.startS} 1 0">${esc(spanOf(scene))}</span>`,
+      `<span class="vc-seg${scene.badge ? ' hl' : ''}" style="flex: ${scene.endS - scene.startS} 1 0">${escapeHtml(spanOf(scene))}</span>`,
   )
   const cells = scenes.map((scene, index) =>
     box(
@@ -164,7 +163,7 @@ function finishedJob(spec: JobSpec) {
     'vc-marks',
     criteria.map(
       ({ state, label, note }) =>
-        `<li class="vc-mark ${state}"><b>${MARKS[state]}</b> ${esc(dotted(label, note))}</li>`,
+        `<li class="vc-mark ${state}"><b>${MARKS[state]}</b> ${escapeHtml(dotted(label, note))}</li>`,
     ),
   )
   const plainVideo =

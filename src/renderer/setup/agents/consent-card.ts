@@ -1,3 +1,4 @@
+import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
 import { group } from '../controls.js'
@@ -34,9 +35,9 @@ export function consentCard(onAccepted: () => unknown, outsideButton?: ConsentBu
     agreed.disabled = true
     offer()
     status.textContent = '연결하는 중이에요…'
-    const answer = await window.setup.quorlixConsent(true).catch(() => null)
-    status.textContent = answer?.ok ? '' : answer?.error || '연결하지 못했어요. 다시 시도해 주세요.'
-    if (answer?.ok) await onAccepted()
+    const answer = await answerOf(window.setup.quorlixConsent(true))
+    status.textContent = answer.ok ? '' : answer.error || '연결하지 못했어요. 다시 시도해 주세요.'
+    if (answer.ok) await onAccepted()
     agreed.disabled = false
     offer()
   }
