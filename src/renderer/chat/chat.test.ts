@@ -157,6 +157,23 @@ test('what is written while the agent starts is sent once it is ready, or return
   expect((await called('agent.send'))[1]).toBe('쿠폰 현황')
 })
 
+test('unsent text is kept even when attachments fill the storage', async () => {
+  const { page, send, input } = await openChat()
+  await page.evaluate(() => {
+    for (let size = 2 ** 22; size >= 1; size /= 2) {
+      try {
+        localStorage.setItem(`draft old-${size} files`, 'x'.repeat(size))
+      } catch {
+        // The next size may fit.
+      }
+    }
+  })
+  await input.fill('쓰던 글')
+  await page.reload()
+  await send('agent.onState', ready)
+  expect(await input.inputValue()).toBe('쓰던 글')
+})
+
 test('what is typed before the unsent text of a conversation is there stands below it, and neither is sent', async () => {
   const { page, send, calls } = await bench.open('chat')
   await page.evaluate(`localStorage.setItem('draft a-1', '쓰던 글')`)
@@ -382,6 +399,7 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
       'agent.deleteConversation': () => ({ ok: true }),
     },
   })
+  await page.evaluate(`localStorage.setItem('draft b-2', '쓰던 글')`)
   await page.click('#historyBtn')
   await page.locator('#historyList .remove').last().focus()
   await page.keyboard.press('Tab')
@@ -396,6 +414,7 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
   for (const type of ['blur', 'focus']) await page.evaluate((name) => window.dispatchEvent(new Event(name)), type)
   await page.getByRole('button', { name: '지우기' }).click()
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
+  await expect.poll(() => page.evaluate(`localStorage.getItem('draft b-2')`)).toBe(null)
 })
 
 test('Enter after the login to the hub deletes no conversation', async () => {

@@ -6,7 +6,7 @@ import type { AppState } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
 import { type TaskItem, type TaskView, taskWithNews } from '../../shared/tasks.js'
 import { answerOf } from '../shared/answer-of.js'
-import { confirmDeletion } from '../shared/confirm-deletion.js'
+import { deleteConversation } from '../shared/delete-conversation.js'
 import { byId, setText } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { bindResizeHandle } from '../shared/resize-handle.js'
@@ -57,11 +57,10 @@ const menuActions = {
   toggleBranch: (id: string) => toggle(branchKey(id)),
   addChild: newTask.addChild,
   pin: ({ id, pinned }: TaskItem) => request(agent.pinTask(id, !pinned), '고정하지 못했어요.', readTasks),
-  async remove({ id, title, isolated }: TaskItem) {
-    const failure = '작업을 지우지 못했어요.'
-    if (!(await request(agent.checkDeletion(id), failure))) return
-    if (await confirmDeletion(byId('confirm', HTMLDialogElement), { title, isolated }))
-      await request(agent.deleteConversation(id), failure, readTasks)
+  async remove(task: TaskItem) {
+    const answer = await deleteConversation(agent, byId('confirm', HTMLDialogElement), task)
+    if (answer?.ok) readTasks()
+    else if (answer) showError(answer.error || '작업을 지우지 못했어요.')
   },
 }
 

@@ -1,9 +1,23 @@
 import type { ChatAttachment } from '../../../shared/prompts.js'
 import { listOf, parseJson } from '../../../shared/read-value.js'
+import { draftKeys, holdsDraftFiles } from '../../shared/draft-keys.js'
 
 const PAUSE_MS = 300
 /** All conversations share a storage of about five million characters, and pasted pictures are large. */
 const MAX_FILES_LENGTH = 1_000_000
+
+/** Stores the text of an unsent message. If the storage is full, attachments of unsent messages make room for it. */
+function storeText(key: string, text: string) {
+  for (;;) {
+    try {
+      return localStorage.setItem(key, text)
+    } catch (error) {
+      const files = Object.keys(localStorage).find(holdsDraftFiles)
+      if (!files) throw error
+      localStorage.removeItem(files)
+    }
+  }
+}
 
 /** Keeps the unsent message of a conversation, also while the app is closed. */
 export function createDraft(
@@ -11,16 +25,16 @@ export function createDraft(
   attach: (file: ChatAttachment) => void,
   agent: Pick<typeof window.agent, 'draftChanged' | 'onSaveRequest'>,
 ) {
-  let key: string | null = null
+  let keys: ReturnType<typeof draftKeys> | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let files: readonly ChatAttachment[] = []
   let hasDraft = false
 
   function save() {
     clearTimeout(timer)
-    if (!key) return
-    if (input.value) localStorage.setItem(key, input.value)
-    else localStorage.removeItem(key)
+    if (!keys) return
+    if (input.value) storeText(keys.text, input.value)
+    else localStorage.removeItem(keys.text)
   }
   function report() {
     if (hasDraft === (input.value !== '' || files.length > 0)) return
@@ -36,12 +50,12 @@ export function createDraft(
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, save)
 
   function saveFiles() {
-    if (!key) return
+    if (!keys) return
     const all = JSON.stringify(files)
     const onDisk = files.filter(({ kind }) => kind === 'path')
     try {
-      if (files.length === 0) localStorage.removeItem(`${key} files`)
-      else localStorage.setItem(`${key} files`, all.length > MAX_FILES_LENGTH ? JSON.stringify(onDisk) : all)
+      if (files.length === 0) localStorage.removeItem(keys.files)
+      else localStorage.setItem(keys.files, all.length > MAX_FILES_LENGTH ? JSON.stringify(onDisk) : all)
     } catch {
       // Without room, the attachments last as long as the page.
     }
@@ -50,14 +64,14 @@ export function createDraft(
   return {
     /** Restores the message of this page's conversation. What has been typed meanwhile stays, below it. */
     open(conversationId: string) {
-      if (key || !conversationId) return
-      key = `draft ${conversationId}`
-      const stored = localStorage.getItem(key)
+      if (keys || !conversationId) return
+      keys = draftKeys(conversationId)
+      const stored = localStorage.getItem(keys.text)
       const typed = input.value
       input.value = [stored, typed].filter(Boolean).join('\n')
       // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
       if (stored && typed) input.dispatchEvent(new Event('input'))
-      const earlier = listOf(parseJson(localStorage.getItem(`${key} files`) ?? '')) as ChatAttachment[]
+      const earlier = listOf(parseJson(localStorage.getItem(keys.files) ?? '')) as ChatAttachment[]
       saveFiles()
       for (const file of earlier) attach(file)
     },

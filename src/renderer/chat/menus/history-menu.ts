@@ -2,7 +2,7 @@ import { onDemand } from '../../../shared/on-demand.js'
 import { shortModelName } from '../../../shared/option-words.js'
 import { type ConversationMeta, hasSeveralShops } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
-import { confirmDeletion } from '../../shared/confirm-deletion.js'
+import { deleteConversation } from '../../shared/delete-conversation.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
@@ -53,13 +53,9 @@ export function createHistoryMenu(
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
   }
 
-  async function remove({ id, isolated }: ConversationMeta, title: string) {
-    let answer = await answerOf(agent.checkDeletion(id))
-    if (answer.ok) {
-      // A dialog that opened in a closed menu would block the page unseen.
-      if (!menu.matches(':popover-open') || !(await confirmDeletion(question, { title, isolated }))) return
-      answer = await answerOf(agent.deleteConversation(id))
-    }
+  async function remove(conversation: ConversationMeta, title: string) {
+    const answer = await deleteConversation(agent, question, { ...conversation, title })
+    if (!answer) return
     if (!answer.ok) notice(`대화를 지우지 못했어요: ${answer.error || '알 수 없는 이유'}`, true)
     await draw()
   }

@@ -1,0 +1,37 @@
+import { answerOf } from './answer-of.js'
+import { draftKeys } from './draft-keys.js'
+
+const WORKTREE_NOTE = '별도 작업 공간도 함께 지워요. 커밋은 브랜치에 남고, .env처럼 Git에서 무시된 파일은 사라져요.'
+
+interface Conversation {
+  id: string
+  title: string
+  isolated?: boolean
+}
+
+/** Names the conversation and waits for the user's answer. */
+function confirm(question: HTMLDialogElement, { title, isolated }: Conversation): Promise<boolean> {
+  question.querySelector('.subject')!.textContent = title
+  question.querySelector('.note')!.textContent = isolated ? WORKTREE_NOTE : ''
+  question.returnValue = ''
+  question.showModal()
+  return new Promise((done) => {
+    question.addEventListener('close', () => done(question.returnValue === 'yes'), { once: true })
+  })
+}
+
+/** Deletes a conversation for good, after a question. Returns null if the user keeps it. */
+export async function deleteConversation(
+  agent: Pick<typeof window.agent, 'checkDeletion' | 'deleteConversation'>,
+  question: HTMLDialogElement,
+  conversation: Conversation,
+) {
+  const { id } = conversation
+  const allowed = await answerOf(agent.checkDeletion(id))
+  if (!allowed.ok) return allowed
+  // A dialog that opened in a closed menu would block the page unseen.
+  if (!question.parentElement?.checkVisibility() || !(await confirm(question, conversation))) return null
+  const answer = await answerOf(agent.deleteConversation(id))
+  if (answer.ok) for (const key of Object.values(draftKeys(id))) localStorage.removeItem(key)
+  return answer
+}
