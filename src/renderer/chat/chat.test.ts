@@ -439,6 +439,20 @@ test('Enter after the login to the hub deletes no conversation', async () => {
   expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
 })
 
+test('an open menu leaves its notice in view', async () => {
+  const { page } = await openChat({
+    answers: {
+      'hub.status': () => ({ state: 'password_needed' }),
+      'hub.login': () => ({ ok: false, error: '비밀번호가 달라요.' }),
+    },
+  })
+  await page.click('#historyBtn')
+  await page.getByLabel('이메일').fill('jimin@shop.example')
+  await page.getByLabel('비밀번호').fill('secret')
+  await page.getByLabel('비밀번호').press('Enter')
+  await page.getByText('비밀번호가 달라요.').click({ trial: true })
+})
+
 test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {
   const { page, send } = await openChat()
   const update = (sessionUpdate: string, more: object) => send('agent.onUpdate', { update: { sessionUpdate, ...more } })

@@ -6,8 +6,7 @@ const NONE: AgentAccountList = { accounts: [], activeId: null }
 
 /** The accounts of one vendor, and an account change that waits for the running turn to end. */
 export function accountsOf(state: AppState, vendor: VendorId) {
-  const list: AgentAccountList =
-    vendor === 'opencode' ? state.opencode : vendor === 'quorlix' ? NONE : state.agentAccounts[vendor]
+  const lists: Partial<Record<VendorId, AgentAccountList>> = { ...state.agentAccounts, opencode: state.opencode }
   const pending = state.accountChangePending?.vendor === vendor ? state.accountChangePending : null
-  return { ...list, pending }
+  return { ...(lists[vendor] ?? NONE), pending }
 }

@@ -61,7 +61,7 @@ function createPanel(page: ChatPage) {
     iconButton('close', '도구판 닫기', () => setAdeOpen(false)),
   )
   panel.append(row, changes.element, run.element)
-  byId('notices').before(panel)
+  byId('notices').after(panel)
 
   // The user works on the same files in the terminal, in other tasks and in other programs.
   window.addEventListener('focus', adeScheduleRefresh)

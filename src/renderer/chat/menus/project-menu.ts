@@ -51,8 +51,6 @@ export function createProjectMenu(
   async function remove(id: string) {
     const answer = await answerOf(agent.removeProject(id))
     if (answer.ok) return draw()
-    // The menu would cover the error message.
-    menu.hidePopover()
     notice(`프로젝트를 빼지 못했어요: ${answer.error || UNKNOWN}`, true)
   }
 
@@ -81,7 +79,6 @@ export function createProjectMenu(
         name.value = ''
         return draw()
       }
-      menu.hidePopover()
       notice(`분류 폴더를 만들지 못했어요: ${answer.error || UNKNOWN}`, true)
     })
     return form
