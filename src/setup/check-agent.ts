@@ -1,6 +1,7 @@
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
 import { type ExecutableVendor, findVendorBinary } from '../sessions/executables/vendor-binary.js'
+import { parseVersion } from '../sessions/executables/versions.js'
 import type { AgentDiagnosis } from '../shared/diagnosis.js'
 import { VENDORS } from '../shared/sessions.js'
 import { callTool, checkLoginStatus } from './login-status.js'
@@ -12,8 +13,6 @@ interface CheckOptions {
   apiKeyLabel?: string
   binPath?: string | null
 }
-
-export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
 
 /** Finds a vendor's tool, and reads its version and its login status. Every failure is a code of the result. */
 export async function checkAgent(

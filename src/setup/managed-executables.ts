@@ -3,20 +3,19 @@ import { join } from 'node:path'
 import { CODEX_START_FAILED } from '../accounts/codex/codex-mcp-sync.js'
 import { syncCodexProfile } from '../accounts/codex/codex-profiles.js'
 import { singleFlight } from '../base/single-flight.js'
-import { findVendorBinary } from '../sessions/executables/vendor-binary.js'
-import { parseSemver } from '../sessions/executables/versions.js'
+import { findVendorBinary, VENDOR_FILES } from '../sessions/executables/vendor-binary.js'
+import { parseSemver, SKIP } from '../sessions/executables/versions.js'
 import type { VendorBinary } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf } from '../shared/read-value.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
 
 export const RUNTIMES = {
-  claude: { dirEnv: 'WRENFIELD_CLAUDE_RUNTIME', update: updateClaudeRuntime },
-  codex: { dirEnv: 'WRENFIELD_CODEX_RUNTIME', update: updateCodexRuntime },
+  claude: { dirEnv: VENDOR_FILES.claude.runtimes, update: updateClaudeRuntime },
+  codex: { dirEnv: VENDOR_FILES.codex.runtimes, update: updateCodexRuntime },
 }
 export type ManagedVendor = keyof typeof RUNTIMES
 const MANAGED_VENDORS = ['claude', 'codex'] as const
-const SKIP = '.skip-'
 
 /**
  * Marks a version so that it is neither chosen nor downloaded again, and removes its folder unless a session still runs

@@ -6,7 +6,7 @@ import { DownloadError, downloadFile, fetchOk } from '../base/download.js'
 import { renameFile } from '../base/rename-file.js'
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv } from '../sessions/child-environment.js'
-import { compareSemver, parseSemver } from '../sessions/executables/versions.js'
+import { compareSemver, parseSemver, SKIP } from '../sessions/executables/versions.js'
 import { CODEX_REGISTRY, RELEASES } from '../shared/product-constants.js'
 import { fieldsOf } from '../shared/read-value.js'
 
@@ -47,7 +47,7 @@ function platformOf({ platform = process.platform, arch = process.arch }: Update
 function reasonToSkip({ dir, currentVersion }: UpdateOptions, version: string): UpdateResult | null {
   const [newest, current] = [parseSemver(version), parseSemver(currentVersion)]
   if (!newest) throw new Error(BAD_VERSION)
-  if (existsSync(join(dir, `.skip-${version}`))) return { status: 'skipped', version }
+  if (existsSync(join(dir, SKIP + version))) return { status: 'skipped', version }
   return current && compareSemver(newest, current) <= 0 ? { status: 'current', version } : null
 }
 
@@ -74,7 +74,7 @@ async function install(
     renameFile(folder, join(dir, version))
     // A running session still starts other files in its executable's folder.
     const kept = [version, currentVersion, ...(keep?.() ?? [])]
-    const old = (await readdir(dir)).filter((name) => !kept.includes(name) && !name.startsWith('.skip-'))
+    const old = (await readdir(dir)).filter((name) => !kept.includes(name) && !name.startsWith(SKIP))
     await Promise.allSettled(old.map((name) => remove(join(dir, name))))
     return { status: 'installed', version, command: join(dir, version, executable) }
   } finally {

@@ -4,6 +4,7 @@ import { signalGroup } from '../../base/child-processes.js'
 import { killProcesses, listProcesses, processTreeOf } from '../../base/process-tree.js'
 import { runProgram } from '../../base/run-program.js'
 import type { Environment } from '../child-environment.js'
+import { parseVersion } from './versions.js'
 
 /** Whether a program starts in an environment, and the version it reports. */
 export interface Trial {
@@ -47,7 +48,7 @@ export function createExecutableTrials({
 
   function keep(key: string | null, exitCode: number | null, output: string): Trial {
     const starts = exitCode === 0
-    const trial = { starts, version: (starts && /\d+\.\d+\.\d+/.exec(output)?.[0]) || null }
+    const trial = { starts, version: starts ? parseVersion(output) : null }
     if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + failureCacheMs })
     return trial
   }

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { ChosenBinary, VendorBinary } from '../../shared/diagnosis.js'
 import { buildCliEnv, type Environment } from '../child-environment.js'
 import { executableTrials, type Trial } from './executable-trials.js'
-import { compareSemver, parseSemver, type Version } from './versions.js'
+import { compareSemver, parseSemver, SKIP, type Version } from './versions.js'
 
 /** The oldest installed Codex whose app server the driver can talk to. */
 export const CODEX_MIN_VERSION = '0.154.0'
@@ -35,9 +35,10 @@ type Candidate = Pick<ChosenBinary, 'command' | 'source' | 'label'> & { version?
 const APP_ROOT = fileURLToPath(new URL('../../..', import.meta.url))
 const NOT_STARTING = '이 환경에서 실행 파일이 시작하지 못해요'
 
-const VENDOR_FILES = {
+export const VENDOR_FILES = {
   claude: {
     variable: 'CLAUDE_CODE_EXECUTABLE',
+    /** The variable with the folder of the executables that the app has downloaded. */
     runtimes: 'WRENFIELD_CLAUDE_RUNTIME',
     labels: { cli: 'Claude Code', managed: '앱이 받은 Claude', bundled: '앱 내장 Claude' },
     packageFolder: '@anthropic-ai/claude-agent-sdk',
@@ -112,7 +113,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
     if (!folder) return null
     const names = foldersIn(folder)
     // A rejected version keeps its folder while sessions still use it.
-    const versions = names.filter((name) => parseSemver(name) && !names.includes(`.skip-${name}`))
+    const versions = names.filter((name) => parseSemver(name) && !names.includes(SKIP + name))
     versions.sort((a, b) => compareSemver(parseSemver(b)!, parseSemver(a)!))
     for (const version of versions) {
       const home = join(folder, version)

@@ -1,5 +1,11 @@
 export type Version = readonly [major: number, minor: number, patch: number]
 
+/** Precedes a version's name in a folder of downloaded executables: that version must not be used. */
+export const SKIP = '.skip-'
+
+/** Finds the version in a program's output. */
+export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
+
 /** Parses a version of exactly three numbers; null for any other text. */
 export function parseSemver(text: string | null | undefined): Version | null {
   const [, major, minor, patch] = /^(\d+)\.(\d+)\.(\d+)$/.exec(text ?? '') ?? []
