@@ -2,7 +2,7 @@ import type { ShellEvent, ShellWebContents } from '../shell/shell.js'
 
 /** A page that forwards to another one does so right after it has loaded. */
 const QUIET_MS = 50
-/** How often that is waited for while the page goes on loading: an embedded frame may do so forever. */
+/** The most such waits for a page that keeps loading: an embedded frame may do so forever. */
 const MOST_WAITS = 10
 /** The load was replaced by another one, refused by the page, or became a download. */
 const ABORTED = -3

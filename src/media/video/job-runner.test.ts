@@ -33,7 +33,7 @@ test('throttles progress but always reports the start and the end', async () => 
   ])
 })
 
-test('tells a cancel right after the start from a failure, also when nobody takes the updates', async () => {
+test('distinguishes a cancel right after the start from a failure, also when a listener fails', async () => {
   const jobs = createJobRunner({
     onUpdate() {
       throw new Error('페이지가 닫혔어요')

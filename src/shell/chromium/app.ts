@@ -60,7 +60,7 @@ export function createApp(
     setPath: (name, path) => {
       folders[name] = path
     },
-    // The window is a picture to it.
+    // To a screen reader, the live window is a picture.
     isAccessibilitySupportEnabled: () => false,
     async whenReady() {
       ready = true

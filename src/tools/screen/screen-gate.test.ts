@@ -33,7 +33,7 @@ test('finds foreign links however they are written', () => {
   expect([...foreign, ...own].filter(isForeign)).toEqual(foreign)
 })
 
-test('tells API paths from screens', () => {
+test('distinguishes API paths from screens', () => {
   const api = ['/api', '/API/x', '/%2e/api/x', '/.//api/x', '/api%2fx', '/x/..%5capi/x']
   expect([...api, '/apis', '/api?x=1', '/crm/api/x', '/x?next=/api/y', '/%'].filter(isApiPath)).toEqual(api)
 })

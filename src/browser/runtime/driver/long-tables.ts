@@ -34,7 +34,7 @@ const FIND_LONG_TABLE = `(least, most) => {
   if (document.querySelector('[aria-owns]') || table.querySelector('${EDITORS}, :not(${PLAIN}, ${CONTROLS})')) return null
   const all = [...table.getElementsByTagName('*')]
   const rows = all.filter((element) => element.localName === 'tr')
-  // Sections out of order are shown in another one than they are written in.
+  // A table's sections may be written in another order than they are shown in.
   if (all.some((element) => element.shadowRoot) || rows.some((row, at) => row !== table.rows[at])) return null
   let cells = 0
   const first = rows.filter((row) => cells <= most && (cells += row.cells.length))
@@ -56,7 +56,7 @@ interface SerializedList {
   value: SerializedNode[]
 }
 
-/** Stands for what was not read. A list that would show it needs the whole page. */
+/** Marks what was not read. A snapshot that would list it has to read the whole page. */
 export const isUnread = ({ name }: { name: string }) => name === UNREAD
 
 const unread = (role: string, parentId: string): AxNode => ({
@@ -111,7 +111,7 @@ export async function readWithoutLongTable(command: PageCommand, frame: FrameEnt
   if (!owner || axRole(owner) !== 'table') return undefined
   const { nodeId: parentId } = owner
 
-  // Controls are listed before a table's contents, wherever they stand in it.
+  // Controls are listed before a table's contents, wherever in it they are.
   const single = (await readEach(controls)).map((node) => ({ ...node, parentId, childIds: [] }))
   const cells = unread('cell', parentId)
   const rest = single.length > MOST ? [unread('button', parentId), cells] : [cells]
