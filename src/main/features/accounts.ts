@@ -3,6 +3,7 @@ import type { Services } from '../../runtime/services.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { checkLoginStatus } from '../../setup/login-status.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
+import { repeatWhileOpen } from '../window/window-frame.js'
 
 /** The first refresh starts other agents' programs, which would delay the window's first paint. */
 const FIRST_USAGE_MS = 2_000
@@ -33,10 +34,5 @@ export function openAccounts(
 /** Keeps the usage fresh for as long as the main window is open. */
 export function watchUsage({ window }: Pick<Services, 'window'>, { usage }: ReturnType<typeof openAccounts>) {
   if (window.isDestroyed()) return
-  const first = setTimeout(usage.refreshAllUsage, FIRST_USAGE_MS).unref()
-  const timer = setInterval(usage.refreshAllUsage, USAGE_EVERY_MS).unref()
-  window.on('closed', () => {
-    clearTimeout(first)
-    clearInterval(timer)
-  })
+  repeatWhileOpen(window, usage.refreshAllUsage, { firstMs: FIRST_USAGE_MS, everyMs: USAGE_EVERY_MS })
 }

@@ -3,6 +3,7 @@ import type { Services } from '../../runtime/services.js'
 import { createAgentLogins } from '../../setup/agent-logins.js'
 import { createManagedExecutables, type ManagedExecutables } from '../../setup/managed-executables.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
+import { repeatWhileOpen } from '../window/window-frame.js'
 import { createSetupWindow } from './setup-window.js'
 
 const FIRST_CHECK_MS = 30_000
@@ -19,12 +20,7 @@ export function openManagedExecutables(
     versionsInUse: (vendor) => setups().flatMap((setup) => setup.versionInUse(vendor) ?? []),
     onInstalled: (vendor, version) => tasks.activeRuntime?.features?.setup.applyAgentRuntime(vendor, version),
   })
-  const first = setTimeout(runtimes.checkAgentRuntimes, FIRST_CHECK_MS).unref()
-  const daily = setInterval(runtimes.checkAgentRuntimes, CHECK_EVERY_MS).unref()
-  window.on('closed', () => {
-    clearTimeout(first)
-    clearInterval(daily)
-  })
+  repeatWhileOpen(window, runtimes.checkAgentRuntimes, { firstMs: FIRST_CHECK_MS, everyMs: CHECK_EVERY_MS })
   return runtimes
 }
 

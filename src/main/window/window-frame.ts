@@ -22,6 +22,20 @@ export function showWindow(window: ShellWindow) {
   window.focus()
 }
 
+/** Repeats something for as long as a window is open. */
+export function repeatWhileOpen(
+  window: ShellWindow,
+  operation: () => unknown,
+  { firstMs, everyMs }: { firstMs: number; everyMs: number },
+) {
+  const first = setTimeout(operation, firstMs).unref()
+  const timer = setInterval(operation, everyMs).unref()
+  window.on('closed', () => {
+    clearTimeout(first)
+    clearInterval(timer)
+  })
+}
+
 /** Creates the main window, which has no page of its own, and its three views that belong to no task. */
 export function createWindowFrame(
   {
