@@ -47,7 +47,7 @@ const [shop, model] = await Promise.all([
   atPort(PORTS.model, (port) => startSampleModel({ port })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
-// Something to attach.
+// A picture and a table, to attach to a message.
 cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), { recursive: true, force: false })
 prepareSampleRepository(join(folder, 'home'))
 const addresses: SampleAddresses = {

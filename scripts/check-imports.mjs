@@ -73,7 +73,7 @@ function cycleProblems(imports) {
 
 const isWithin = (folder, other) => `${folder}${sep}`.startsWith(`${other}${sep}`)
 
-/** Folders that need each other while the app runs. A folder and those inside it count as one house. */
+/** Folders that need each other while the app runs. A folder and those inside it count as one. */
 function folderCycleProblems(imports) {
   const uses = new Map()
   for (const [file, entries] of imports) {

@@ -62,7 +62,7 @@ function useSampleHome(agentEnv) {
 async function startServers(folder) {
   const sample = childProcesses.start(process.execPath, [join(root, 'dist/sample/serve.js'), folder], {
     stdio: ['pipe', 'pipe', 'inherit'],
-    // Windows spells these names in its own way, which only `process.env` ignores.
+    // Windows may spell these names otherwise: `process.env` finds them all the same, its copy doesn't.
     env: { PATH: process.env.PATH, SystemRoot: process.env.SystemRoot },
   })
   return new Promise((resolve) => {

@@ -58,7 +58,7 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
   expect(events).toEqual([...new Set(events)])
 })
 
-it('after the password login a conversation goes to the companion and comes back', async () => {
+it('after the password login a conversation goes to Vexly and comes back', async () => {
   const { app, chat, product, shop, folder } = await startSampleApp({ signIn: false })
   await product.getByRole('button', { name: /박도윤/ }).click()
   await untilReady(chat, 'connected')

@@ -42,7 +42,7 @@ async function stream(
 const answerAside = ({ prompt, request }: Turn) =>
   /<draft>\n([\s\S]*)\n<\/draft>/.exec(prompt)?.[1] ?? (request.slice(0, 40) || '새 대화')
 
-/** Plays the steps of one response. Returns true if the response ends normally. */
+/** Plays the steps of one response. */
 async function play(
   steps: Step[],
   request: ModelRequest,

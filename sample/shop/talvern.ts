@@ -1,11 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { HttpError, readJson, sendJson } from '../shared/http.js'
 import { createSigner } from '../shared/signer.js'
-import { createCompanion } from './companion.js'
 import { dayOf, monthAround } from './data/calendar.js'
 import type { ShopData, Shops } from './data/shops.js'
 import type { Sessions } from './session.js'
 import { skillsOf } from './skills.js'
+import { createVexly } from './vexly.js'
 
 interface TalvernDependencies {
   key: string
@@ -49,10 +49,10 @@ const NOTES: { words: RegExp; write: (shop: ShopData, now: () => number) => stri
 const NEEDS_PASSWORD = 'm2'
 const LONGEST_CONVERSATION = 1024 * 1024
 
-/** The hub's part for the desktop app: a login for the device, knowledge, skills and the companion chat. */
+/** The hub's part for the desktop app: a login for the device, knowledge, skills and Vexly. */
 export function createTalvern({ key, now, shops, sessions, memberIdOf }: TalvernDependencies) {
   const tokens = createSigner(key, 'device')
-  const companion = createCompanion(now)
+  const vexly = createVexly(now)
 
   function sendLogin(response: ServerResponse, memberId: string | null | undefined) {
     const member = memberId && shops.member(memberId)
@@ -71,7 +71,7 @@ export function createTalvern({ key, now, shops, sessions, memberIdOf }: Talvern
   }
 
   const chatsOf = (request: IncomingMessage) =>
-    companion.of(memberOf(request), shopFor(request, request.headers['x-wrenfield-shop']))
+    vexly.of(memberOf(request), shopFor(request, request.headers['x-wrenfield-shop']))
 
   /** Without a name, the member's first shop. */
   function shopFor(request: IncomingMessage, tenantId: unknown) {
@@ -118,7 +118,7 @@ export function createTalvern({ key, now, shops, sessions, memberIdOf }: Talvern
       async 'POST /app/v1/conversations/import'(request: IncomingMessage, response: ServerResponse) {
         const { title, messages } = await readJson(request, LONGEST_CONVERSATION)
         if (!Array.isArray(messages)) throw new HttpError(400, 'no_messages', '넘길 대화가 없어요.')
-        const chat = companion.create(String(title ?? ''), messages)
+        const chat = vexly.create(String(title ?? ''), messages)
         chatsOf(request).unshift(chat)
         sendJson(response, 200, { id: chat.id })
       },

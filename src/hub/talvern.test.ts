@@ -121,7 +121,7 @@ test('another person who logs in elsewhere is not taken for the one of before', 
   expect(await client.syncShop()).toMatchObject({ role: 'customer', shopMatched: true })
 })
 
-test("the sample's agent server knows a shop by its web login", async () => {
+test("the sample's hub knows a shop by its web login", async () => {
   const shop = await startSampleShop()
   const client = createTalvern({
     baseUrl: shop.url,

@@ -26,7 +26,7 @@ const defaults = {
 test.each([
   { name: 'no file', expected: {} },
   {
-    name: 'the file fills in, but never the agent server',
+    name: 'the file fills in, but never the hub',
     file: '{"vendor":"codex","wrenfieldUrl":"http://shop.test","mcpToken":"","talvernUrl":"http://other.test"}',
     expected: { vendor: 'codex', wrenfieldUrl: 'http://shop.test' },
   },

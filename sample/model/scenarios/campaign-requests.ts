@@ -53,7 +53,7 @@ function choiceOf(clause: Clause, request: string): Choice {
   return POINTING.test(clause.text) ? 'unclear' : { names: nameWords(withoutVerb(request)) }
 }
 
-/** What stands before "don't stop, but" isn't meant. */
+/** Leaves out the verb, and what precedes "don't stop, but". */
 const withoutVerb = (request: string) =>
   request
     .replace(/^.*지(?:는|도|를)? ?(?:말고|말구|마시고|않고),? ?/s, '')

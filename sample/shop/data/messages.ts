@@ -17,7 +17,7 @@ const THANKS = [
   '확인했어요. 좋은 하루 보내세요.',
 ]
 
-/** Customer enquiries and the shop's replies. */
+/** Customer inquiries and the shop's replies. */
 export function createMessages(book: ShopBook, history: History, kept: Kept, now: () => number, changed: () => void) {
   const replies = new Map(kept.read<[id: number, replies: Message[]][]>('replies', []))
 
@@ -33,7 +33,7 @@ export function createMessages(book: ShopBook, history: History, kept: Kept, now
     const messages: Message[] = [
       { from: 'customer', author: customer, text: inquiry.text, at: new Date(time).toISOString() },
     ]
-    // A colleague replies within three days, unless the enquiry was answered here before.
+    // A colleague replies within three days, unless the inquiry was answered here before.
     const answerTime = time + random.between(1.2, 2.6) * DAY_MS
     const own = replies.get(id) ?? []
     const ownFirst = own[0] !== undefined && Date.parse(own[0].at) < answerTime

@@ -41,7 +41,7 @@ export function createOrderDesk(
             number,
             day,
             customer,
-            // No such exchange exists.
+            // No telephone has such a number.
             phone: `010-0000-${String(customerId % 10_000).padStart(4, '0')}`,
             email: `customer${customerId}@mail.example`,
             items,

@@ -37,7 +37,7 @@ function changed({ shop, values }: ToolCall): CampaignInput {
   return Object.fromEntries(fields.map((field) => [field, field in values ? values[field] : campaign[field]])) as never
 }
 
-/** Messages to groups of customers, and customer enquiries. */
+/** Messages to groups of customers, and customer inquiries. */
 export const CRM_TOOLS: ShopTool[] = [
   {
     ...shared,

@@ -9,7 +9,7 @@ interface Chat {
 }
 
 /** The conversations on the members' phones, newest first. Each member begins with one for each shop. */
-export function createCompanion(now: () => number) {
+export function createVexly(now: () => number) {
   const chats = new Map<string, Chat[]>()
   const create = (title: string, messages: unknown[]): Chat => ({
     id: newLongId(),
