@@ -140,7 +140,7 @@ export type ToPage =
   | { type: 'view'; view: number; report: ViewReport }
   | { type: 'menu'; lines: MenuLine[] }
   | { type: 'pop-up-menu'; lines: MenuLine[] }
-  | { type: 'question'; id: number; window: number | null; question: Question }
+  | { type: 'question'; id: number; question: Question }
   | { type: 'listing'; id: number; listing: Listing }
   | { type: 'settled'; id: number }
   | { type: 'notice'; id: number; title: string; body: string }
@@ -162,7 +162,7 @@ export type ToApp =
       /** The page has the focus. */
       active: boolean
     }
-  | { type: 'drawn'; view: number; number: number }
+  | { type: 'drawn'; view: number }
   | { type: 'cursor'; x: number; y: number }
   | { type: 'pointer'; view: number; input: PointerInput }
   | { type: 'leave'; view: number }

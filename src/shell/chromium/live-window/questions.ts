@@ -50,7 +50,7 @@ export function createQuestions(broadcast: (message: ToPage) => void) {
           },
           giveUp: () => done(without),
         })
-        broadcast({ type: 'question', id, window, question })
+        broadcast({ type: 'question', id, question })
       })
     },
     answer(id: number, answer: unknown) {
@@ -58,8 +58,7 @@ export function createQuestions(broadcast: (message: ToPage) => void) {
     },
     question: (id: number) => open.get(id)?.question,
     /** The open dialogs, for a new client. */
-    messages: (): ToPage[] =>
-      [...open].map(([id, { window, question }]) => ({ type: 'question', id, window, question })),
+    messages: (): ToPage[] => [...open].map(([id, { question }]) => ({ type: 'question', id, question })),
     /** Cancels the dialogs of closed windows. */
     keep(windows: readonly number[]) {
       for (const [id, { window }] of open) if (window !== null && !windows.includes(window)) giveUp(id)

@@ -23,14 +23,14 @@ const connection = connect({
   open: () => sendClientState(),
   message: receive,
   picture: async (data) => {
-    const { view, number } = await windows.show(data, (shown, picture, density) => {
+    const view = await windows.show(data, (shown, picture, density) => {
       const caret = shown === focused && typing.isComposing() ? carets.get(shown) : undefined
       if (!caret?.field) return picture
       const { x, y, width, height } = caret.field
       const field = { x: x * density, y: y * density, width: width * density, height: height * density }
       return removeCompositionHighlight(picture, field, caret.color)
     })
-    send({ type: 'drawn', view, number })
+    send({ type: 'drawn', view })
   },
   state(sentence) {
     if (sentence) questions.reset()

@@ -130,11 +130,11 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
       const front = layout.findLast(({ parentId }) => parentId !== null)?.id ?? layout[0]?.id
       for (const [id, { element }] of windows) element.inert = id !== front
     },
-    /** Draws a picture; resolves with its view and number once it is drawn. */
+    /** Draws a picture; resolves with its view once it is drawn. */
     async show(
       message: ArrayBuffer,
-      finish = (_view: number, picture: ImageBitmap, _density: number) => picture,
-    ): Promise<{ view: number; number: number }> {
+      finish: (view: number, picture: ImageBitmap, density: number) => ImageBitmap,
+    ): Promise<number> {
       const header = new DataView(message)
       const [view, number, light] = [0, 4, 8].map((at) => header.getUint32(at, true)) as [number, number, number]
       const taken = await createImageBitmap(new Blob([new Uint8Array(message, PICTURE_HEADER)]))
@@ -148,7 +148,7 @@ export function createWindows(root: HTMLElement, onClose: (window: number) => vo
         placeholders.replaceWith(paintedViews())
       }
       picture.close()
-      return { view, number }
+      return view
     },
     place(view: number) {
       return views.get(view)?.element.getBoundingClientRect()
