@@ -9,7 +9,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { prepareAgentHomes } from '../sample/model/agent-homes.js'
 import { startSampleModel } from '../sample/model/server.js'
 import { ask, untilReady } from './support/chat-page.js'
-import { launchBrowser } from './support/page-bench.js'
+import { launchBrowser } from './support/launch-browser.js'
 import { makeTestFolder } from './support/run-app.js'
 import { openChangePanel } from './support/user-steps.js'
 

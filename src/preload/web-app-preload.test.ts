@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import { type Browser, chromium } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { findChromium } from '../../scripts/setup.mjs'
+import { launchBrowser } from '../../test/support/launch-browser.js'
 import type { DesktopMarker } from '../shared/bridge/web-app.js'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
@@ -30,10 +30,7 @@ let script: string
 beforeAll(async () => {
   const entry = fileURLToPath(new URL('web-app-preload.ts', import.meta.url))
   const options = { entryPoints: [entry], bundle: true, write: false, format: 'cjs', external: ['electron'] } as const
-  const [launched, bundle] = await Promise.all([
-    chromium.launch({ executablePath: findChromium() ?? undefined, args: ['--no-sandbox'] }),
-    build(options),
-  ])
+  const [launched, bundle] = await Promise.all([launchBrowser(), build(options)])
   browser = launched
   script = `{
     window.sent = []

@@ -9,7 +9,7 @@ import { resolveVendorBinary } from '../../src/sessions/executables/vendor-binar
 import { makeConversationStore } from '../../src/tasks/conversation-store.js'
 import { buildTaskView } from '../../src/tasks/tasks.js'
 import { untilReady } from '../support/chat-page.js'
-import { launchBrowser } from '../support/page-bench.js'
+import { launchBrowser } from '../support/launch-browser.js'
 import { makeTestFolder, type RunningApp, runApp } from '../support/run-app.js'
 import { startBareAgent } from './bare-agents.js'
 import { memoryBelow, processesBelow, settle } from './memory.js'

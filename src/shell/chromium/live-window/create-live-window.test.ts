@@ -6,7 +6,7 @@ import { basename, join } from 'node:path'
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
-import { launchBrowser } from '../../../../test/support/page-bench.js'
+import { launchBrowser } from '../../../../test/support/launch-browser.js'
 import type { DrawnView, DrawnWindow, LiveWindow, PageConnection } from '../surface.js'
 import { createLiveWindow } from './create-live-window.js'
 

@@ -1,0 +1,11 @@
+import { chromium } from 'playwright-core'
+import { findChromium } from '../../scripts/setup.mjs'
+
+/** The installed Chromium, without the hidden pages that it loads for each window's address bar. */
+export const launchBrowser = () =>
+  chromium.launch({
+    executablePath: findChromium() ?? undefined,
+    // Without a locale, files with Korean names can't be dropped.
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+    args: ['--no-sandbox', '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup'],
+  })
