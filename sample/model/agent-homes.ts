@@ -106,6 +106,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     'model_provider = "sample"',
     'check_for_update_on_startup = false',
     'analytics.enabled = false',
+    // They come from a repository on the internet, which Codex would ask at every start.
+    'features.plugins = false',
     'model_providers.sample.name = "sample"',
     `model_providers.sample.base_url = "${modelUrl}/v1"`,
     'model_providers.sample.wire_api = "responses"',
