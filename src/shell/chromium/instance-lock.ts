@@ -5,13 +5,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
+const IS_WINDOWS = process.platform === 'win32'
 const ANSWER_MS = 10_000
 /** A socket's address holds about a hundred bytes. */
 const LONGEST_PATH = 100
 
-function addressOf(folder: string, platform: NodeJS.Platform) {
+function addressOf(folder: string) {
   const name = `wrenfield-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
-  if (platform === 'win32') return `\\\\.\\pipe\\${name}`
+  if (IS_WINDOWS) return `\\\\.\\pipe\\${name}`
   const path = join(folder, 'instance.sock')
   return Buffer.byteLength(path) < LONGEST_PATH ? path : join(tmpdir(), name)
 }
@@ -36,8 +37,8 @@ export type HeldLock = Extract<Awaited<ReturnType<typeof lockInstance>>, { isHel
  * Electron's lock of a data folder: only one running copy of the app holds it. Whoever listens on the folder's socket is
  * that copy.
  */
-export async function lockInstance(folder: string, { platform = process.platform } = {}) {
-  const address = addressOf(folder, platform)
+export async function lockInstance(folder: string) {
+  const address = addressOf(folder)
   let onSecond = () => {}
   let answer = ''
   const server = createServer((socket) => {
@@ -54,7 +55,7 @@ export async function lockInstance(folder: string, { platform = process.platform
     const other = await askOther(address)
     if (other !== null) return { isHeld: false as const, answer: other }
     // Its app was killed.
-    if (platform !== 'win32') rmSync(address, { force: true })
+    if (!IS_WINDOWS) rmSync(address, { force: true })
     await pause(50)
   }
   server.unref()

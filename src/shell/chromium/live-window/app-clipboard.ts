@@ -1,4 +1,5 @@
 import type { PageConnection } from '../surface.js'
+import { logFailure } from './log-failure.js'
 
 export interface ClipboardContent {
   text: string
@@ -50,7 +51,6 @@ export function createAppClipboard(
   openPage: () => Promise<PageConnection>,
   address: string,
   onCopy: (content: ClipboardContent) => void,
-  { log = console.warn } = {},
 ) {
   let known = JSON.stringify({ text: '', html: '', picture: '' } satisfies ClipboardContent)
   let stopListening: (() => void) | null = null
@@ -83,7 +83,6 @@ export function createAppClipboard(
       known = text
       onCopy(content)
     }
-    const logFailure = (error: Error) => log(`[live-window] ${error.message}`)
     stopListening = page.on<{ name: string }>('Runtime.bindingCalled', ({ name }) => {
       if (name === BINDING) forward().catch(logFailure)
     })

@@ -2,12 +2,12 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { WebSocket } from 'ws'
-import { messageOf } from '../../../shared/message-of.js'
 import type { CreateLiveWindow, LiveWindow } from '../surface.js'
 import { createAppClipboard } from './app-clipboard.js'
 import { createAppMenu, type MenuRole } from './app-menu.js'
 import { createDialogs } from './dialogs.js'
 import { listFolder, makeFolder } from './folder-listing.js'
+import { logFailure } from './log-failure.js'
 import { createNotifications } from './notifications.js'
 import { createPictureStreams } from './picture-streams.js'
 import type { Listing, ToApp, ToPage } from './protocol.js'
@@ -23,7 +23,7 @@ import { createWindowServer } from './window-server.js'
  */
 export async function createLiveWindow(
   { width, height, events, filesFolder, openHiddenPage }: Parameters<CreateLiveWindow>[0],
-  { built = fileURLToPath(new URL('../../../', import.meta.url)), log = console.warn } = {},
+  { built = fileURLToPath(new URL('../../../', import.meta.url)) } = {},
 ): Promise<LiveWindow> {
   const script = await readFile(join(built, 'shell/chromium/live-window/page/view-script.js'), 'utf8')
   const clients = createWindowClients({ width, height }, events)
@@ -42,7 +42,6 @@ export async function createLiveWindow(
   const typing = createTyping(
     () => controllers.get(layout.focusedView()?.id ?? -1),
     (text, html) => clipboard.write(text, { html, quiet: true }),
-    { log },
   )
   const doRole = (role: MenuRole) => {
     if (role === 'togglefullscreen') sendToPrimary({ type: 'fullscreen' })
@@ -157,10 +156,10 @@ export async function createLiveWindow(
       try {
         await receive(client, JSON.parse(String(data)) as ToApp)
       } catch (error) {
-        log(`[live-window] ${messageOf(error)}`)
+        logFailure(error)
       }
     })
-    socket.on('error', (error) => log(`[live-window] ${error.message}`))
+    socket.on('error', logFailure)
     socket.on('close', () => {
       clients.remove(client)
       streams.leave(client)
@@ -168,13 +167,12 @@ export async function createLiveWindow(
     })
   }
 
-  const server = await createWindowServer(onSocket, { built, log, filesFolder })
+  const server = await createWindowServer(onSocket, { built, filesFolder })
   const clipboardAddress = `${server.url}clipboard`
   const clipboard = createAppClipboard(
     () => openHiddenPage(clipboardAddress),
     clipboardAddress,
     (content) => sendToPrimary({ type: 'clipboard', ...content }),
-    { log },
   )
 
   return {

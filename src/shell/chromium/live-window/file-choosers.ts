@@ -1,5 +1,6 @@
 import type { FileFilter, OpenDialogOptions } from '../../shell.js'
 import type { DrawnView, PageConnection } from '../surface.js'
+import { logFailure } from './log-failure.js'
 
 const KINDS: Record<string, string[]> = {
   'image/*': ['png', 'jpg', 'jpeg', 'jfif', 'gif', 'webp', 'avif', 'bmp', 'svg', 'heic', 'heif', 'tif', 'tiff'],
@@ -25,7 +26,6 @@ export function fileTypes(accept: string): FileFilter[] {
 export function answerFileChoosers(
   page: PageConnection & Pick<DrawnView, 'toolChoosesFiles'>,
   choose: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
-  { log = console.warn } = {},
 ): () => void {
   const answer = async (mode: string, backendNodeId: number) => {
     const { node } = await page.call<{ node: { attributes?: string[] } }>('DOM.describeNode', { backendNodeId })
@@ -41,9 +41,8 @@ export function answerFileChoosers(
     })
     if (filePaths.length > 0) await page.call('DOM.setFileInputFiles', { files: filePaths, backendNodeId })
   }
-  const failed = (error: Error) => log(`[live-window] ${error.message}`)
-  page.call('Page.setInterceptFileChooserDialog', { enabled: true }).catch(failed)
+  page.call('Page.setInterceptFileChooserDialog', { enabled: true }).catch(logFailure)
   return page.on<{ mode: string; backendNodeId?: number }>('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
-    if (backendNodeId !== undefined && !page.toolChoosesFiles) answer(mode, backendNodeId).catch(failed)
+    if (backendNodeId !== undefined && !page.toolChoosesFiles) answer(mode, backendNodeId).catch(logFailure)
   })
 }

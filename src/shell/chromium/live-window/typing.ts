@@ -1,4 +1,4 @@
-import { messageOf } from '../../../shared/message-of.js'
+import { logFailure } from './log-failure.js'
 import type { EditCommand, KeyInput } from './protocol.js'
 import type { ViewControllers } from './view-controllers.js'
 
@@ -8,17 +8,14 @@ type TypingController = NonNullable<ReturnType<ViewControllers['get']>>
 export function createTyping(
   controller: () => TypingController | undefined,
   setClipboard: (text: string, html: string) => Promise<void>,
-  { log = console.warn } = {},
 ) {
   let turn: Promise<void> | null = null
   const inOrder = (act: () => void | Promise<void>) => {
     const next = turn ? turn.then(act) : act()
     if (!next) return
-    const settled: Promise<void> = next
-      .catch((error) => log(`[live-window] ${messageOf(error)}`))
-      .finally(() => {
-        if (turn === settled) turn = null
-      })
+    const settled: Promise<void> = next.catch(logFailure).finally(() => {
+      if (turn === settled) turn = null
+    })
     turn = settled
   }
 

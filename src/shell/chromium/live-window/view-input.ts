@@ -21,11 +21,7 @@ const modifierBits = ({ alt, ctrl, meta, shift }: Modifiers) =>
   (alt ? 1 : 0) | (ctrl ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
 
 /** Dispatches the user's input to a view's page, in order. */
-export function createViewInput(
-  page: PageConnection,
-  zoom: () => number,
-  { platform = process.platform as string } = {},
-) {
+export function createViewInput(page: PageConnection, zoom: () => number) {
   /** It fails only when the page has closed, and then the input is obsolete. */
   const send = (method: string, parameters: object) => page.call(method, parameters).catch(() => {})
 
@@ -132,7 +128,7 @@ export function createViewInput(
     },
     async edit(command: EditCommand) {
       const { letter, shift = false } = EDIT_KEYS[command]
-      const mac = platform === 'darwin'
+      const mac = process.platform === 'darwin'
       const key = {
         key: letter,
         code: `Key${letter.toUpperCase()}`,

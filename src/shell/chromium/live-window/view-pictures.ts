@@ -66,7 +66,6 @@ export function createViewPictures(
   transparent: boolean,
   expected: () => Size,
   onPicture: (picture: Picture, more: () => void) => void,
-  { log = console.warn } = {},
 ): ViewPictures {
   let running = false
   let format: 'png' | 'jpeg' = 'png'
@@ -97,7 +96,7 @@ export function createViewPictures(
   const askAgain = (wait: number) => {
     clearTimeout(rest)
     if (corrections < CORRECTIONS) rest = setTimeout(() => change('png'), wait)
-    else if (corrections === CORRECTIONS) log('[live-window] a view sends no picture of its size')
+    else if (corrections === CORRECTIONS) console.warn('[live-window] a view sends no picture of its size')
     corrections++
   }
   const open = (next: 'png' | 'jpeg') => {

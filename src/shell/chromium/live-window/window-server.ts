@@ -4,7 +4,6 @@ import { mkdir, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { basename, extname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { fileURLToPath } from 'node:url'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { childProcesses } from '../../../base/child-processes.js'
 import { isSameSecret, listenOnLoopback } from '../../../base/loopback.js'
@@ -33,11 +32,7 @@ export interface WindowServer {
  */
 export async function createWindowServer(
   onSocket: (socket: WebSocket) => void,
-  {
-    built = fileURLToPath(new URL('../../../', import.meta.url)),
-    log = console.warn,
-    filesFolder,
-  }: { built?: string; log?: (text: string) => void; filesFolder?: string | undefined } = {},
+  { built, filesFolder }: { built: string; filesFolder?: string },
 ): Promise<WindowServer> {
   const key = randomBytes(24).toString('base64url')
   const temporary = childProcesses.makeTemporaryFolder('wrenfield-window-')
@@ -99,7 +94,7 @@ export async function createWindowServer(
       return sendFile(path, response)
     }
     answer().catch((error: Error) => {
-      log(`[live-window] ${request.method} ${path}: ${error.message}`)
+      console.warn(`[live-window] ${request.method} ${path}: ${error.message}`)
       if (response.headersSent) response.destroy()
       else refuse(response, 500)
     })
