@@ -28,6 +28,7 @@ const STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   idle: '대기',
 }
 const MARKETING = '마케팅 작업공간'
+export const TASK_NOT_FOUND = '작업을 찾지 못했어요.'
 const collator = onDemand(() => new Intl.Collator())
 
 export interface TaskViewInput {
@@ -193,7 +194,7 @@ export function moveTaskRecord(
   { id, toFolderId = null }: { id: string; toFolderId?: string | null },
 ): Result {
   const record = conversations.head(id)
-  if (!record) return refuse('작업을 찾지 못했어요.')
+  if (!record) return refuse(TASK_NOT_FOUND)
   if (record.isolated === true) return refuse('별도 작업 공간은 옮길 수 없어요.')
   const folder = toFolderId === null ? null : projects.get(toFolderId)
   if (toFolderId !== null && !folder) return refuse('폴더를 찾지 못했어요.')

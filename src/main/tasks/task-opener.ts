@@ -8,6 +8,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
 import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
 import { projectRefusal } from '../../tasks/projects.js'
+import { TASK_NOT_FOUND } from '../../tasks/tasks.js'
 import type { TypeAhead } from '../window/type-ahead.js'
 import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
@@ -27,7 +28,6 @@ export interface TaskRequest {
 type Prepared = Pick<TaskStart, 'record' | 'worktree'>
 
 const CLOSING = '앱을 종료하고 있어요.'
-const NOT_FOUND = '작업을 찾지 못했어요.'
 
 /** Opens tasks: new ones, stored ones, and those that are open already. */
 export function createTaskOpener(
@@ -128,7 +128,7 @@ export function createTaskOpener(
   async function addTask(request: TaskRequest = {}): Promise<OpenResult> {
     const { record, projectId = null } = request
     if (tasks.closing) return refuse(CLOSING)
-    if (request.id !== undefined && !isTaskId(request.id)) return refuse(NOT_FOUND)
+    if (request.id !== undefined && !isTaskId(request.id)) return refuse(TASK_NOT_FOUND)
     const project = projectId ? projects.get(projectId) : null
     const refusal = projectId && !record ? projectRefusal(project) : null
     if (refusal) return refuse(refusal)
@@ -156,7 +156,7 @@ export function createTaskOpener(
       // The file's name is the id: a copied file still contains the id of its original.
       return record
         ? addTask({ id, record: { ...record, id }, projectId: record.projectId ?? null })
-        : refuse(NOT_FOUND)
+        : refuse(TASK_NOT_FOUND)
     }
     if (runtime.closed) return refuse('이 작업을 준비하지 못했어요. 새 작업을 열어 주세요.')
     const isWriting = chatHasFocus()
@@ -175,7 +175,7 @@ export function createTaskOpener(
 
   /** Concurrent calls for one task share one result. */
   async function openTask(id: unknown): Promise<OpenResult> {
-    if (!isTaskId(id)) return refuse(NOT_FOUND)
+    if (!isTaskId(id)) return refuse(TASK_NOT_FOUND)
     const known = openingTasks.get(id)
     if (known) {
       // The user may have switched to another task meanwhile: the last click wins.

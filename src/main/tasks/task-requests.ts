@@ -6,12 +6,11 @@ import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
-import { moveTaskRecord } from '../../tasks/tasks.js'
+import { moveTaskRecord, TASK_NOT_FOUND } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
 import { checkRemoval, removeTask } from './task-removal.js'
 
-const NOT_FOUND = '작업을 찾지 못했어요.'
 const NO_PARENT = '상위 작업을 찾지 못했어요.'
 
 const wantsIsolation = (options: unknown) => fieldsOf(options).isolated === true
@@ -124,7 +123,7 @@ export function connectTaskRequests(
       const pinned = Boolean(pin)
       const runtime = isTaskId(id) ? tasks.runtimeById(id) : undefined
       const record = isTaskId(id) ? conversations.head(id) : null
-      if (!isTaskId(id) || !(runtime ?? record)) return refuse(NOT_FOUND)
+      if (!isTaskId(id) || !(runtime ?? record)) return refuse(TASK_NOT_FOUND)
       if (record) {
         const stored = conversations.setPinned(id, pinned)
         if (!stored.ok) return stored
@@ -152,7 +151,7 @@ export function connectTaskRequests(
     if (typeof title !== 'string') return refuse('이름이 올바르지 않아요.')
     const runtime = isTaskId(id) ? tasks.runtimeById(id) : undefined
     if (!isTaskId(id) || !conversations.head(id)) {
-      return refuse(runtime ? '첫 메시지를 보낸 뒤에 이름을 바꿀 수 있어요.' : NOT_FOUND)
+      return refuse(runtime ? '첫 메시지를 보낸 뒤에 이름을 바꿀 수 있어요.' : TASK_NOT_FOUND)
     }
     return change('이름을 바꾸지 못했어요.', () => {
       const stored = conversations.setTitle(id, title)
