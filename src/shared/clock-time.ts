@@ -3,3 +3,6 @@ export const clockLabel = (hour: number, minute: number) =>
   `${hour < 12 ? '오전' : '오후'} ${hour % 12 || 12}:${String(minute).padStart(2, '0')}`
 
 export const clockTime = (time: Date) => clockLabel(time.getHours(), time.getMinutes())
+
+/** Returns, for example, "12. 27. 오후 3:05". */
+export const dayAndTime = (time: Date) => `${time.getMonth() + 1}. ${time.getDate()}. ${clockTime(time)}`

@@ -1,4 +1,4 @@
-import { onDemand } from '../../../shared/on-demand.js'
+import { dayAndTime } from '../../../shared/clock-time.js'
 import { shortModelName } from '../../../shared/option-words.js'
 import { type ConversationMeta, hasSeveralShops } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
@@ -10,15 +10,10 @@ import { createHubRows } from './hub-rows.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
-const time = onDemand(
-  () => new Intl.DateTimeFormat('ko-KR', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' }),
-)
-const historyWhen = (stamp: number | null | undefined) => time().format(stamp ?? 0)
-
 function historyMeta(conversation: ConversationMeta, namesShop: boolean): string {
   const { updatedAt, vendor, modelName, model, tenantName } = conversation
   return [
-    historyWhen(updatedAt),
+    dayAndTime(new Date(updatedAt || 0)),
     namesShop && tenantName,
     vendor && vendorLabel(vendor),
     model !== 'default' && shortModelName(modelName || model),
