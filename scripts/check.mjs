@@ -29,5 +29,6 @@ const results = await Promise.all([
 for (const { name, ok, output } of results) {
   console.log(`${ok ? 'ok  ' : 'FAIL'} ${name}`)
   if (!ok) console.log(output.trim())
+  if (!ok && name === 'lint') console.log('`npm run format` mends the formatting and the order of imports.')
 }
 process.exitCode = results.every(({ ok }) => ok) ? 0 : 1
