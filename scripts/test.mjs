@@ -19,6 +19,7 @@ const status =
     'run',
     '--project=unit',
     '--project=end-to-end',
+    '--silent=passed-only',
     '--reporter=default',
     '--reporter=json',
     `--outputFile.json=${report}`,
