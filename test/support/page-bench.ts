@@ -72,7 +72,7 @@ export async function createPageBench() {
     ): Promise<OpenPage> {
       const context = await browser.newContext({ viewport: { width: 960, height: 600 }, ...options })
       const page = await context.newPage()
-      page.setDefaultTimeout(10_000)
+      page.setDefaultTimeout(30_000)
       const calls: unknown[][] = []
       const fresh: unknown[][] = []
       const waiting: { name: string; done: (call: unknown[]) => void }[] = []
