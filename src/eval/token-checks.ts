@@ -1,8 +1,9 @@
 import { isDangerousToolName, type JudgedTool } from '../product/mcp-eval-policy.js'
+import { readToolPages } from '../product/tool-pages.js'
 import { fieldsOf, listOf } from '../shared/read-value.js'
 import { isSafeForSecrets } from '../shared/web-rules.js'
 
-const MOST_PAGES = 100
+const TIMEOUT_MS = 30_000
 
 /** Rejects an address that would expose the token. */
 export function validateMcpUrl(text: string): string {
@@ -18,45 +19,33 @@ export function validateMcpUrl(text: string): string {
 export interface McpAccess {
   mcpUrl: string
   token: string
-  timeoutMs?: number
   fetchImpl?: typeof fetch
 }
 
-function post({ mcpUrl, token, timeoutMs = 30_000, fetchImpl = fetch }: McpAccess, method: string, params: object) {
+function post({ mcpUrl, token, fetchImpl = fetch }: McpAccess, method: string, params: object) {
   return fetchImpl(validateMcpUrl(mcpUrl), {
     method: 'POST',
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/json', 'Content-Type': 'application/json' },
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   })
 }
 
-async function fetchToolPage(access: McpAccess, cursor: unknown) {
+async function fetchToolPage(access: McpAccess, params: object) {
   const failure = (text: string) => new Error(`평가용 MCP tools/list${text}`)
-  const response = await post(access, 'tools/list', cursor ? { cursor } : {}).catch((error: Error) => {
-    throw failure(
-      error.name === 'TimeoutError' ? ` 제한 시간(${access.timeoutMs ?? 30_000}ms) 초과` : ' 연결에 실패했어요.',
-    )
+  const response = await post(access, 'tools/list', params).catch((error: Error) => {
+    throw failure(error.name === 'TimeoutError' ? ` 제한 시간(${TIMEOUT_MS}ms) 초과` : ' 연결에 실패했어요.')
   })
   if (!response.ok) throw failure(` 확인 실패: HTTP ${response.status}`)
   const reply = await response.json().catch(() => Promise.reject(failure(' 응답이 JSON이 아니에요.')))
-  const { tools, nextCursor } = fieldsOf(fieldsOf(reply).result)
-  if (!Array.isArray(tools)) throw failure(' 응답에 tools 배열이 없어요.')
-  return { tools: tools as JudgedTool[], nextCursor }
+  return fieldsOf(reply).result
 }
 
 /** Reads all pages of the list, since each may contain a tool that writes. */
 export async function fetchMcpToolList(access: McpAccess): Promise<JudgedTool[]> {
-  const tools: JudgedTool[] = []
-  let cursor: unknown
-  for (let pages = 0; pages === 0 || cursor; pages++) {
-    if (pages === MOST_PAGES) throw new Error('평가용 MCP tools/list의 페이지가 끝나지 않아요.')
-    const page = await fetchToolPage(access, cursor)
-    tools.push(...page.tools)
-    cursor = page.nextCursor
-  }
+  const tools = await readToolPages((params) => fetchToolPage(access, params))
   if (tools.length === 0) throw new Error('평가용 MCP tools/list에 사용할 수 있는 도구가 없어요.')
-  return tools
+  return tools as JudgedTool[]
 }
 
 /** Both the server's hint and the name must say that a tool only reads. */

@@ -1,5 +1,6 @@
 import type { McpToolInfo } from '../shared/diagnosis.js'
 import { fieldsOf, nonEmptyOr, textOr } from '../shared/read-value.js'
+import { readToolPages } from './tool-pages.js'
 
 const LISTING_MS = 10_000
 
@@ -32,25 +33,12 @@ async function readAll({ mcpUrl, accessToken }: ProbeOptions) {
     accept: 'application/json',
     authorization: `Bearer ${accessToken}`,
   }
-  const tools = new Map<string, McpToolInfo>()
-  const cursors = new Set<unknown>()
-  for (let cursor: string | undefined; ; ) {
-    const params = cursor === undefined ? {} : { cursor }
+  const tools = await readToolPages(async (params) => {
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list', params })
     const response = await fetch(mcpUrl, { method: 'POST', headers, body, signal })
-    const reply = response.ok
-      ? ((await response.json()) as { result?: { tools?: unknown; nextCursor?: unknown } })
-      : null
-    const page = reply?.result?.tools
-    if (!Array.isArray(page) || !page.every(isListed)) return null
-    for (const tool of page) if (!tools.has(tool.name)) tools.set(tool.name, infoOf(tool))
-
-    const next = reply!.result!.nextCursor ?? ''
-    if (next === '') return [...tools.values()]
-    if (typeof next !== 'string' || cursors.has(next)) return null
-    cursors.add(next)
-    cursor = next
-  }
+    return response.ok ? fieldsOf(await response.json()).result : null
+  })
+  return tools.every(isListed) ? [...new Map(tools.map((tool) => [tool.name, infoOf(tool)])).values()] : null
 }
 
 /** Lists the shop's tools for display. Returns null when the list can't be read, and never a part of it. */

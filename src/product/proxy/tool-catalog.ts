@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/read-value.js'
+import { readToolPages } from '../tool-pages.js'
 import { augmentShopTools, type CatalogTool } from './shop-gate.js'
 import type { CallUpstream } from './upstream.js'
 
@@ -23,21 +23,13 @@ export function createToolCatalog({ call, token, identity }: Effects) {
   async function list(owner: string): Promise<CatalogTool[]> {
     // One token for all pages, even if the token file changes meanwhile.
     const listing = { method: 'tools/list', id: 1, token: token(), signal: AbortSignal.timeout(LISTING_MS) }
-    const tools: CatalogTool[] = []
-    const cursors = new Set<string>()
-    for (let cursor: string | undefined; ; ) {
-      const reply = await call({ ...listing, params: cursor === undefined ? {} : { cursor } })
-      const page = 'result' in reply ? fieldsOf(reply.result) : {}
-      if (!Array.isArray(page.tools)) throw new Error('업무 도구 목록을 확인하지 못했어요.')
-      tools.push(...page.tools)
-      if (!page.nextCursor) break
-      cursor = String(page.nextCursor)
-      if (cursors.has(cursor)) throw new Error('업무 도구 목록의 페이지가 반복돼요.')
-      cursors.add(cursor)
-    }
+    const tools = await readToolPages(async (params) => {
+      const reply = await call({ ...listing, params })
+      return 'result' in reply ? reply.result : null
+    })
     if (identity() !== owner) throw new Error(IDENTITY_CHANGED)
     scoped.clear()
-    catalog = { tools: augmentShopTools(tools, scoped), at: Date.now() }
+    catalog = { tools: augmentShopTools(tools as CatalogTool[], scoped), at: Date.now() }
     return catalog.tools
   }
 
