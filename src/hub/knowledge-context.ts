@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { firstCharacters } from '../shared/cut-text.js'
+import { listOf } from '../shared/read-value.js'
 import type { VendorId } from '../shared/sessions.js'
 
 /** Precedes the hub's knowledge, so that the agent doesn't take it for an instruction. */
@@ -108,7 +109,7 @@ export function knowledgeHookInstalled(settingsFile: string): boolean {
     const entries: { hooks?: { command?: unknown }[] }[] = JSON.parse(readFileSync(settingsFile, 'utf8')).hooks
       .UserPromptSubmit
     return entries
-      .flatMap(({ hooks }) => (Array.isArray(hooks) ? hooks : []))
+      .flatMap(({ hooks }) => listOf(hooks))
       .some(({ command }) => {
         if (typeof command !== 'string' || !command.includes('context')) return false
         const [, quoted, apostrophed] = /"([^"]*knowledge\.mjs)"|'([^']*knowledge\.mjs)'/.exec(command) ?? []

@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path'
 import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { memberItems } from '../shared/member-items.js'
-import { fieldsOf, isRecord } from '../shared/read-value.js'
+import { fieldsOf, isRecord, nonEmptyOr } from '../shared/read-value.js'
 import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 import { messagesOf, type SpokenMessage } from '../shared/transcript/spoken-messages.js'
 import { type HubLog, logHubFailure } from './shop-skills.js'
@@ -95,7 +95,7 @@ export function createReviewSweep({
       const items = memberItems(record)
       const messages = messagesOf(items)
       const note = read(notesFile)?.[id]
-      const tenantId = record.tenantId || (typeof note === 'string' && note ? note : undefined)
+      const tenantId = record.tenantId || nonEmptyOr(note, undefined)
       const server = serverFor({ memberId: record.memberId, tenantId })
       if (!server) continue
       try {

@@ -2,7 +2,7 @@ import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs
 import { dirname, isAbsolute, join, normalize } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { renameFile } from '../base/rename-file.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, listOf } from '../shared/read-value.js'
 
 /** Lists the skills that the app wrote into a root. Everything else there is the user's. */
 export const MANIFEST = '.quorlix-skills.json'
@@ -56,7 +56,7 @@ function writeSkill(root: string, name: string, files: Files) {
 /** Replaces the app's skills in the workspace. A name that the user's own skill has is skipped. */
 export function writeSkills(workspace: string, skills: unknown) {
   const wanted = new Map<string, Files>()
-  for (const { name, files } of Array.isArray(skills) ? skills.map(fieldsOf) : []) {
+  for (const { name, files } of listOf(skills).map(fieldsOf)) {
     if (isSkillName(name) && typeof fieldsOf(files)['SKILL.md'] === 'string') wanted.set(name, fieldsOf(files))
   }
   const roots = ROOTS.map((folder) => {

@@ -1,5 +1,5 @@
 import { lastUnits } from '../shared/cut-text.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, listOf } from '../shared/read-value.js'
 import type { SpokenMessage } from '../shared/transcript/spoken-messages.js'
 
 /** Returns the newest messages that fit into the hub's limit for a request. */
@@ -23,7 +23,7 @@ const SKILL_FILE = /skills\/([a-z0-9][a-z0-9-]{0,63})\/SKILL\.md/g
 export function usesOf(items: readonly unknown[], known: ReadonlySet<string>): string[] {
   const candidates = items
     .map(fieldsOf)
-    .flatMap(({ kind, calls }) => (kind === 'tools' && Array.isArray(calls) ? calls : []))
+    .flatMap(({ kind, calls }) => (kind === 'tools' ? listOf(calls) : []))
     .flatMap((call) => {
       const { skill, name, command } = fieldsOf(fieldsOf(call).rawInput)
       const read = [...[command].flat().join(' ').matchAll(SKILL_FILE)].map(([, found]) => found)

@@ -1,5 +1,5 @@
 import { firstCharacters } from '../shared/cut-text.js'
-import { fieldsOf } from '../shared/read-value.js'
+import { fieldsOf, listOf } from '../shared/read-value.js'
 import type { VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TranscriptItem } from '../shared/transcript.js'
@@ -29,7 +29,7 @@ export function fromVexlyRecord({
   now?: number
 }): ConversationRecord | null {
   const items: TranscriptItem[] = []
-  for (const { role, text } of Array.isArray(messages) ? messages.map(fieldsOf) : []) {
+  for (const { role, text } of listOf(messages).map(fieldsOf)) {
     if (typeof text !== 'string' || !text.trim()) continue
     const itemId = `n${items.length + 1}`
     if (role === 'user') items.push({ kind: 'user', id: itemId, text })

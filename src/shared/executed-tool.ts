@@ -1,4 +1,4 @@
-import { fieldsOf } from './read-value.js'
+import { fieldsOf, textOr } from './read-value.js'
 
 /** Runs the shop's other tools for agents that see only a few of them. */
 export const EXECUTE_TOOL = 'wrenfield_execute_tool'
@@ -9,5 +9,5 @@ export function executedTool(title: string, input: unknown): string | undefined 
   const { name, arguments: values } = fieldsOf(input)
   // Codex reports server, tool and arguments.
   const tool = name ?? fieldsOf(values).name
-  return typeof tool === 'string' ? tool : undefined
+  return textOr(tool, undefined)
 }

@@ -18,7 +18,7 @@ import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
 import { messageOf } from '../../shared/message-of.js'
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, listOf } from '../../shared/read-value.js'
 import type { AgentUpdate, ConfigOption, PromptBlock, PromptResult, SteerResult } from '../../shared/sessions.js'
 import { createAnswerRewriter } from './answer-rewriter.js'
 import { describeAssistantError } from './assistant-errors.js'
@@ -144,7 +144,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
       const { models, account = null, fast_mode_state: fastMode } = await query.initializationResult()
       if (this.disposed) throw startCancelled()
       this.#replaying = false
-      this.#settings = createModelSettings({ models: Array.isArray(models) ? models : [], fast: fastMode === 'on' })
+      this.#settings = createModelSettings({ models: listOf(models), fast: fastMode === 'on' })
       this.configOptions = this.#settings.options()
       this.initResult = { protocolVersion: 'claude-agent-sdk', agentCapabilities: NATIVE_CAPABILITIES, account }
       return this.initResult

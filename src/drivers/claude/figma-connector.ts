@@ -7,6 +7,7 @@ import {
   isFigmaMcpUrl,
   waitForConnected,
 } from '../../sessions/figma-mcp.js'
+import { textOr } from '../../shared/read-value.js'
 import type { ClaudeQuery } from './sdk.js'
 
 const LONGEST_PAUSE_MS = 1_000
@@ -84,7 +85,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
       const signal = AbortSignal.any([login.signal, closed.signal])
       const onTick = callbackExpected === false ? reconnect : undefined
       return {
-        authUrl: typeof authUrl === 'string' ? authUrl : null,
+        authUrl: textOr(authUrl, null),
         done: waitForConnected(status, { intervalMs: checkEveryMs, signal, onTick }),
       }
     },

@@ -1,5 +1,6 @@
 import type { FigmaLogin, FigmaStatus } from '../../sessions/agent-session-options.js'
 import { FigmaLoginRefusal, isFigmaMcpUrl, LOGIN_TIMEOUT_MS, waitForConnected } from '../../sessions/figma-mcp.js'
+import { textOr } from '../../shared/read-value.js'
 import type { CodexRpcChannel } from './codex-rpc.js'
 import type { ConfigAnswer, ServerStatusAnswer } from './protocol.js'
 
@@ -56,7 +57,7 @@ export function createFigmaConnector(channel: () => CodexRpcChannel | null, cwd:
       })
       const polled = waitForConnected(status, { signal: polling.signal })
       return {
-        authUrl: typeof authorizationUrl === 'string' ? authorizationUrl : null,
+        authUrl: textOr(authorizationUrl, null),
         done: Promise.race([notified, polled]),
       }
     },

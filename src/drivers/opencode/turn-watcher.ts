@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
+import { listOf } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import type { LocalService } from './local-service.js'
 import type { RetryStatus } from './retry-status.js'
@@ -64,7 +65,7 @@ export async function watchTurn(
       lastAttempt = status.attempt
       owner.onRetry(status)
     }
-    for (const waiting of Array.isArray(permissions) ? permissions : []) {
+    for (const waiting of listOf(permissions)) {
       if (waiting.sessionID === sessionId || seen.has(waiting.id)) continue
       seen.add(waiting.id)
       void decide(waiting)

@@ -1,5 +1,5 @@
 import type { BrowserContext } from '../browser.js'
-import { fieldsOf, isRecord } from '../read-value.js'
+import { fieldsOf, isRecord, listOf } from '../read-value.js'
 import type { ReviewResult } from '../reviews.js'
 import type { AskRequest, PlanEntry, SessionUpdate } from '../sessions.js'
 import type {
@@ -319,7 +319,7 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       if (typeof reviewId !== 'string' || !reviewId) return null
       const known = findReview(reviewId)
       if (known) return known
-      const reviewed = (Array.isArray(turnIds) ? turnIds : []).filter((id) => typeof id === 'string' && id !== '')
+      const reviewed = listOf(turnIds).filter((id): id is string => typeof id === 'string' && id !== '')
       const last = reviewed.at(-1)
       const turn = last ? items.findLastIndex((item) => 'turnId' in item && item.turnId === last) : -1
       const review: ReviewItem = {
