@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { stateWith } from '../../../test/support/blank-state.js'
+import { openChatPage, READY_CHAT } from '../../../test/support/chat-bench.js'
 import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { AppState } from '../../shared/app-state.js'
 import { agentStatusText } from '../shared/agent-status.js'
@@ -45,45 +45,7 @@ test('the panel is dragged with the main button, until release or lost focus, an
   expect(drags()).toEqual(['start', 'end', 'start', 'end', 'left'])
 })
 
-const choice = (value: string, name: string) => ({ value, name, description: null })
-const models = [choice('opus', 'Opus 5.5'), choice('sonnet', 'Sonnet 5.5')]
-const effort = {
-  id: 'effort',
-  name: 'Effort',
-  category: 'thought_level',
-  current: 'high',
-  options: [choice('low', 'Low'), choice('high', 'High')],
-}
-const ready = {
-  vendor: 'claude',
-  vendorLabel: 'Claude',
-  conversationId: 'a-1',
-  agent: { status: 'ready', mcpConnected: true, error: null },
-  turn: { running: false, unseen: false },
-  models: { claude: { current: 'opus', options: models }, codex: { current: null, options: [] } },
-  sessionOptions: { claude: [effort] },
-}
-/** A chat page whose agent never ends a turn by itself. */
-async function openChat(options: PageOptions = {}) {
-  const chat = await bench.open('chat', {
-    viewport: { width: 400, height: 700 },
-    ...options,
-    answers: {
-      'agent.getState': () => stateWith(ready),
-      'agent.send': () => new Promise(() => {}),
-      'agent.steer': () => ({ outcome: 'steered' }),
-      ...options.answers,
-    },
-  })
-  const { page } = chat
-  await chat.send('agent.onState', ready)
-  await page.locator('#input:focus').waitFor()
-  return {
-    ...chat,
-    input: page.locator('#input'),
-    messages: async () => (await page.locator('.msg.user').allInnerTexts()).map((text) => text.split(/\s+/).join(' ')),
-  }
-}
+const openChat = (options?: PageOptions) => openChatPage(bench, options)
 
 test('Enter while composing Korean ends the syllable and sends nothing', async () => {
   const { page, calls, called, input, messages } = await openChat()
@@ -143,7 +105,7 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
 
 test('what is written while the agent starts is sent once it is ready, or returns when it fails', async () => {
   const { page, send, called, input, messages } = await openChat()
-  const setStatus = (status: string) => send('agent.onState', { ...ready, agent: { status } })
+  const setStatus = (status: string) => send('agent.onState', { ...READY_CHAT, agent: { status } })
   await setStatus('starting')
   await page.keyboard.type('쿠폰 현황')
   await page.keyboard.press('Enter')
@@ -170,7 +132,7 @@ test('unsent text is kept even when attachments fill the storage', async () => {
   })
   await input.fill('쓰던 글')
   await page.reload()
-  await send('agent.onState', ready)
+  await send('agent.onState', READY_CHAT)
   expect(await input.inputValue()).toBe('쓰던 글')
 })
 
@@ -180,9 +142,9 @@ test('what is typed before the unsent text of a conversation is there stands bel
   await page.locator('#input').focus()
   await page.keyboard.type('새 글')
   await page.keyboard.press('Enter')
-  await send('agent.onState', ready)
+  await send('agent.onState', READY_CHAT)
   await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
-  await send('agent.onState', ready)
+  await send('agent.onState', READY_CHAT)
   expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
   expect(calls.filter(([name]) => name === 'agent.send')).toEqual([])
 })
@@ -290,36 +252,6 @@ test('files come by paste, by drop and from an answer, and leave by keyboard', a
   expect(await page.locator('#attachments').isHidden()).toBe(true)
 })
 
-test('agent, model and settings are chosen by keyboard', async () => {
-  const { page, called } = await openChat({
-    answers: Object.fromEntries(
-      ['setModel', 'setVendor', 'setOption'].map((name) => [`agent.${name}`, () => ({ ok: true })]),
-    ),
-  })
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key)
-  }
-  const focused = () => page.locator(':focus')
-  await page.locator('#modelBtn').press('Enter')
-  await page.keyboard.type('SONN')
-  await press('ArrowDown', 'Enter')
-  expect(await called('agent.setModel')).toEqual(['agent.setModel', 'claude', 'sonnet'])
-
-  await page.locator('#modelBtn').press('Enter')
-  await page.getByRole('button', { name: '추론 강도: 높음' }).press('Enter')
-  await press('ArrowUp', 'Enter')
-  expect(await called('agent.setOption')).toEqual(['agent.setOption', 'claude', 'effort', 'low'])
-  await page.getByRole('button', { name: '추론 강도: 낮음' }).press('Enter')
-  // One Esc closes the values, one the picker, and the focus returns to where it was.
-  await press('Escape')
-  expect(await focused().getAttribute('aria-label')).toBe('추론 강도: 낮음')
-  await press('Escape')
-  expect(await focused().getAttribute('id')).toBe('modelBtn')
-
-  await press('Enter', 'Shift+Tab', 'ArrowDown', 'Tab', 'ArrowDown', 'Enter')
-  expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
-})
-
 test('a screen reader hears each answer once, and no unchanged state', async () => {
   let endTurn: (answer: object) => void = () => {}
   const { page, send } = await openChat({ answers: { 'agent.send': () => new Promise((done) => (endTurn = done)) } })
@@ -351,7 +283,7 @@ test('a screen reader hears each answer once, and no unchanged state', async () 
   expect(await answer('쿠폰은 **3장**이에요.')).toEqual(['쿠폰은 3장이에요.'])
   expect(await answer('| 쿠폰 |\n|--|\n| 추석 |')).toEqual(['답변이 왔어요. 대화에서 읽어 주세요.'])
   for (const status of ['starting', 'starting', 'ready', 'ready']) {
-    await send('agent.onState', { ...ready, agent: { ...ready.agent, status } })
+    await send('agent.onState', { ...READY_CHAT, agent: { ...READY_CHAT.agent, status } })
   }
   expect(await heard()).toEqual(['Claude 시작 중'])
 })
@@ -387,77 +319,11 @@ test('a new conversation is not added to an empty one', async () => {
   expect(calls.filter(([name]) => name === 'agent.newConversation')).toHaveLength(1)
 })
 
-test('the question before a deletion waits while the user looks elsewhere', async () => {
-  const stored = [
-    { id: 'b-2', title: '지난 쿠폰', tenantName: '새봄결', updatedAt: 1, count: 3 },
-    { id: 'b-3', title: '지난 쿠폰 2', tenantName: '담솔리빙', updatedAt: 1, count: 3 },
-  ]
-  const { page, called } = await openChat({
-    answers: {
-      'agent.listConversations': () => stored,
-      'agent.checkDeletion': () => ({ ok: true }),
-      'agent.deleteConversation': () => ({ ok: true }),
-    },
-  })
-  await page.evaluate(`localStorage.setItem('draft b-2', '쓰던 글')`)
-  await page.click('#historyBtn')
-  await page.locator('#historyList .remove').last().focus()
-  await page.keyboard.press('Tab')
-  expect(await page.locator('#historyMenu').isVisible()).toBe(false)
-  await page.click('#historyBtn')
-  expect(await page.locator('#historyList small').allInnerTexts()).toEqual([
-    expect.stringContaining('새봄결'),
-    expect.stringContaining('담솔리빙'),
-  ])
-  await page.getByRole('button', { name: '지난 쿠폰 삭제' }).click()
-  await page.getByRole('dialog', { name: '지난 쿠폰 이 대화를 지울까요?' }).waitFor()
-  for (const type of ['blur', 'focus']) await page.evaluate((name) => window.dispatchEvent(new Event(name)), type)
-  await page.getByRole('button', { name: '지우기' }).click()
-  expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b-2'])
-  await expect.poll(() => page.evaluate(`localStorage.getItem('draft b-2')`)).toBe(null)
-})
-
-test('Enter after the login to the hub deletes no conversation', async () => {
-  const stored = [1, 2].map((count) => ({ id: `b-${count}`, title: `지난 쿠폰 ${count}`, updatedAt: 1, count }))
-  const { page, calls, send } = await openChat({
-    answers: {
-      'agent.listConversations': () => stored,
-      'hub.status': () => ({ state: 'password_needed' }),
-      'hub.login': async () => {
-        await send('hub.onStatus', { state: 'ready' })
-        return { ok: true }
-      },
-    },
-  })
-  await page.click('#historyBtn')
-  await page.getByLabel('이메일').fill('jimin@shop.example')
-  await page.getByLabel('비밀번호').fill('secret')
-  await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: '벡슬리로 이어 하기' }).waitFor()
-  await page.keyboard.press('Enter')
-  await vi.waitUntil(() => calls.some(([name]) => name === 'agent.openTask'))
-  expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
-})
-
-test('an open menu leaves its notice in view', async () => {
-  const { page } = await openChat({
-    answers: {
-      'hub.status': () => ({ state: 'password_needed' }),
-      'hub.login': () => ({ ok: false, error: '비밀번호가 달라요.' }),
-    },
-  })
-  await page.click('#historyBtn')
-  await page.getByLabel('이메일').fill('jimin@shop.example')
-  await page.getByLabel('비밀번호').fill('secret')
-  await page.getByLabel('비밀번호').press('Enter')
-  await page.getByText('비밀번호가 달라요.').click({ trial: true })
-})
-
 test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {
   const { page, send } = await openChat()
   const update = (sessionUpdate: string, more: object) => send('agent.onUpdate', { update: { sessionUpdate, ...more } })
   const content = { type: 'text', text: '이번 주에는' }
-  await send('agent.onState', { ...ready, turn: { running: true } })
+  await send('agent.onState', { ...READY_CHAT, turn: { running: true } })
   await update('agent_message_chunk', { content })
   await update('agent_message_retract', { content })
   await update('turn_delay', { text: '다시 시도하고 있어요' })
@@ -495,7 +361,7 @@ test('a page that loads again keeps the running turn, and what was being written
   // On a slow machine the page has also saved before the answer began.
   const isLastSave = (call: unknown[]) => call[0] === 'agent.saveConversation' && JSON.stringify(call).includes(text)
   const [, saved] = await vi.waitUntil(() => calls.findLast(isLastSave))
-  await send('agent.onState', { ...ready, turn: { running: true } })
+  await send('agent.onState', { ...READY_CHAT, turn: { running: true } })
   await send('agent.onRestoreConversation', saved)
   expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황 재고.xlsx 보내지 못함']])
   expect(await page.locator('.chip').innerText()).toBe('재고.xlsx')
