@@ -1,5 +1,5 @@
 import { HttpError } from '../shared/http.js'
-import type { Account, Report } from './data/records.js'
+import type { Account, Report, Result } from './data/records.js'
 import type { ShopData } from './data/shops.js'
 
 interface Call {
@@ -32,9 +32,7 @@ function found<T>(value: T | null | undefined, name: string): T {
 /**
  * Converts the result of a shop operation to a response, or throws the errors that the page shows next to its fields.
  */
-function settled<T extends object>(
-  result: ({ ok: true } & T) | { ok: false; error: string; fields?: Record<string, string> },
-) {
+function settled<T extends object>(result: Result<T>) {
   if (!result.ok) throw new HttpError(422, 'refused', result.error, result.fields)
   const { ok, ...answer } = result
   return answer

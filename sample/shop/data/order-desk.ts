@@ -3,12 +3,10 @@ import { dayOf } from './calendar.js'
 import { HISTORY_DAYS } from './history.js'
 import type { Kept } from './kept.js'
 import { readOrders } from './orders.js'
-import type { DeskOrder, OrderAlerts } from './records.js'
+import type { DeskOrder, OrderAlerts, Result } from './records.js'
 import type { ShopBook } from './shop-book.js'
 
 const MOST_ORDERS = 1000
-
-type Saved = { ok: true; alerts: OrderAlerts } | { ok: false; error: string; fields: Record<string, string> }
 
 /** The latest orders with their customers' contacts, and the shop's settings for order alerts. */
 export function createOrderDesk(
@@ -51,7 +49,7 @@ export function createOrderDesk(
       return { courier: { name: '한결택배', accessToken: courierToken }, items }
     },
     alerts: () => alerts,
-    saveAlerts(input: Record<string, unknown>): Saved {
+    saveAlerts(input: Record<string, unknown>): Result<{ alerts: OrderAlerts }> {
       const known = Object.entries(alerts).map(([name, old]) => [
         name,
         typeof input[name] === typeof old ? input[name] : old,
