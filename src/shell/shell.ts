@@ -257,7 +257,6 @@ export interface ShellWebContents {
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>
   /** Of a hidden view the picture may be empty, or the call may fail. */
   capturePage(area?: Rectangle): Promise<ShellImage>
-  insertText(text: string): Promise<void>
   /** While this is set, the page receives the keys of the menu's shortcuts. */
   setIgnoreMenuShortcuts(ignore: boolean): void
   setZoomLevel(level: number): void
@@ -514,13 +513,11 @@ export interface Shell {
   readonly ipcMain: {
     /** One-way messages. For a synchronous query, the listener sets `returnValue`. */
     on(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
-    removeListener(channel: string, listener: (event: ShellSyncMessageEvent, ...values: unknown[]) => void): unknown
   }
   readonly nativeTheme: {
     themeSource: 'system' | 'light' | 'dark'
     readonly shouldUseDarkColors: boolean
     on(event: 'updated', listener: () => void): unknown
-    removeListener(event: 'updated', listener: () => void): unknown
   }
   readonly dialog: ShellDialog
   readonly Menu: {
@@ -552,7 +549,7 @@ export interface Shell {
     }): Promise<{ display_id: string; thumbnail: ShellImage }[]>
   }
   readonly systemPreferences: {
-    getAnimationSettings(): { shouldRenderRichAnimation: boolean; prefersReducedMotion: boolean }
+    getAnimationSettings(): { shouldRenderRichAnimation: boolean }
     /** macOS only. With `prompt` the system asks the user for the permission. */
     isTrustedAccessibilityClient(prompt: boolean): boolean
     getMediaAccessStatus(media: 'microphone' | 'screen'): string

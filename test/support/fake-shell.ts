@@ -201,7 +201,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     shell: { openExternal: async (url: string) => void opened.push(url) },
     screen: { getCursorScreenPoint: () => cursor },
     systemPreferences: {
-      getAnimationSettings: () => ({ shouldRenderRichAnimation: false, prefersReducedMotion: true }),
+      getAnimationSettings: () => ({ shouldRenderRichAnimation: false }),
     },
   }
 

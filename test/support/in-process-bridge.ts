@@ -13,7 +13,6 @@ export function createInProcessBridge() {
   const listeners = new Map<string, Listener>()
   const bridge = createPageBridge({
     on: (channel: string, listener: Listener) => listeners.set(channel, listener),
-    removeListener() {},
   } as Shell['ipcMain'])
 
   /** Opens a page; `frame` sends in the name of an embedded frame. */

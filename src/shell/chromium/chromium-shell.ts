@@ -226,10 +226,7 @@ export async function createChromiumShell(
     },
     desktopCapturer: { getSources: async () => noDesktop() },
     systemPreferences: {
-      getAnimationSettings: () => ({
-        shouldRenderRichAnimation: !reducedMotion,
-        prefersReducedMotion: reducedMotion,
-      }),
+      getAnimationSettings: () => ({ shouldRenderRichAnimation: !reducedMotion }),
       isTrustedAccessibilityClient: noDesktop,
       getMediaAccessStatus: (media) => (media === 'microphone' ? 'granted' : 'unknown'),
       askForMediaAccess: async () => true,

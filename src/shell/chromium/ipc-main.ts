@@ -20,10 +20,7 @@ export function createIpcMain(queries: readonly string[]) {
   })
 
   return {
-    ipcMain: {
-      on: events.on.bind(events),
-      removeListener: events.removeListener.bind(events),
-    } as Shell['ipcMain'],
+    ipcMain: { on: events.on.bind(events) } satisfies Shell['ipcMain'],
     receive(sender: ShellWebContents, frame: SenderFrame, [channel, ...values]: unknown[]) {
       events.emit(String(channel), eventOf(sender, frame), ...values)
     },

@@ -43,7 +43,6 @@ export function createNativeTheme(path: string, apply: (dark: boolean) => void, 
         return dark
       },
       on: events.on.bind(events),
-      removeListener: events.removeListener.bind(events),
     } as Shell['nativeTheme'],
     setSystemDark(next: boolean) {
       if (next === systemDark) return

@@ -225,9 +225,9 @@ test('a restored history loads only its active entry, with its form values, and 
   expect(mayGoBack).toEqual([false, true, true])
   await expect.poll(() => first.navigationHistory.getActiveIndex()).toBe(2)
   await Promise.all([nextEvent(first, 'did-finish-load'), first.navigationHistory.goBack()])
-  await first.executeJavaScript('document.querySelector("input").focus()')
-  await first.insertText('메모')
-  await first.executeJavaScript('document.activeElement.blur()')
+  await first.executeJavaScript(`document.querySelector('input').focus()
+    document.execCommand('insertText', false, '메모')
+    document.activeElement.blur()`)
   const saved = { entries: first.navigationHistory.getAllEntries(), index: first.navigationHistory.getActiveIndex() }
   await expect(first.navigationHistory.restore(saved)).rejects.toThrow('previously loaded')
 

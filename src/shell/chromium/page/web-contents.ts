@@ -250,9 +250,6 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       )
       return createImage(Buffer.from(data, 'base64'))
     },
-    async insertText(text) {
-      await page.call('Input.insertText', { text })
-    },
     setIgnoreMenuShortcuts(ignore) {
       ignoresMenuShortcuts = ignore
     },
