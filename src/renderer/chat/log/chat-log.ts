@@ -91,6 +91,8 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, 
         element.className = 'note'
         return { draw: () => void (element.textContent = item.text) }
       default:
+        // A conversation of a newer version can have other kinds.
+        item satisfies never
         return { draw() {} }
     }
   }
