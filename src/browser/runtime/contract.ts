@@ -1,5 +1,6 @@
 /** The work browser's tools: the only source of their descriptions and of the validation of their arguments. */
 import { KEYS } from '../../tools/keys.js'
+import type { ActArguments } from './tab-driver.js'
 
 export const ACTIONS = [
   'click',
@@ -17,7 +18,7 @@ export const ACTIONS = [
   'clickText',
   'clickAt',
   'waitFor',
-] as const
+] as const satisfies readonly (ActArguments['action'] | 'navigate')[]
 
 const text = (minLength: number, maxLength: number) => ({ type: 'string', minLength, maxLength })
 const integer = (minimum: number, maximum: number) => ({ type: 'integer', minimum, maximum })
