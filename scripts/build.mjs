@@ -2,9 +2,10 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, extname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { build, stop } from 'esbuild'
+import { root, setUp } from './setup.mjs'
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+if (!existsSync(join(root, 'node_modules'))) setUp({ browser: false })
+const { build, stop } = await import('esbuild')
 const dist = join(root, 'dist')
 
 const files = (folder) =>

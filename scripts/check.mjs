@@ -1,10 +1,10 @@
 // Types, lint, unused code and the import table, side by side.
 import { spawn } from 'node:child_process'
-import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
 import { checkImports } from './check-imports.mjs'
+import { root, setUp } from './setup.mjs'
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+setUp({ browser: false })
 
 function run(name, command, args) {
   return new Promise((done) => {

@@ -16,6 +16,7 @@ const INSTALLED_CHROMIUMS = {
   ],
 }
 const ELECTRON = join(root, 'node_modules', 'electron')
+const NO_PACKAGES = '패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 다시 실행해 주세요.'
 const ELECTRON_DOWNLOAD_MS = 1_800_000
 /** Electron's own program for the download, without its stack trace when that fails. */
 const DOWNLOAD_ELECTRON = ['-e', 'console.error = () => {}; require(process.argv[1])', join(ELECTRON, 'install.js')]
@@ -52,20 +53,31 @@ function onPath(names) {
 const run = (command, values, options = {}) =>
   spawnSync(command, values, { cwd: root, stdio: 'inherit', ...options }).status === 0
 
+function runNpm(values, options) {
+  const npm = process.env.npm_execpath
+  return npm?.endsWith('.js')
+    ? run(process.execPath, [npm, ...values], options)
+    : run('npm', values, { shell: process.platform === 'win32', ...options })
+}
+
 function ensurePackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
   const mark = join(root, 'node_modules', '.installed-lock')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
-  console.log('패키지를 설치하고 있어요…')
+  console.log('패키지를 설치하고 있어요. 처음에는 1GB쯤 받아서 몇 분 걸려요…')
+  // Without a network, `npm install` would try again for many minutes before it fails.
+  const isOnline = runNpm(['view', 'fzstd', 'name', '--fetch-retries=1', '--fetch-retry-mintimeout=1000'], {
+    stdio: 'ignore',
+  })
+  if (!isOnline) giveUp(NO_PACKAGES)
   // Not `npm ci`: it refuses the lock file where a registry lacks a program's build for another system.
-  const npm = process.env.npm_execpath
-  const values = ['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error']
-  const done = npm?.endsWith('.js')
-    ? run(process.execPath, [npm, ...values])
-    : run('npm', values, { shell: process.platform === 'win32' })
-  if (!done) giveUp('패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 `npm install`을 실행해 주세요.')
+  const isDone = runNpm(['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error'], {
+    // npm before version 11 knows no `allowScripts`, and would let this package download libraries for graphics cards.
+    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+  })
+  if (!isDone) giveUp(NO_PACKAGES)
   writeFileSync(mark, lock)
 }
 
@@ -74,16 +86,18 @@ function install(packages) {
   if (process.platform !== 'linux' || !onPath(['apt-get'])) return false
   const root = process.getuid?.() === 0
   if (!root && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0) return false
-  console.log(`${packages.join(', ')} 설치 중…`)
+  console.log(`${packages.join(', ')} 설치 중… 몇 분 걸릴 수 있어요.`)
   const apt = (...values) => {
     const command = ['apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=120', ...values]
     return run(root ? command[0] : 'sudo', root ? command.slice(1) : ['-n', ...command], {
-      stdio: ['ignore', 'ignore', 'inherit'],
+      // It prints a line for each package that it can't fetch. The advice after a failure names the command.
+      stdio: 'ignore',
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
   }
   apt('update')
-  return apt('install', '-y', '--no-install-recommends', ...packages)
+  // Chromium recommends its sandbox, which only root's runs without.
+  return apt('install', '-y', ...(root ? ['--no-install-recommends'] : []), ...packages)
 }
 
 /** The browser that the app runs on where Electron's own program isn't there. */
@@ -169,8 +183,11 @@ function ensureElectron() {
  */
 export function setUp({ electron = false, browser = true } = {}) {
   if (!isNodeAtLeast(20, 19)) giveUp(`Node 20.19 이상이 필요해요. 지금은 ${process.versions.node}이에요.`)
+  // Linux never downloads Electron, so a missing browser is reported before the long installation.
+  const isLinux = process.platform === 'linux'
+  if (isLinux && browser && !(electron && findElectron())) ensureBrowser()
   ensurePackages()
   const program = electron ? ensureElectron() : null
-  if (!program && browser) ensureBrowser()
+  if (!isLinux && !program && browser) ensureBrowser()
   return program
 }

@@ -13,7 +13,7 @@ const FAILS = `Promise.reject(new Error('getaddrinfo ENOTFOUND')).catch((error) 
 })`
 
 /** Sets up a fresh checkout on a computer of another kind. Returns its last line, and all that it printed. */
-function setUpOn({ platform = 'darwin', node = '22.12.0', install = DOWNLOADS, browser = false }) {
+function setUpOn({ platform = 'darwin', node = '22.12.0', install = DOWNLOADS, browser = false, hasPackages = true }) {
   const root = mkdtempSync(join(tmpdir(), 'setup-'))
   onTestFinished(() => rmSync(root, { recursive: true }))
   const write = (path: string, text: string) => {
@@ -22,7 +22,7 @@ function setUpOn({ platform = 'darwin', node = '22.12.0', install = DOWNLOADS, b
   }
   cpSync(fileURLToPath(new URL('setup.mjs', import.meta.url)), join(root, 'scripts/setup.mjs'))
   write('package-lock.json', '{}')
-  write('node_modules/.installed-lock', createHash('sha256').update('{}').digest('hex'))
+  if (hasPackages) write('node_modules/.installed-lock', createHash('sha256').update('{}').digest('hex'))
   write('node_modules/electron/install.js', install)
   write('bin/chromium', '')
   chmodSync(join(root, 'bin/chromium'), 0o755)
@@ -46,6 +46,8 @@ test.each([
   ['a Mac with an older Node', { node: '20.19.0' }, /^Electron을 받으려면 Node 22\.12 이상을 설치해 주세요/],
   ['a Mac with a Node that is too old', { node: '18.0.0' }, /^Node 20\.19 이상이 필요해요/],
   ['a Mac with a browser and no network', { install: FAILS, browser: true }, /^browser$/],
+  // Before the packages, whose installation takes minutes.
+  ['Linux without a browser', { platform: 'linux', hasPackages: false }, /^Chromium이 필요해요.*install chromium/],
 ])('%s gets the window, or one sentence that says what to do', (_name, computer, expected) => {
   const { last, printed } = setUpOn(computer)
   expect(last).toMatch(expected)
