@@ -23,7 +23,7 @@ test('what is typed after a click into the chat of a stored task is kept until t
       bridge: { on() {}, send: (_page: unknown, name: string, data: object) => void events.push([name, data]) },
     } as never,
     { pages: { titleBar: page('title bar'), rail: page('rail') } } as never,
-    { runtimeById: () => task, activeRuntime: task },
+    { runtimeById: () => task, activeRuntime: task, closing: false },
   )
   typeAhead.beginOnFocus(task)
   expect(events).toEqual([])
@@ -35,4 +35,23 @@ test('what is typed after a click into the chat of a stored task is kept until t
   expect(events.splice(0)).toEqual(['chat has the focus', ['agent.onTypeAhead', { taskId: null }]])
   chatPage.emit('focus')
   expect(events).toEqual([])
+})
+
+test('a task that is still opening while the app quits touches no closed page', () => {
+  const titleBar = { focus() {} }
+  const rail = {
+    isFocused() {
+      throw new TypeError('Object has been destroyed')
+    },
+  }
+  const tasks = { runtimeById: () => undefined, activeRuntime: null, closing: false }
+  const typeAhead = createTypeAhead(
+    { bridge: { on() {}, send() {} } } as never,
+    { pages: { titleBar, rail } } as never,
+    tasks,
+  )
+  const task = { id: 'new' } as TaskRuntime
+  typeAhead.begin(task)
+  tasks.closing = true
+  expect(() => typeAhead.end(task)).not.toThrow()
 })

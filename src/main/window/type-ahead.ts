@@ -10,7 +10,7 @@ import type { WindowFrame } from './window-frame.js'
 export function createTypeAhead(
   { bridge }: Pick<Services, 'bridge'>,
   { pages }: Pick<WindowFrame, 'pages'>,
-  tasks: Pick<TaskRegistry, 'runtimeById' | 'activeRuntime'>,
+  tasks: Pick<TaskRegistry, 'runtimeById' | 'activeRuntime' | 'closing'>,
 ) {
   /** The task that gets the text. */
   let taskId: string | null = null
@@ -48,7 +48,8 @@ export function createTypeAhead(
     },
     /** Gives the keyboard to the message box, unless the user has gone elsewhere. */
     end({ id }: TaskRuntime) {
-      if (id !== taskId) return
+      // A task may still be opening while the app quits and its pages go.
+      if (id !== taskId || tasks.closing) return
       const task = takerOf(id)
       const isElsewhere = [pages.rail, ...(task?.webPages() ?? [])].some((page) => page.isFocused())
       if (task === tasks.activeRuntime && !isElsewhere) task?.focusChat()
