@@ -143,7 +143,10 @@ export async function startBrowser(options: {
       .catch(async (cause) => {
         await exited
         profile.remove()
-        throw new Error(`Chromium이 시작하자마자 끝났어요. ${lastOutput.trim()}`.trim(), { cause })
+        const reason = lastOutput.includes('No usable sandbox')
+          ? '보안 격리 프로그램이 없어요. 설치해 주세요: sudo apt-get install chromium-sandbox'
+          : lastOutput.trim()
+        throw new Error(`Chromium이 시작하자마자 끝났어요. ${reason}`.trim(), { cause })
       })
       .finally(() => clearTimeout(timer))
     if (opened && !debugUrl) {
