@@ -1,4 +1,4 @@
-import { resetLabel, statusLabel, VENDOR_NAMES, windows } from '../shared/account-usage.js'
+import { resetLabel, statusLabel, windows } from '../shared/account-usage.js'
 import type {
   AccountUsage,
   AccountVendor,
@@ -8,6 +8,7 @@ import type {
   UsageRecord,
 } from '../shared/accounts.js'
 import { dayAndTime } from '../shared/clock-time.js'
+import { VENDORS } from '../shared/sessions.js'
 import type { MenuItem } from '../shell/shell.js'
 import { DEFAULT_ACCOUNT } from './agent-accounts.js'
 
@@ -68,7 +69,7 @@ export function accountTrayTemplate(
   const isPending = (vendor: AccountVendor) => state.accountChangePending.some((change) => change.vendor === vendor)
   return [
     ...VENDOR_ORDER.flatMap((vendor): MenuItem[] => [
-      line(VENDOR_NAMES[vendor]),
+      line(VENDORS[vendor].label),
       ...(isPending(vendor) ? [line('현재 작업을 마친 뒤 선택한 계정이 적용돼요')] : []),
       ...accountLines(vendor),
       { type: 'separator' },

@@ -2,10 +2,10 @@ import type { AccountVendor, OpencodeState, UsageRecord } from './accounts.js'
 import type { AppState } from './app-state.js'
 import { clockLabel } from './clock-time.js'
 import { onDemand } from './on-demand.js'
+import { VENDORS } from './sessions.js'
 
 /** Formats and orders the usage that vendors report. Missing values are never drawn as 0 %. */
 
-export const VENDOR_NAMES: Record<AccountVendor, string> = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
 /** For these vendors the narrow usage bar shows one limit. */
 const BAR_LIMIT: Partial<Record<AccountVendor, string>> = { claude: '주간', opencode: '월간' }
 const CHECKING = '사용량 확인 중…'
@@ -143,7 +143,7 @@ function accounts(state: UsageSource): StatusBarItem[] {
         return {
           vendor,
           id,
-          label: all.length > 1 && label ? `${VENDOR_NAMES[vendor]} · ${label}` : VENDOR_NAMES[vendor],
+          label: all.length > 1 && label ? `${VENDORS[vendor].label} · ${label}` : VENDORS[vendor].label,
           status: record ? statusLabel(record) : CHECKING,
           rank: rank as StatusBarItem['rank'],
           rows: windows(record),
