@@ -1,8 +1,8 @@
 import { fieldsOf, isRecord } from '../shared/read-value.js'
-import type { SubagentStatus } from '../shared/sessions.js'
+import { type SubagentStatus, VENDOR_IDS } from '../shared/sessions.js'
 import type { SubagentEntry } from '../shared/tasks.js'
 
-const VENDORS = ['claude', 'codex', 'opencode', 'openrouter', 'quorlix']
+const VENDORS: readonly string[] = [...VENDOR_IDS, 'openrouter']
 const ACTIVE: readonly string[] = ['running', 'paused']
 const STATUSES: readonly unknown[] = [...ACTIVE, 'completed', 'failed', 'stopped']
 
