@@ -1,3 +1,4 @@
+import { firstUnits } from '../../../shared/cut-text.js'
 import { isRecord, parseJson } from '../../../shared/read-value.js'
 
 const MAX_TITLE = 40
@@ -140,7 +141,7 @@ export type VideoCardSpec = StyleSpec | TimelineSpec | JobSpec
 
 function clip(value: unknown) {
   if (typeof value !== 'string' || value.length <= MAX_TITLE) return value
-  return `${value.slice(0, MAX_TITLE - 1).replace(/[\ud800-\udbff]$/, '')}…`
+  return `${firstUnits(value, MAX_TITLE - 1)}…`
 }
 
 function isOrdered({ scenes, durationS, criteria }: TimelineSpec) {
