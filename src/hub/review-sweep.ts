@@ -154,9 +154,8 @@ export function createReviewSweep({
     },
 
     start() {
-      const run = () => void sweep().catch((error) => logHubFailure(log, 'skills.review_failed', error))
-      timer = setInterval(run, SWEEP_MS).unref()
-      run()
+      timer = setInterval(sweep, SWEEP_MS).unref()
+      void sweep()
     },
     stop: () => clearInterval(timer),
   }

@@ -16,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** One member's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
+/** One task's client, with a server that answers by path: each list in its order, the last answer repeatedly. */
 function start(answers: Record<string, unknown[]>, login: TalvernLogin | null = null) {
   const tokenStore = createTokenStore(join(folder, 'talvern-token.bin'), secretStorage, 'm1')
   if (login) tokenStore.write(login)
@@ -139,7 +139,7 @@ test("the sample's hub knows a shop by its web login", async () => {
 test('a login that is answered after the sign-out is not kept', async () => {
   const { client, tokenStore } = start({ 'login/desktop': [{ token: 'late', member: customer }] })
   const connecting = client.connect()
-  client.dispose({ signedOut: true })
+  await client.forgetIdentity()
   expect([(await connecting).state, tokenStore.read()]).toEqual(['off', null])
 })
 
@@ -157,18 +157,17 @@ test('each member has a login of her own; one from an earlier version goes to th
 test("late refusals for a member who has left neither end the next one's login nor use it", async () => {
   let refuse = (_status: number) => {}
   const refused = new Promise((resolve) => (refuse = resolve))
-  const { client, asked } = start(
-    { 'login/desktop': [refused], 'conversations/import': [refused, { id: 'c' }] },
+  const { client, asked, pushed } = start(
+    { 'login/desktop': [refused, { token: 'next', member: customer }], 'conversations/import': [refused, { id: 'c' }] },
     { token: 'old', member: null },
   )
   const sending = client.sendToVexly({ title: '쿠폰', messages: [] }).catch((error) => error)
   const connecting = client.connect()
-  client.dispose({ signedOut: true })
-  const next = start({ 'login/desktop': [{ token: 'next', member: customer }] })
-  await next.client.connect()
+  await client.forgetIdentity()
+  await client.connect()
   refuse(401)
   await connecting
   expect(await sending).toMatchObject({ code: 'offline' })
-  expect(asked).toEqual(['conversations/import old', 'login/desktop'])
-  expect(next.tokenStore.read()?.token).toBe('next')
+  expect(asked).not.toContain('conversations/import next')
+  expect(pushed.at(-1)).toEqual({ state: 'ready', shopMatched: true, role: 'customer' })
 })

@@ -1,15 +1,15 @@
 import { singleFlight } from '../base/single-flight.js'
 import type { HubStatus, VexlyConversation } from '../shared/hub.js'
 import { listOf, nonEmptyOr, parseJson } from '../shared/read-value.js'
-import type { TalvernLogin, TalvernMember, TalvernTokenStore } from './talvern-token-store.js'
+import type { TalvernMember, TalvernTokenStore } from './talvern-token-store.js'
 
 export interface TalvernOptions {
   baseUrl: string
   fetch?: typeof globalThis.fetch
   tokenStore: TalvernTokenStore
-  /** Returns the member's web login as a `cookie` header. */
+  /** Returns the task's web login as a `cookie` header. */
   getCookie: () => Promise<string>
-  /** The shop that she has opened last. */
+  /** The task's shop. */
   getTenantId?: () => string | null | undefined
   deviceName?: string
   onStatus?: (status: HubStatus) => void
@@ -43,7 +43,9 @@ const offline = () => failure('아직 서버에 연결하지 않았어요', 'off
 const shopHeader = (tenantId: string | null | undefined) =>
   tenantId ? { headers: { 'x-wrenfield-shop': String(tenantId) } } : {}
 
-/** A member's client for the hub: her login on this device, her shop, skills, knowledge and Vexly conversations. */
+/**
+ * A task's client for the hub: the device's login, the shop it works for, skills, knowledge and Vexly conversations.
+ */
 export function createTalvern({
   baseUrl,
   fetch = globalThis.fetch,
@@ -56,11 +58,11 @@ export function createTalvern({
   const origin = baseUrl.replace(/\/+$/, '')
   let status: HubStatus = { state: 'off', shopMatched: false, role: null }
   let disposed = false
-  /** The member has signed out: requests from before store and report nothing, and are not retried. */
-  let hasLeft = false
-  /** The login that was used last. */
-  let login: TalvernLogin | null = null
+  /** The login that was used last. Another task may have stored another member's. */
+  let login: { token: string; member: TalvernMember | null } | null = null
   let lastShop: string | null = null
+  /** Incremented by a sign-out: requests from before store and report nothing, and are not retried. */
+  let generation = 0
 
   function push(change: Partial<HubStatus>): HubStatus {
     status = { ...status, ...change }
@@ -105,7 +107,7 @@ export function createTalvern({
   function readLogin() {
     const stored = tokenStore.read()
     if (stored?.token !== login?.token) lastShop = null
-    login = stored
+    login = stored && { token: stored.token, member: stored.member ?? null }
     return login
   }
 
@@ -124,8 +126,8 @@ export function createTalvern({
     return login
   }
 
-  /** Reports the member's shop to the hub. The maker's staff need none: they work for all shops. */
-  async function matchShop({ token, member }: TalvernLogin) {
+  /** Reports the task's shop to the hub. The maker's staff need none: they work for all shops. */
+  async function matchShop({ token, member }: NonNullable<typeof login>) {
     if (!member) throw notConnected()
     if (member.role && member.role !== 'customer') return void push({ shopMatched: true, role: member.role })
     const tenantId = getTenantId()
@@ -135,8 +137,9 @@ export function createTalvern({
       return void push({ shopMatched: false, role: 'customer' })
     }
     if (status.shopMatched && lastShop === tenantId) return
+    const started = generation
     await send('POST', '/app/v1/shop', { body: { tenantId }, token })
-    if (hasLeft) return
+    if (started !== generation) return
     lastShop = tenantId
     push({ shopMatched: true, role: 'customer' })
   }
@@ -154,6 +157,7 @@ export function createTalvern({
 
   async function run(retried: boolean): Promise<HubStatus> {
     if (disposed) return { ...status }
+    const started = generation
     let own = readLogin()
     push({ state: 'connecting', shopMatched: false, role: roleOf() })
     try {
@@ -161,28 +165,28 @@ export function createTalvern({
         const body = { cookie: await getCookie(), deviceName }
         const reply = await send<LoginReply>('POST', '/app/v1/login/desktop', { body }).catch((error: TalvernError) => {
           if (error.code === 409 || error.body?.error === 'password_needed') return {} as LoginReply
-          if (error.code !== 401 || hasLeft) throw error
+          if (error.code !== 401 || started !== generation) throw error
           push({ state: 'off', shopMatched: false, role: null })
           throw failure(nonEmptyOr(error.body?.message, '다시 로그인해 주세요'))
         })
-        if (hasLeft) return { ...status }
+        if (started !== generation) return { ...status }
         if (!reply.token) return askForPassword()
         own = keepLogin(reply)
       }
       await matchShop(own)
     } catch (error) {
-      if (hasLeft) return { ...status }
+      if (started !== generation) return { ...status }
       const { code } = error as TalvernError
       if (code === 'unreachable') return push({ state: 'unreachable' })
       if (code !== 401 || retried || !own) return giveUp(error)
       drop(own.token)
       return run(true)
     }
-    return disposed ? { ...status } : push({ state: 'ready', role: roleOf() })
+    return disposed || started !== generation ? { ...status } : push({ state: 'ready', role: roleOf() })
   }
 
   /** The hub notifies the member of a new device after each login, so callers share one run. */
-  const sharedRun = singleFlight(run)
+  let sharedRun = singleFlight(run)
   const connect = () => sharedRun(false)
 
   /** Sends a request without ever asking the user to log in. A refused token is renewed once. */
@@ -192,6 +196,7 @@ export function createTalvern({
     call: Call = {},
     retried = false,
   ): Promise<Reply> {
+    const started = generation
     const token = tokenStore.read()?.token
     if (!token) throw offline()
     try {
@@ -200,10 +205,11 @@ export function createTalvern({
       const { code } = error as TalvernError
       if (code !== 401 && code !== 'unreachable') throw error
       if (code === 'unreachable') throw Object.assign(offline(), { isUnreachable: true })
-      if (retried || disposed) throw offline()
+      if (retried || disposed || started !== generation) throw offline()
       drop(token)
       await connect().catch(() => {})
-      if (hasLeft) throw offline()
+      // The stored token may belong to the next member by now.
+      if (started !== generation) throw offline()
       return inBackground(method, path, call, true)
     }
   }
@@ -213,23 +219,24 @@ export function createTalvern({
 
     /** Logs in with a password, which a new device needs once. */
     async login(email: string, password: string): Promise<HubStatus> {
+      const started = generation
       push({ state: 'connecting', shopMatched: false, role: roleOf() })
       const body = { email, password, deviceName, platform: 'desktop' }
       const reply = await send<LoginReply>('POST', '/app/v1/login', { body }).catch((error: TalvernError) => {
-        if (!hasLeft) push({ state: error.code === 'unreachable' ? 'unreachable' : 'password_needed' })
+        if (started === generation) push({ state: error.code === 'unreachable' ? 'unreachable' : 'password_needed' })
         if (error.code !== 401) throw error
         throw failure(nonEmptyOr(error.body?.message, '이메일 또는 비밀번호가 올바르지 않아요'))
       })
-      if (hasLeft) return { ...status }
+      if (started !== generation) return { ...status }
       if (!reply.token) {
         askForPassword()
         throw failure('서버가 로그인을 마치지 못했어요. 다시 시도해 주세요')
       }
       await matchShop(keepLogin(reply)).catch(giveUp)
-      return hasLeft ? { ...status } : push({ state: 'ready', role: roleOf() })
+      return started === generation ? push({ state: 'ready', role: roleOf() }) : { ...status }
     },
 
-    /** Called after a change of the member's shop. */
+    /** Called after a change of the task's shop. */
     async syncShop(): Promise<HubStatus> {
       const own = readLogin()
       if (!own) throw notConnected()
@@ -266,13 +273,19 @@ export function createTalvern({
       return { id }
     },
 
-    /** Keeps the stored login for the next time, unless the member has signed out of the web app. */
-    dispose({ signedOut = false } = {}) {
-      disposed = true
-      if (!signedOut) return
-      hasLeft = true
+    /** Called when the member has logged out of the web app. */
+    async forgetIdentity(): Promise<HubStatus> {
+      generation += 1
+      sharedRun = singleFlight(run)
       tokenStore.clear()
-      push({ state: 'off', shopMatched: false, role: null })
+      login = null
+      lastShop = null
+      return push({ state: 'off', shopMatched: false, role: null })
+    },
+
+    /** Keeps the stored login for the other tasks. */
+    dispose() {
+      disposed = true
     },
   }
 }

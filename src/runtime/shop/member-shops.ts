@@ -13,7 +13,7 @@ export const HUB_OFF: HubStatus = { state: 'off', shopMatched: false, role: null
 /** A member who is signed in to an open task, with the one login to the hub that all her tasks share. */
 export interface Member {
   readonly id: string
-  readonly hub: Omit<ReturnType<typeof createTalvern>, 'dispose'>
+  readonly hub: Omit<ReturnType<typeof createTalvern>, 'forgetIdentity' | 'dispose'>
   hubStatus(): HubStatus
   /** Connects to the hub unless that is done, under way, or waiting for her password. Never fails. */
   connectHub(): Promise<void>
@@ -57,7 +57,8 @@ export interface ShopWork {
 interface OpenMember extends Member {
   /** The shop that was opened last: the hub notes it for this device. */
   lastTenant: string | null
-  close(signedOut: boolean): void
+  /** `forget`: also deletes the stored login. */
+  close(forget: boolean): void
 }
 interface OpenShop extends MemberShop {
   name: string | null
@@ -136,7 +137,10 @@ export function createMemberShops(
           console.warn('[hub] 연결하지 못했어요:', messageOf(error)),
         )
       },
-      close: (signedOut) => hub.dispose({ signedOut }),
+      close(forget) {
+        if (forget) void hub.forgetIdentity()
+        hub.dispose()
+      },
     }
     return member
   }
