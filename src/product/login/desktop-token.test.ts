@@ -1,15 +1,14 @@
 import { expect, test } from 'vitest'
 import { createWebTokenMint, type DesktopToken, readDesktopTokenResponse } from './desktop-token.js'
 
-const UNREADABLE = '렌필드 서버의 답을 읽지 못했어요. 잠시 뒤 다시 시도해 주세요.'
 test.each([
   { status: 401, body: 'gone', outcome: null },
   { status: 404, body: '', outcome: null },
   { status: 403, body: '{"error":"tenant_required"}', outcome: null },
   { status: 403, body: '{"message":"구독이 필요해요."}', outcome: ['구독이 필요해요.', 403] },
   { status: 500, body: '<html>', outcome: ['렌필드 서버에 문제가 있어요. 다시 되면 자동으로 연결할게요.', 500] },
-  { status: 200, body: '{"access_token":""}', outcome: [UNREADABLE, 502] },
-  { status: 200, body: '<html>', outcome: [UNREADABLE, 502] },
+  { status: 200, body: '{"access_token":""}', outcome: ['렌필드 세션 토큰 응답이 올바르지 않습니다.', 502] },
+  { status: 200, body: '<html>', outcome: ['렌필드 세션 토큰 응답이 올바르지 않습니다.', 502] },
   { status: 200, body: '{"access_token":"t"}', outcome: { accessToken: 't', expiresAt: 3_600_010 } },
   { status: 200, body: '{"access_token":"t","expires_in":60}', outcome: { accessToken: 't', expiresAt: 60_010 } },
 ])('$status $body', async ({ status, body, outcome }) => {

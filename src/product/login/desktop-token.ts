@@ -43,12 +43,12 @@ export async function readDesktopTokenResponse(
     const reason =
       status >= 500
         ? '렌필드 서버에 문제가 있어요. 다시 되면 자동으로 연결할게요.'
-        : `렌필드가 연결을 받아 주지 않았어요 (HTTP ${status}). 렌필드에서 다시 로그인해 주세요.`
+        : `렌필드 세션 토큰 발급 실패(HTTP ${status})`
     throw desktopTokenError(nonEmptyOr(message, reason), status)
   }
   const reply = (await response.json().catch(() => null)) as { access_token?: unknown; expires_in?: number } | null
   if (typeof reply?.access_token !== 'string' || reply.access_token === '') {
-    throw desktopTokenError('렌필드 서버의 답을 읽지 못했어요. 잠시 뒤 다시 시도해 주세요.', 502)
+    throw desktopTokenError('렌필드 세션 토큰 응답이 올바르지 않습니다.', 502)
   }
   return { accessToken: reply.access_token, expiresAt: now + (reply.expires_in || 3600) * 1000 }
 }

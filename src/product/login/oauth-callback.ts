@@ -38,7 +38,7 @@ export async function openCallback(state: string, signal?: AbortSignal) {
       pageWith(
         problem || !isKnown
           ? '연결하지 못했어요. 렌필드 데스크톱에서 다시 시도해 주세요.'
-          : '연결됐어요. 이 창은 닫아도 돼요.',
+          : '연결됐어요. 이 창은 닫아도 됩니다.',
       ),
     )
     if (!isKnown) return

@@ -98,7 +98,7 @@ type Terms = Pick<OAuthBundle, 'clientId' | 'tokenEndpoint' | 'expectedScopes' |
 function pack(reply: Record<string, unknown>, { scope: earlierScope, ...terms }: Terms): OAuthBundle {
   const scope = textOr(reply.scope, earlierScope)
   if (!holdsScopes(scope, terms.expectedScopes)) {
-    throw new Error('렌필드가 필요한 권한을 모두 주지 않았어요. 다시 연결해 주세요.')
+    throw new Error('렌필드 OAuth token에 요청한 전체 scope가 없습니다.')
   }
   return {
     accessToken: requiredText(reply, 'access_token'),
