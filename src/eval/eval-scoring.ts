@@ -22,6 +22,19 @@ const EYE_TOOLS = [
   'wrenfield_result_rows',
   'wrenfield_result_query',
 ]
+const HAND_SCREEN_TOOLS = [
+  'screen_click',
+  'screen_type',
+  'screen_select',
+  'screen_press',
+  'screen_scroll',
+  'screen_navigate',
+  'screen_click_at',
+  'screen_batch',
+  'form_set_field',
+  'form_set_fields',
+  'form_invoke',
+]
 
 /** From 0 to 1; null when there was nothing to measure. */
 type Score = number | null
@@ -35,12 +48,12 @@ export interface ScoredCase {
   toolDurations?: readonly number[]
 }
 
-/** What a call is for; null for an agent's own tools, which are not measured. */
 export function toolRole({ server, name }: ToolIdentity) {
   if (!name || !AGENT_SERVERS.includes(server)) return null
   if (HEAD_TOOLS.includes(name) || name.endsWith('_guide')) return 'head'
   if (EYE_TOOLS.includes(name)) return 'eye'
-  return server === SHOP_SERVER ? 'hand-mcp' : 'hand-screen'
+  if (HAND_SCREEN_TOOLS.includes(name)) return 'hand-screen'
+  return server === SHOP_SERVER ? 'hand-mcp' : null
 }
 
 /** What was not measured is left out, and the other weights count as the whole. */
