@@ -104,14 +104,18 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
  */
 export function createTaskWorktrees({
   userDataDir,
+  gitPath = 'git',
+  timeoutMs = 120_000,
   env = process.env,
 }: {
   userDataDir: string
+  gitPath?: string
+  timeoutMs?: number
   env?: NodeJS.ProcessEnv
 }) {
   if (!isAbsolutePath(userDataDir)) throw new Error('앱 데이터 경로가 올바르지 않아요.')
   const storage = createWorktreeStorage(userDataDir)
-  const git = createWorktreeGit(env)
+  const git = createWorktreeGit(gitPath, timeoutMs, env)
 
   async function verifyReady(
     project: unknown,

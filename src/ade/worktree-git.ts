@@ -5,7 +5,6 @@ import { directoryRealPath, realPath, requirePlainFolder, samePath } from './rea
 import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './worktree-storage.js'
 
 const MAX_BYTES = 16 * 1024 * 1024
-const TIMEOUT_MS = 120_000
 const CHECK_ACCESS = '네트워크와 Git 자격 증명 관리자 또는 SSH 설정을 확인해 주세요.'
 /** In the output of `git ls-remote --symref origin HEAD`. */
 export const DEFAULT_BRANCH_RE = /^ref: refs\/heads\/(\S+)\s+HEAD$/m
@@ -34,14 +33,10 @@ function isPathOf(path: string, folder: string) {
 }
 
 /** The git calls behind task worktrees. What git prints never becomes part of an error's message. */
-export function createWorktreeGit(parentEnv: NodeJS.ProcessEnv) {
+export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv: NodeJS.ProcessEnv) {
   async function git(folder: string, values: string[], message: string) {
     const env = buildGitEnvironment(parentEnv, values[0] === 'fetch' || values[0] === 'ls-remote')
-    const result = await runProgram('git', ['-C', folder, ...values], {
-      env,
-      timeoutMs: TIMEOUT_MS,
-      maxBytes: MAX_BYTES,
-    })
+    const result = await runProgram(gitPath, ['-C', folder, ...values], { env, timeoutMs, maxBytes: MAX_BYTES })
     if (result.code !== 0) throw new Error(message, { cause: result })
     // Not trimmed: a folder's name may end with a blank.
     return result.stdout.replace(/\r?\n$/, '')

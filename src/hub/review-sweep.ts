@@ -29,6 +29,7 @@ export interface ReviewSweepOptions {
   stateFile: string
   isPrivate?: (conversationId: string) => boolean
   now?: () => number
+  idleMs?: number
   log?: HubLog
 }
 
@@ -53,6 +54,7 @@ export function createReviewSweep({
   stateFile,
   isPrivate = () => false,
   now = Date.now,
+  idleMs = IDLE_MS,
   log = () => {},
 }: ReviewSweepOptions) {
   const notesFile = join(dirname(stateFile), 'skill-review-tenants.json')
@@ -86,7 +88,7 @@ export function createReviewSweep({
       await yieldToLoop()
       // A stranger's text must not become a skill that every later conversation follows.
       if (readOutside) continue
-      if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < IDLE_MS) continue
+      if (projectId || isPrivate(id) || !updatedAt || now() - updatedAt < idleMs) continue
       if (read(projectsFile)?.[id]) continue
       const record = conversations.load(id)
       const turns = userTurns(messagesOf(record?.items))

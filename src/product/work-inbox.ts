@@ -4,8 +4,6 @@ import { fieldsOf, listOf, textOr } from '../shared/read-value.js'
 import { isAllowedWebUrl } from '../shared/web-rules.js'
 
 const DAY_MS = 24 * 60 * 60_000
-const POLL_MS = 10 * 60_000
-const URGENT_PRIORITY = 70
 const MAX_IDS = 500
 const MAX_NOTIFICATIONS = 3
 const FAILURES_BEFORE_BACKOFF = 3
@@ -28,12 +26,21 @@ interface Options {
   notify(item: WorkInboxSignal, extraCount: number): unknown
   store: { load(): unknown; save(state: WorkInboxState): void }
   now?: () => number
+  intervalMs?: number
+  minPriority?: number
 }
 
 const isSignal = (item: Record<string, unknown>): item is WorkInboxSignal => Number.isSafeInteger(item.id)
 
 /** Polls the shop's work inbox and announces each urgent signal once. */
-export function createWorkInboxNotifier({ fetchSignals, notify, store, now = Date.now }: Options) {
+export function createWorkInboxNotifier({
+  fetchSignals,
+  notify,
+  store,
+  now = Date.now,
+  intervalMs = 10 * 60_000,
+  minPriority = 70,
+}: Options) {
   let failures = 0
   let skipped = 0
   let timer: NodeJS.Timeout | undefined
@@ -50,7 +57,7 @@ export function createWorkInboxNotifier({ fetchSignals, notify, store, now = Dat
       const isRecent = Date.parse(String(item.createdAt)) >= now() - DAY_MS
       // The first look at a shop doesn't announce old signals.
       if (initialized !== true && !isRecent) seen.add(item.id)
-      else if (typeof item.priority === 'number' && item.priority >= URGENT_PRIORITY) candidates.push(item)
+      else if (typeof item.priority === 'number' && item.priority >= minPriority) candidates.push(item)
     }
     for (const [index, item] of candidates.slice(0, MAX_NOTIFICATIONS).entries()) {
       const covered = index === MAX_NOTIFICATIONS - 1 ? candidates.slice(MAX_NOTIFICATIONS) : []
@@ -84,7 +91,7 @@ export function createWorkInboxNotifier({ fetchSignals, notify, store, now = Dat
     tick,
     start() {
       if (timer) return
-      timer = setInterval(tick, POLL_MS).unref()
+      timer = setInterval(tick, intervalMs).unref()
       void poll()
     },
     stop: () => clearInterval(timer),

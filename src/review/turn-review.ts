@@ -44,9 +44,8 @@ interface Options {
   /** May request or cancel a review from inside the call. */
   onEvent(event: ReviewEvent, origin: { auto: boolean }): void
   timeoutMs?: number
+  maxConcurrent?: number
 }
-
-const MOST_AT_ONCE = 2
 
 const failed = (reason: ReviewFailure, message: string): ReviewProgress => ({ type: 'failed', reason, message })
 const CANCELLED = failed('cancelled', '검수를 취소했어요.')
@@ -66,7 +65,7 @@ function attempt(failure: string, step: () => void) {
 
 /** Runs reviews: one per conversation and a few in parallel. The checkpoint moves only with a valid result. */
 export function createTurnReviewer(options: Options) {
-  const { ledger, startReviewSession, onEvent, timeoutMs = 180_000 } = options
+  const { ledger, startReviewSession, onEvent, timeoutMs = 180_000, maxConcurrent = 2 } = options
   const current = new Map<string, ReviewJob>()
   const queue = new Set<ReviewJob>()
   const running = new Set<ReviewJob>()
@@ -125,7 +124,7 @@ export function createTurnReviewer(options: Options) {
 
   function pump() {
     for (const job of queue) {
-      if (running.size >= MOST_AT_ONCE) return
+      if (running.size >= maxConcurrent) return
       queue.delete(job)
       running.add(job)
       void execute(job)

@@ -27,6 +27,10 @@ export interface CodexSessionOptions extends AgentSessionOptions {
   spawnRpc?: typeof spawnCodexRpc
   /** Skips the search for an executable. */
   binary?: VendorBinary
+  /** How long events are held for a turn whose id isn't known yet. */
+  subagentBufferTimeoutMs?: number
+  /** How long a request of the server waits for that id. */
+  turnRequestWaitMs?: number
   elicitationTimeoutMs?: number
   stopTimeoutMs?: number
 }
@@ -55,12 +59,15 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   readonly #figma = createFigmaConnector(() => this.rpc, this.opts.cwd)
   readonly #updates = createTurnUpdates((update) => this.emitUpdate(update), this.answer)
   readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
-  readonly #turns = createTurnLock({
-    threadId: () => this.sessionId,
-    isSubagentTurn: this.#subagents.isWorking,
-    interrupt: (turnId) => void this.#interrupt({ turnId }).catch(() => {}),
-    replay: ({ method, params }) => this.#onNotification(method, params),
-  })
+  readonly #turns = createTurnLock(
+    {
+      threadId: () => this.sessionId,
+      isSubagentTurn: this.#subagents.isWorking,
+      interrupt: (turnId) => void this.#interrupt({ turnId }).catch(() => {}),
+      replay: ({ method, params }) => this.#onNotification(method, params),
+    },
+    { holdMs: this.opts.subagentBufferTimeoutMs, waitMs: this.opts.turnRequestWaitMs },
+  )
   readonly #checks = createToolChecks(this.opts, (toolCall) => this.requestPermission(toolCall))
   readonly #answerServer = createServerRequests(
     {

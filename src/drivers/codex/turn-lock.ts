@@ -4,8 +4,6 @@ import { isId, type NotificationFields, type TurnRecord } from './protocol.js'
 
 /** How long to wait for the id of a started turn. */
 export const TURN_START_TIMEOUT_MS = 30_000
-/** How long events and requests of a turn are held until its id is known. */
-const LONGEST_HOLD_MS = TURN_START_TIMEOUT_MS + 1_000
 const MOST_ENTRIES = 100
 
 /** One turn of the session, from its request to its end. */
@@ -41,9 +39,12 @@ function remember(ids: Set<string>, id: string) {
  * Assigns the server's messages to turns, although they can overtake each other. Events that arrive before a turn's id
  * are buffered and replayed, in order, once the id is known; an abandoned turn that starts all the same is stopped.
  */
-export function createTurnLock({ threadId, isSubagentTurn, interrupt, replay }: TurnLockEffects) {
+export function createTurnLock(
+  { threadId, isSubagentTurn, interrupt, replay }: TurnLockEffects,
+  { holdMs = TURN_START_TIMEOUT_MS + 1_000, waitMs = TURN_START_TIMEOUT_MS + 1_000 } = {},
+) {
   let current: (CodexTurn & { lock(): void }) | null = null
-  const early = createEarlyEvents(LONGEST_HOLD_MS)
+  const early = createEarlyEvents(holdMs)
   /** End events that arrived before the id, by turn. */
   const completions = new Map<string, TurnRecord>()
   const finished = new Set<string>()
@@ -183,7 +184,7 @@ export function createTurnLock({ threadId, isSubagentTurn, interrupt, replay }: 
       if (turn.id === null) {
         if (waiting >= MOST_ENTRIES) return false
         waiting++
-        await Promise.race([turn.overOrLocked, wait(LONGEST_HOLD_MS, undefined, { ref: false })])
+        await Promise.race([turn.overOrLocked, wait(waitMs, undefined, { ref: false })])
         waiting--
       }
       return isCurrent(params, turn)
