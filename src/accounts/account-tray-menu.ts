@@ -7,7 +7,7 @@ import type {
   PendingAccountChange,
   UsageRecord,
 } from '../shared/accounts.js'
-import { dayAndTime } from '../shared/clock-time.js'
+import { dayLabel, shortClockTime } from '../shared/clock-time.js'
 import { VENDORS } from '../shared/sessions.js'
 import type { MenuItem } from '../shell/shell.js'
 import { DEFAULT_ACCOUNT } from './agent-accounts.js'
@@ -38,13 +38,14 @@ const menuText = (text: string) =>
     .replaceAll('&', '&&')
 
 const line = (label: string): MenuItem => ({ label, enabled: false })
+const momentLabel = (time: Date) => `${dayLabel(time)} ${shortClockTime(time.getHours(), time.getMinutes())}`
 
 function usageLines(record: UsageRecord | undefined, refreshing: boolean): MenuItem[] {
   const texts = windows(record).map(({ label, percent, resetsAt }) =>
     [`${menuText(label)}: ${percent}% 사용됨`, resetLabel(resetsAt)].filter(Boolean).join(' · '),
   )
   if (!texts.length) texts.push(refreshing && !record ? '사용량 확인 중…' : statusLabel(record))
-  if (record) texts.push(`확인: ${dayAndTime(new Date(record.checkedAt))}`)
+  if (record) texts.push(`확인: ${momentLabel(new Date(record.checkedAt))}`)
   return texts.map((text) => line(INDENT + text))
 }
 

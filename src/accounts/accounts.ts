@@ -154,7 +154,7 @@ export function createAccounts(
   }
 
   const openRouterState = (): OpenRouterAccountsState => ({
-    ...openrouter.state(),
+    ...openrouter.state().openrouter,
     verified: VERIFIED_MODELS,
     defaultModel: DEFAULT_OPENROUTER_MODEL,
   })

@@ -70,7 +70,7 @@ test.each([secretStorage, null])('no key is on disk in the clear, with or withou
   const claude = makeClaudeApiKey(folder, storage)
   const id = openrouter.saveOpenRouterAccount('업무', ' sk-or-v1-secret-1 ')
   claude.save({ key: 'sk-ant-secret', enabled: true })
-  expect(openrouter.state().accounts).toEqual([{ id, label: '업무', maskedKey: 'sk-or-v... 길이 17' }])
+  expect(openrouter.state().openrouter.accounts).toEqual([{ id, label: '업무', maskedKey: 'sk-or-v... 길이 17' }])
   expect([openrouter.activeKey(), claude.env()]).toEqual(['sk-or-v1-secret-1', { ANTHROPIC_API_KEY: 'sk-ant-secret' }])
   expect(everythingOnDisk()).not.toContain('secret')
   expect(makeOpenRouterAccounts(folder, storage).activeKey()).toBe(storage && 'sk-or-v1-secret-1')
@@ -83,7 +83,7 @@ test('the first OpenRouter account that is left takes over, and an id is never a
   writeList(openRouterProfileDir(folder), JSON.stringify({ accounts: [entry('../..')], activeId: null }))
   const store = makeOpenRouterAccounts(folder, secretStorage)
   store.remove(store.saveOpenRouterAccount('업무', 'key'))
-  expect([store.state().activeId, store.activeKey()]).toEqual(['../..', null])
+  expect([store.state().openrouter.activeId, store.activeKey()]).toEqual(['../..', null])
   expect(() => store.saveOpenRouterAccount('업무', '  ')).toThrow('OpenRouter 키를 입력해 주세요.')
 })
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 import type { OpenRouterAccountsState } from '../shared/accounts.js'
-import { fieldsOf, nonEmptyOr, textOr } from '../shared/read-value.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { ACCOUNT_ID, newAccountEntry, openAccountList } from './account-list.js'
 
 const SHOWN_CHARACTERS = 7
@@ -30,24 +30,27 @@ export function makeOpenRouterAccounts(userDataDir: string, storage?: SecretStor
     if (!ACCOUNT_ID.test(id)) return null
     try {
       const key = inMemory.get(id) ?? fieldsOf(fieldsOf(decode(readFileSync(keyFile(id)), storage)).openrouter).key
-      return nonEmptyOr(key, null)
+      return typeof key === 'string' && key ? key : null
     } catch {
       // Pages show such an account as one without a key.
       return null
     }
   }
 
+  const listOpenRouterAccounts = () =>
+    list.get().accounts.map((entry) => ({ ...entry, maskedKey: maskKey(readKey(entry.id)) }))
+
   return {
-    state(): Pick<OpenRouterAccountsState, 'accounts' | 'activeId' | 'error'> {
+    state(): { openrouter: Pick<OpenRouterAccountsState, 'accounts' | 'activeId' | 'error'> } {
       const error = list.error()
-      if (error) return { accounts: [], activeId: null, error }
-      const { accounts, activeId } = list.get()
-      return { accounts: accounts.map((entry) => ({ ...entry, maskedKey: maskKey(readKey(entry.id)) })), activeId }
+      if (error) return { openrouter: { accounts: [], activeId: null, error } }
+      return { openrouter: { accounts: listOpenRouterAccounts(), activeId: list.get().activeId } }
     },
+    listOpenRouterAccounts,
     saveOpenRouterAccount(label: unknown, value: unknown): string {
       list.get()
       const entry = newAccountEntry(label)
-      const key = textOr(value, '').trim()
+      const key = typeof value === 'string' ? value.trim() : ''
       if (!key) throw new Error('OpenRouter 키를 입력해 주세요.')
       mkdirSync(join(folder, entry.id), { recursive: true, mode: 0o700 })
       const bytes = encode({ openrouter: { type: 'api', key } }, storage)

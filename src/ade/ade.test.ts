@@ -25,7 +25,7 @@ withShell('a Mac without git gets a sentence, not that of its installer', async 
   const note = 'xcode-select: note: No developer tools were found, requesting install.'
   writeFiles(folder, { git: `#!/bin/sh\necho '${note}' >&2; exit 1` }, 0o755)
   const ade = createAde({ projectPath: folder, git: join(folder, 'git') })
-  await expect(ade.status()).rejects.toThrow('git 실행 파일을 찾지 못했어요.')
+  await expect(ade.status()).rejects.toThrow('git 을(를) 찾지 못했어요.')
 })
 
 test.each([
@@ -107,7 +107,7 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   expect(await ade.createPr({ title: 'x' })).toMatchObject({ url, existed: true, uncommitted: 0 })
   writeFiles(folder, { gh: "#!/bin/sh\necho 'please run: gh auth login' >&2; exit 4" }, 0o755)
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치는 올렸어요.')
-  await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 실행 파일을 찾지 못했어요.')
+  await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 을(를) 찾지 못했어요.')
   git(project, 'switch', '--detach')
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치 위에서만')
 })

@@ -32,7 +32,7 @@ function outputOf(program: string, { code, stdout, stderr, failure }: ProgramRes
   if (code === 0) return stdout
   // A Mac without Apple's tools has a `git` that only offers to install them.
   if (failure?.reason === 'missing' || stderr.startsWith('xcode-select:')) {
-    throw new Error(`${program} 실행 파일을 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
+    throw new Error(`${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
   }
   // "nothing to commit" goes to standard output.
   throw new Error(failure?.message || stderr.trim() || stdout.trim() || `${program} 실행이 코드 ${code} 로 끝났어요.`)

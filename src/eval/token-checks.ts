@@ -38,7 +38,9 @@ async function fetchToolPage(access: McpAccess, params: object) {
   })
   if (!response.ok) throw failure(` 확인 실패: HTTP ${response.status}`)
   const reply = await response.json().catch(() => Promise.reject(failure(' 응답이 JSON이 아니에요.')))
-  return fieldsOf(reply).result
+  const { result } = fieldsOf(reply)
+  if (!Array.isArray(fieldsOf(result).tools)) throw failure(' 응답에 tools 배열이 없어요.')
+  return result
 }
 
 /** Reads all pages of the list, since each may contain a tool that writes. */

@@ -1,6 +1,6 @@
 import type { AccountVendor, OpencodeState, UsageRecord } from './accounts.js'
 import type { AppState } from './app-state.js'
-import { clockLabel } from './clock-time.js'
+import { shortClockTime } from './clock-time.js'
 import { onDemand } from './on-demand.js'
 import { VENDORS } from './sessions.js'
 
@@ -94,7 +94,7 @@ function inSeoul(time: number) {
       .formatToParts(time)
       .map(({ type, value }) => [type, value]),
   )
-  return { day: `${parts.month}/${parts.day}`, time: clockLabel(Number(parts.hour), Number(parts.minute)) }
+  return { day: `${parts.month}/${parts.day}`, time: shortClockTime(Number(parts.hour), Number(parts.minute)) }
 }
 
 /** When a limit starts again, for example "11/2 오전 9:00 리셋 (3일 남음)", whatever the computer's time zone. */

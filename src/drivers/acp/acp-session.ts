@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
-import { AgentSessionBase, attachExitHandler, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
+import { AgentSessionBase, attachExitHandler, NO_RUNNING_TURN } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
@@ -92,7 +92,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     const { launch, service } = await this.resolveLaunch()
     if (this.disposed) {
       void this.#gate?.dispose()
-      throw startCancelled()
+      throw new Error('세션 시작이 취소됐어요.')
     }
     this.#service = service
     this.ownSecrets.push(service.password)

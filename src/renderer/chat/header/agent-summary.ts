@@ -1,7 +1,7 @@
 import type { AppState, WrenfieldState } from '../../../shared/app-state.js'
 import { OPENROUTER_PREFIX } from '../../../shared/openrouter.js'
 import { headerModelName, isEffortOption, optionValueLabel, shortModelName } from '../../../shared/option-words.js'
-import { accountsOf } from '../../shared/accounts-of.js'
+import { accountInfo } from '../../shared/account-info.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 
@@ -40,7 +40,7 @@ function describeConnection({ status, toolCount }: WrenfieldState): { tone: Tone
 /** The agent, model and shop shown in the chat panel's header. */
 export function summarizeAgent(state: AppState) {
   const { vendor, agent, wrenfield } = state
-  const { accounts, activeId, pending } = accountsOf(state, vendor)
+  const { accounts, activeId, pending } = accountInfo(state, vendor)
   const usedId = pending ? pending.activeId : activeId
   const account = accounts.find(({ id }) => id === usedId)
   const connection = describeConnection(wrenfield)

@@ -1,4 +1,4 @@
-import { dayAndTime } from '../../../shared/clock-time.js'
+import { clockTime, dayLabel } from '../../../shared/clock-time.js'
 import { shortModelName } from '../../../shared/option-words.js'
 import { type ConversationMeta, hasSeveralShops } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
@@ -10,10 +10,12 @@ import { createHubRows } from './hub-rows.js'
 import type { MenuTools } from './menu-tools.js'
 import { bindPopover, redraw } from './popover.js'
 
+const historyWhen = (time: Date) => `${dayLabel(time)} ${clockTime(time)}`
+
 function historyMeta(conversation: ConversationMeta, namesShop: boolean): string {
   const { updatedAt, vendor, modelName, model, tenantName } = conversation
   return [
-    dayAndTime(new Date(updatedAt || 0)),
+    historyWhen(new Date(updatedAt || 0)),
     namesShop && tenantName,
     vendor && vendorLabel(vendor),
     model !== 'default' && shortModelName(modelName || model),

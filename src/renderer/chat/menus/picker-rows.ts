@@ -2,7 +2,7 @@ import { statusLabel, windows } from '../../../shared/account-usage.js'
 import type { AppState, SessionOption } from '../../../shared/app-state.js'
 import { normalizeOpenRouterSlug, OPENROUTER_PREFIX } from '../../../shared/openrouter.js'
 import type { VendorId } from '../../../shared/sessions.js'
-import { accountsOf } from '../../shared/accounts-of.js'
+import { accountInfo } from '../../shared/account-info.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
 
 export type PickerRow =
@@ -21,7 +21,7 @@ export const pickerVendors = ({ quorlix }: AppState): VendorId[] => [
 ]
 
 function accountRows(state: AppState, vendor: VendorId): PickerRow[] {
-  const { accounts, activeId, pending } = accountsOf(state, vendor)
+  const { accounts, activeId, pending } = accountInfo(state, vendor)
   const nextId = pending && (pending.selectedId ?? activeId)
   const usedId = pending ? pending.activeId : activeId
   return accounts.map(({ id, label }) => {

@@ -3,7 +3,7 @@ import type { AccountEntry, AccountVendor } from '../../../shared/accounts.js'
 import type { AppState } from '../../../shared/app-state.js'
 import { changeDetector } from '../../../shared/change-detector.js'
 import type { Result } from '../../../shared/result.js'
-import { accountsOf } from '../../shared/accounts-of.js'
+import { accountInfo } from '../../shared/account-info.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { busyButton, field, group, hint, messageLine, pill, redraw } from '../controls.js'
@@ -95,7 +95,7 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
     ),
     sync() {
       const state = page.state()
-      const { accounts, activeId, unsupported, error, pending } = accountsOf(state, vendor)
+      const { accounts, activeId, unsupported, error, pending } = accountInfo(state, vendor)
       const isLoggedIn = vendor === 'opencode' && page.diag[vendor]?.code === 'ok'
       if (!changed(accounts, activeId, unsupported, error, state.accountUsage[vendor], pending, isLoggedIn)) return
       addLine.hidden = vendor !== 'codex' || Boolean(unsupported)

@@ -3,7 +3,7 @@ import type { AppState } from '../../../shared/app-state.js'
 import { changeDetector } from '../../../shared/change-detector.js'
 import type { AgentDiagnosis } from '../../../shared/diagnosis.js'
 import { VENDORS } from '../../../shared/sessions.js'
-import { accountsOf } from '../../shared/accounts-of.js'
+import { accountInfo } from '../../shared/account-info.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el, setText } from '../../shared/elements.js'
 import { busyButton, button, buttons, group, pill, statusLine } from '../controls.js'
@@ -107,7 +107,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   /** Stores the current credentials, and returns whether the last check was made with others. */
   function isStale() {
     const state = page.state()
-    const { accounts, activeId } = accountsOf(state, vendor)
+    const { accounts, activeId } = accountInfo(state, vendor)
     return credentialsChanged(accounts.length, activeId, vendor === 'claude' && state.claudeApiKey)
   }
 

@@ -212,7 +212,7 @@ test.each<[UpdateStatus, string, string?]>([
   [{ available: true, phase: 'ready', error: '공간 부족' }, '공간 부족', '지금 설치'],
   [
     { store: true, available: true, version: '2.0' },
-    '새 버전 2.0 · Microsoft Store에 나왔어요 (지금 1.0)',
+    '새 버전 2.0이 Microsoft Store에 나왔어요 (지금 1.0)',
     'Store에서 업데이트',
   ],
   [{ store: true, latest: '1.0' }, '최신 버전이에요 (1.0) · Microsoft Store가 자동으로 업데이트해요', 'Store에서 확인'],

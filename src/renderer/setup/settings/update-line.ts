@@ -29,7 +29,7 @@ export function updateLine(status: UpdateStatus | null, appVersion: string): Upd
     return { text: error || `${version} 준비됐어요. 설치하면 앱이 다시 시작돼요.`, action: install('지금 설치') }
   }
   if (available && store) {
-    return { text: `${version} · Microsoft Store에 나왔어요 (지금 ${appVersion})`, action: openStore('업데이트') }
+    return { text: `${version}이 Microsoft Store에 나왔어요 (지금 ${appVersion})`, action: openStore('업데이트') }
   }
   if (available) return { text: error || (notes ? `${version} · ${notes}` : version), action: install('지금 업데이트') }
   if (store) {
