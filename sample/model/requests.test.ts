@@ -208,6 +208,23 @@ it('sends a reply only after the user has seen it', async () => {
   expect(shop.messages.get(waiting.id)!.messages.at(-1)).toMatchObject({ from: 'shop', text: '네, 오늘 보내 드려요' })
 })
 
+it('knows whom a reply is for from what was said before', async () => {
+  const conversation = startConversation()
+  const { ask, shop } = conversation
+  const [one, other] = shop.messages.list().filter(({ status }) => status === 'open')
+  await ask(`${one!.customer} 님 문의에 답장 써줘`)
+  // The words that the model proposes for it.
+  expect(await ask("'걱정되시죠. 성분표를 보내 드릴게요'라고 답장해줘")).toContain(
+    '> 걱정되시죠. 성분표를 보내 드릴게요',
+  )
+  expect(await ask('답장 보내줘')).toContain(`${one!.customer} 님에게 답장을 보냈어요`)
+  expect(shop.messages.get(one!.id)!.messages.at(-1)!.text).toBe('걱정되시죠. 성분표를 보내 드릴게요')
+
+  const next = startConversation()
+  expect(await next.ask("'내일 보내 드려요'라고 답장해줘")).toContain('누구의 문의에 답할까요?')
+  expect(await next.ask(other!.customer)).toContain('> 내일 보내 드려요')
+})
+
 it('goes on with the question before', async () => {
   const { ask } = startConversation()
   await ask('광고 성과 좀 알려줘')

@@ -15,12 +15,22 @@ const LIST: Step = { call: [{ tool: 'list_customer_inquiries', input: {} }] }
 /** The words of the reply, if the user has given them. */
 const GIVEN = /["'“”‘’]([^"“”]{2,500}?)["'“”‘’] ?(?:이?라고|고|로|으로)/
 
-/** Drafts a reply to the one inquiry that the request names. The user decides whether it is sent. */
+export const asksWhom = (answer: string) => answer.includes('누구의 문의에 답할까요?')
+export const givesWords = (request: string) => GIVEN.test(request)
+
+/**
+ * Drafts a reply to the one inquiry that the request names, else to the one before. The user decides whether it is
+ * sent.
+ */
 export function draftReply(turn: Turn, { rest }: Clause): Step[] {
-  const given = GIVEN.exec(turn.request)?.[1]
-  const words = rest.filter(
+  const before = turn.history.at(-1)
+  const isAnswer = asksWhom(before?.answer ?? '')
+  const given = GIVEN.exec(turn.request)?.[1] ?? (isAnswer ? GIVEN.exec(before!.request)?.[1] : undefined)
+  const named = rest.filter(
     (word) => !given?.includes(word) && !/^(?:답|써|보내|적|작성|초안|reply|respond|answer|write)/.test(word),
   )
+  const earlier = readDraft(before?.answer)
+  const words = named.length === 0 && earlier ? [earlier.customer] : named
   const listed = dataOf<{ inquiries: Inquiry[] }>(turn.results[0])?.inquiries
   if (!listed) return [LIST, { say: failed(turn.results[0]) }]
   const found = listed.filter(({ customer, subject }) => words.some((word) => `${customer} ${subject}`.includes(word)))

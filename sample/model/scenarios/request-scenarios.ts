@@ -16,7 +16,7 @@ import {
 } from './coupon-requests.js'
 import { declineAll, declineChange, impossibleTerms, unknownWords, workOf } from './decline.js'
 import { draftFor } from './drafts.js'
-import { draftReply, readDraft, sendReply } from './inquiry-requests.js'
+import { asksWhom, draftReply, givesWords, readDraft, sendReply } from './inquiry-requests.js'
 import type { Exchange, Scenario, Step, ToolUse, Turn } from './scenario.js'
 import { showSegments } from './segments.js'
 import { answerWith, type Piece } from './shop-answers.js'
@@ -58,6 +58,8 @@ function followUp(turn: Turn): Step[] | null {
       ]
     }
   }
+  const [clause] = understand(request).clauses
+  if (draft && clause && givesWords(request)) return draftReply(turn, clause)
   if (draft && saysYes(request)) return sendReply(turn, draft)
   if (draft && saysNo(request)) return [{ say: '네, 답장을 보내지 않았어요.' }]
   if (ASKS_WHICH.test(last)) {
@@ -65,8 +67,7 @@ function followUp(turn: Turn): Step[] | null {
     if (isForbidden || saysNo(request)) return [{ say: '네, 캠페인은 그대로 두었어요.' }]
     if (!/보여|알려|어때|만들|쿠폰|매출|\?$/.test(request) && !wantsOther(request)) return stopNamed(turn)
   }
-  if (/누구의 문의에 답할까요\?/.test(last) && !/보여|알려|어때|만들|\?$/.test(request)) {
-    const [clause] = understand(request).clauses
+  if (asksWhom(last) && !/보여|알려|어때|만들|\?$/.test(request)) {
     if (clause && clause.rest.length > 0) return draftReply(turn, clause)
   }
   return null
