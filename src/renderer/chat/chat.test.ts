@@ -146,7 +146,21 @@ test('what is typed before the unsent text of a conversation is there stands bel
   await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
   await send('agent.onState', READY_CHAT)
   expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
+  await send('agent.onTypedAhead', '먼저 친 ')
+  expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n먼저 친 새 글')
   expect(calls.filter(([name]) => name === 'agent.send')).toEqual([])
+})
+
+test('what was typed before the page was there stands below a restored message, and typing goes on after it', async () => {
+  const { page, send } = await bench.open('chat')
+  await page.evaluate(`localStorage.setItem('draft a-1', '쓰던 글')`)
+  await send('agent.onState', ready)
+  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
+  await send('agent.onState', ready)
+  await page.locator('#input').focus()
+  await send('agent.onTypedAhead', '새 ')
+  await page.keyboard.type('글')
+  expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
 })
 
 test('what was typed before the page was there stands first, and is sent if Enter ended it', async () => {

@@ -221,8 +221,7 @@ export function createComposer(
   agent.onPrefill(prefill)
   agent.onTypedAhead((text) => {
     const isWhole = !input.value
-    input.setRangeText(text, 0, 0, isWhole ? 'end' : 'preserve')
-    input.dispatchEvent(new Event('input'))
+    draft.addTypedAhead(text)
     // Enter began a new line there.
     isEntered = isWhole && text.endsWith('\n')
     submitEntered()

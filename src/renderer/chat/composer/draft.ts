@@ -29,6 +29,8 @@ export function createDraft(
   let timer: ReturnType<typeof setTimeout> | undefined
   let files: readonly ChatAttachment[] = []
   let hasDraft = false
+  /** The stored message, which begins the text until the user edits it. */
+  let restored = ''
 
   function save() {
     clearTimeout(timer)
@@ -66,14 +68,23 @@ export function createDraft(
     open(conversationId: string) {
       if (keys || !conversationId) return
       keys = draftKeys(conversationId)
-      const stored = localStorage.getItem(keys.text)
+      restored = localStorage.getItem(keys.text) ?? ''
       const typed = input.value
-      input.value = [stored, typed].filter(Boolean).join('\n')
+      input.value = [restored, typed].filter(Boolean).join('\n')
       // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
-      if (stored && typed) input.dispatchEvent(new Event('input'))
+      if (restored && typed) input.dispatchEvent(new Event('input'))
       const earlier = listOf(parseJson(localStorage.getItem(keys.files) ?? '')) as ChatAttachment[]
       saveFiles()
       for (const file of earlier) attach(file)
+    },
+    /** Adds what was typed before there was a message box: above what has been typed since, below a restored message. */
+    addTypedAhead(text: string) {
+      const own = input.value.startsWith(restored) ? restored.length : 0
+      const isOnOwnLine = own === 0 || input.value[own] === '\n'
+      const start = own && isOnOwnLine ? own + 1 : own
+      const isLast = start === input.value.length
+      input.setRangeText(isOnOwnLine ? text : `\n${text}`, start, start, isLast ? 'end' : 'preserve')
+      input.dispatchEvent(new Event('input'))
     },
     saveFiles(pending: readonly ChatAttachment[]) {
       files = pending
