@@ -1,4 +1,5 @@
 import { type BrowserPanelState, type BrowserTabInfo, PRODUCT_TAB } from '../../shared/browser.js'
+import { selectByArrows } from '../shared/arrow-keys.js'
 import { el, label } from '../shared/elements.js'
 import { icon } from '../shared/icons.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
@@ -56,17 +57,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     return group
   }
 
-  strip.addEventListener('keydown', (event) => {
-    const all = tabs()
-    const at = all.indexOf(event.target as HTMLElement)
-    if (at < 0) return
-    const next = { ArrowLeft: at - 1, ArrowRight: (at + 1) % all.length, Home: 0, End: -1 }[event.key]
-    if (next === undefined) return
-    event.preventDefault()
-    const target = all.at(next)
-    target?.focus()
-    target?.click()
-  })
+  selectByArrows(strip, tabs)
 
   const showSelected = () => strip.querySelector('.selected')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   new ResizeObserver(showSelected).observe(strip)

@@ -27,7 +27,13 @@ test('a card is reported when it can be seen; a shop change drops its reason and
   await page.getByRole('button', { name: '연결하기' }).click()
   await called('agent.figmaLogin')
   await page.getByRole('button', { name: '닫기' }).click()
-  await page.getByRole('button', { name: '매출', exact: true }).click()
+  await page.getByRole('button', { name: '추천', exact: true }).focus()
+  for (const key of ['ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
+  const chosen = page.getByRole('toolbar', { name: '일 카테고리' }).locator('[tabindex="0"]')
+  expect(await chosen.evaluate((button) => [button.textContent, button === document.activeElement])).toEqual([
+    '매출',
+    true,
+  ])
   expect(reported()).toEqual([])
 
   await send('agent.onTaskCardVisibilityChanged', true)

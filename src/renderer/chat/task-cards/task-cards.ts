@@ -8,6 +8,7 @@ import {
   sortCards,
   type TaskCardSet,
 } from '../../../shared/task-cards.js'
+import { selectByArrows } from '../../shared/arrow-keys.js'
 import { byId, el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import type { ChatPage } from '../chat-page.js'
@@ -93,6 +94,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   function tab(name: string) {
     const button = el('button', null, name)
     button.ariaPressed = String(name === category)
+    button.tabIndex = name === category ? 0 : -1
     button.dataset.key = `tab ${name}`
     button.addEventListener('click', () => {
       category = name
@@ -132,6 +134,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
     watchRows()
   }
 
+  selectByArrows(tabs, () => [...tabs.querySelectorAll('button')])
   agent.onTaskCardShopChanged((next) => {
     shop = next
     composer.setCardDraft(null)
