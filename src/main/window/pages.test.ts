@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { createFakeShell, type FakePage } from '../../../test/support/fake-shell.js'
+import { usePageBench } from '../../../test/support/page-bench.js'
 import type { MenuItem } from '../../shell/shell.js'
-import { followPages } from './pages.js'
+import { focusControl, followPages } from './pages.js'
+
+const bench = usePageBench()
 
 function open() {
   const { shell, popped } = createFakeShell({ userDataDir: '' })
@@ -51,4 +54,20 @@ test('every page has a context menu', () => {
     ['잘라내기', '복사', '붙여넣기', '모두 선택'],
     ['복사', '모두 선택'],
   ])
+})
+
+test('the keyboard comes back to the selected tab, not to one that it was on before', async () => {
+  const { page, send } = await bench.open('titlebar')
+  const select = (activeTabId: string) =>
+    send('agent.onBrowserState', { opened: true, activeTabId, tabs: [{ tabId: 'a', title: '주문', url: '' }] })
+  await select('wrenfield')
+  await page.getByRole('tab', { name: '렌필드' }).focus()
+  await select('a')
+  const focused = () => page.evaluate('document.activeElement.textContent')
+  focusControl({ focus() {}, executeJavaScript: (code: string) => page.evaluate(code) } as never)
+  await expect.poll(focused).toBe('주문')
+  // Elsewhere it stays where it was.
+  await page.getByRole('button', { name: '새 탭' }).focus()
+  focusControl({ focus() {}, executeJavaScript: (code: string) => page.evaluate(code) } as never)
+  expect(await focused()).toBe('')
 })

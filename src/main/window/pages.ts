@@ -35,14 +35,21 @@ function contextMenu({ isEditable, selectionText, editFlags }: ContextMenuParams
   return items.map((item) => (item.role ? { ...item, enabled: enabled[item.role] } : item))
 }
 
-/** Focuses a page, and its first control when none has the focus yet: the user must see where she is. */
+/**
+ * Focuses a page, and its first control when none has the focus yet: the user must see where she is. One that has left
+ * the tab order, such as a tab that is no longer selected, doesn't count.
+ */
 export function focusControl(page: ShellWebContents) {
   page.focus()
   page
     .executeJavaScript(
-      `for (const control of document.querySelectorAll('a[href], button, input, select, textarea, [tabindex="0"]')) {
-        if (document.activeElement !== document.body) break
-        control.focus({ focusVisible: true })
+      `{
+        const controls = [...document.querySelectorAll('a[href], button, input, select, textarea, [tabindex="0"]')]
+        const isPlace = (element) => element !== document.body && !(element.tabIndex < 0 && controls.includes(element))
+        for (const control of controls.filter(isPlace)) {
+          if (isPlace(document.activeElement)) break
+          control.focus({ focusVisible: true })
+        }
       }`,
     )
     .catch(() => {})
