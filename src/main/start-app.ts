@@ -134,7 +134,7 @@ export async function startApp(
   const video = openVideo(userDataDir)
 
   const skills = openSkills(services, diagnostics)
-  const notices = createWorkInboxNotices(services)
+  const notices = createWorkInboxNotices(services, setup.window)
   const restore = createSupportRestore(services, tasks.scheduleTaskState)
   const reviews = openReviews(services, tasks, diagnostics)
 

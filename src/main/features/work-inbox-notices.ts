@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { createWorkInboxNotifier, noticeOf, pageOf, type WorkInboxSignal } from '../../product/work-inbox.js'
 import type { Services } from '../../runtime/services.js'
+import type { SetupWindow } from '../../runtime/setup/setup-window.js'
 import type { MemberShop, ShopWork } from '../../runtime/shop/member-shops.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { ShellNotification } from '../../shell/shell.js'
@@ -10,17 +11,21 @@ import { showWindow } from '../window/window-frame.js'
 const SIGNALS = '/api/work-inbox/signals?status=open&limit=20'
 
 /** Shows desktop notices when something needs the user in one of the shops that open tasks show. */
-export function createWorkInboxNotices({
-  shell,
-  window,
-  config,
-  userDataDir,
-  uiState,
-}: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState'>) {
+export function createWorkInboxNotices(
+  {
+    shell,
+    window,
+    config,
+    userDataDir,
+    uiState,
+    onboarding,
+  }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState' | 'onboarding'>,
+  setupWindow: Pick<SetupWindow, 'close'>,
+) {
   const stateFile = join(userDataDir, 'work-inbox-notify.json')
   /** Without a reference a notification is garbage-collected, and its click event lost. */
   const onScreen = new Set<ShellNotification>()
-  const isWanted = () => uiState.workInboxNotify() && !window.isDestroyed()
+  const isWanted = () => uiState.workInboxNotify() && onboarding.isCompleted() && !window.isDestroyed()
 
   function readState() {
     const file = readJsonFile(stateFile)
@@ -49,6 +54,8 @@ export function createWorkInboxNotices({
     notice.on('click', () => {
       onScreen.delete(notice)
       if (window.isDestroyed()) return
+      // It would cover the shop's page.
+      setupWindow.close()
       showWindow(window)
       shop.open(pageOf(item, config.wrenfieldUrl))
     })
