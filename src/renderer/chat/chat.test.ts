@@ -154,9 +154,9 @@ test('what is typed before the unsent text of a conversation is there stands bel
 test('what was typed before the page was there stands below a restored message, and typing goes on after it', async () => {
   const { page, send } = await bench.open('chat')
   await page.evaluate(`localStorage.setItem('draft a-1', '쓰던 글')`)
-  await send('agent.onState', ready)
+  await send('agent.onState', READY_CHAT)
   await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
-  await send('agent.onState', ready)
+  await send('agent.onState', READY_CHAT)
   await page.locator('#input').focus()
   await send('agent.onTypedAhead', '새 ')
   await page.keyboard.type('글')
