@@ -3,6 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { type IncomingMessage, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildPages } from '../../../../scripts/build.mjs'
@@ -296,6 +297,20 @@ test('a see-through view shows what lies below, and a child window has the keybo
   await seen(() => setup.page.inputValue('#name')).toBe('shop')
   await window.getByRole('button', { name: '창 닫기' }).click()
   await seen(() => events.close.mock.calls).toEqual([[2]])
+  live.draw([mainWindow(views)])
+})
+
+test("a page of the app that loads beside the user's view has no focus until its view does", async () => {
+  const file = join(folder, 'note.html')
+  await writeFile(file, '<input id="note"><script>note.focus()</script>')
+  const beside = await openView(15, '', { x: 480, y: 0, width: 320, height: 500 })
+  live.draw([mainWindow([views[0]!, beside.view])])
+  await window.mouse.click(440, 460)
+  const focused = () => beside.page.evaluate('document.activeElement.id')
+  await beside.page.goto(pathToFileURL(file).href)
+  await seen(focused).toBe('')
+  live.focusView(15)
+  await seen(focused).toBe('note')
   live.draw([mainWindow(views)])
 })
 

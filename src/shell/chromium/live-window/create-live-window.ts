@@ -38,6 +38,7 @@ export async function createLiveWindow(
     (view, report) =>
       report.about === 'menu' ? events.contextMenu(view, report.params) : broadcast({ type: 'view', view, report }),
     (options) => dialogs.showOpenDialog(layout.frontId(), options),
+    () => layout.focusedView()?.id ?? null,
   )
   const typing = createTyping(
     () => controllers.get(layout.focusedView()?.id ?? -1),

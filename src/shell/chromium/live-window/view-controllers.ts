@@ -25,13 +25,19 @@ export function createViewControllers(
   script: string,
   onReport: (view: number, report: ViewReport) => void,
   chooseFiles: (options: OpenDialogOptions) => Promise<{ filePaths: string[] }>,
+  focusedView: () => number | null,
 ) {
   const controllers = new Map<number, ViewController & { view: DrawnView }>()
 
   const open = (first: DrawnView) => {
     const zoom = () => controllers.get(first.id)?.view.zoom ?? 1
     const input = createViewInput(first, zoom)
-    const viewScript = connectViewScript(first, script, (report) => onReport(first.id, inWindowPixels(report, zoom())))
+    const viewScript = connectViewScript(
+      first,
+      script,
+      (report) => onReport(first.id, inWindowPixels(report, zoom())),
+      () => focusedView() === first.id,
+    )
     const stopChoosers = answerFileChoosers(first, chooseFiles)
     const dispose = () => {
       input.dispose()

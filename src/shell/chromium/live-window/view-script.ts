@@ -5,7 +5,12 @@ const WORLD = 'live-window'
 const BINDING = '__liveWindow'
 
 /** Injects the view script into a view's page, in an isolated world, and exchanges messages with it. */
-export function connectViewScript(page: PageConnection, script: string, onReport: (report: ViewReport) => void) {
+export function connectViewScript(
+  page: PageConnection,
+  script: string,
+  onReport: (report: ViewReport) => void,
+  hasFocus: () => boolean,
+) {
   /** The frame that has reported last, which is the one that the user works in. */
   let context: number | undefined
 
@@ -26,6 +31,10 @@ export function connectViewScript(page: PageConnection, script: string, onReport
         onReport(report)
       },
     ),
+    // A new page believes that it has the focus. Only the app's own are told: in others an agent may be typing already.
+    page.on('Page.domContentEventFired', () => {
+      if (!hasFocus()) void evaluate(`location.protocol === 'file:' && blurPage()`)
+    }),
   ]
   /** It fails only when the page has closed. */
   const send = (method: string, parameters: object) => void page.call(method, parameters).catch(() => {})
