@@ -4,7 +4,7 @@ import { dirname, extname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { root, setUp } from './setup.mjs'
 
-if (!existsSync(join(root, 'node_modules'))) setUp({ browser: false })
+if (!existsSync(join(root, 'node_modules/esbuild'))) setUp({ browser: false })
 const { build, stop } = await import('esbuild')
 const dist = join(root, 'dist')
 

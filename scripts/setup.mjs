@@ -15,7 +15,8 @@ const INSTALLED_CHROMIUMS = {
     `${process.env['ProgramFiles(x86)']}\\Microsoft\\Edge\\Application\\msedge.exe`,
   ],
 }
-const ELECTRON = join(root, 'node_modules', 'electron')
+const MODULES = join(root, 'node_modules')
+const ELECTRON = join(MODULES, 'electron')
 const NO_PACKAGES = '패키지를 설치하지 못했어요. 인터넷 연결을 확인하고 다시 실행해 주세요.'
 const ELECTRON_DOWNLOAD_MS = 1_800_000
 /** Electron's own program for the download, without its stack trace when that fails. */
@@ -64,7 +65,7 @@ function ensurePackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  const mark = join(root, 'node_modules', '.installed-lock')
+  const mark = join(MODULES, '.installed-lock')
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.log('패키지를 설치하고 있어요. 처음에는 1GB쯤 받아서 몇 분 걸려요…')
   // Without a network, `npm install` would try again for many minutes before it fails.
@@ -72,6 +73,11 @@ function ensurePackages() {
     stdio: 'ignore',
   })
   if (!isOnline) giveUp(NO_PACKAGES)
+  // npm would take half-written packages of an interrupted installation for complete.
+  const unfinished = join(MODULES, '.installing')
+  if (existsSync(unfinished)) rmSync(MODULES, { recursive: true, force: true })
+  mkdirSync(MODULES, { recursive: true })
+  writeFileSync(unfinished, '')
   // Not `npm ci`: it refuses the lock file where a registry lacks a program's build for another system.
   const isDone = runNpm(['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error'], {
     // npm before version 11 knows no `allowScripts`, and would let this package download libraries for graphics cards.
@@ -79,6 +85,7 @@ function ensurePackages() {
   })
   if (!isDone) giveUp(NO_PACKAGES)
   writeFileSync(mark, lock)
+  rmSync(unfinished)
 }
 
 /** Installs Debian packages if this user is allowed to. Returns true if it succeeded. */
