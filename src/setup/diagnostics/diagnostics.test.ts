@@ -155,6 +155,18 @@ test.each<[string, Partial<ReturnType<typeof setUp>['environment']>, string[], n
   expect([sent.map(({ reason }) => reason), queued().length]).toEqual([reasons, left])
 })
 
+test('a batch that is written during an upload follows at once', async () => {
+  const { diagnostics, environment, sent } = setUp()
+  const [first, second] = ['a', 'b'].map((conversationId) => diagnostics.beginTurn({ conversationId })!)
+  environment.status = () => {
+    if (sent.length === 0) void diagnostics.endTurn(second!).then(() => diagnostics.uploadPending())
+    return 200
+  }
+  await diagnostics.endTurn(first!)
+  await diagnostics.uploadPending()
+  expect(sent).toHaveLength(2)
+})
+
 test("a batch goes with the login of its conversation's member", async () => {
   const { diagnostics, environment, queued } = setUp()
   const logins: unknown[] = []

@@ -135,5 +135,23 @@ export function createUploader(folder: string, options: UploadOptions) {
     return { uploaded }
   }
 
-  return { config, uploadPending: singleFlight(uploadQueue) }
+  /** Set by each call: the running upload has read the queue before, and repeats it. */
+  let isWanted = false
+  const upload = singleFlight(async (options?: { limit?: number }): Promise<DiagnosticsUploadResult> => {
+    const uploaded: string[] = []
+    for (;;) {
+      isWanted = false
+      const result = await uploadQueue(options)
+      uploaded.push(...result.uploaded)
+      if (!isWanted) return { ...result, uploaded }
+    }
+  })
+
+  return {
+    config,
+    uploadPending(options?: { limit?: number }) {
+      isWanted = true
+      return upload(options)
+    },
+  }
 }
