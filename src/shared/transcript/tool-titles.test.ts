@@ -39,6 +39,8 @@ it('tells in one line what the agent does', () => {
     transcript.apply({ sessionUpdate, content: { type: 'text', text: '음' } } as never)
 
   then(transcript.addUser('질문'))
+  then(call('s', { title: 'ToolSearch', kind: 'other' }))
+  call('s', { status: 'completed' })
   then(call('a', { title: 'mcp__wrenfield-browser__browser_act' }))
   // The input, which shows what the call does, arrives later.
   then(call('a', { rawInput: '{"action":"fill"}' }))
@@ -50,6 +52,7 @@ it('tells in one line what the agent does', () => {
   then(transcript.settleAsk('q', 'cancelled'))
   expect(lines).toEqual([
     '생각하는 중…',
+    '도구를 찾는 중…',
     '업무 브라우저 · 페이지 작업 실행 중…',
     '업무 브라우저 · 입력 실행 중…',
     '도구 2개 실행 중…',

@@ -28,6 +28,8 @@ const OWN_TOOLS: Readonly<Record<string, string>> = {
   search: '파일을 찾는 중…',
   fetch: '웹에서 찾는 중…',
 }
+/** Claude Code looks up the definitions of other tools with it, before nearly every first answer. */
+const TOOL_SEARCH = 'ToolSearch'
 
 export const waitsForUser = (items: readonly TranscriptItem[]) =>
   items.some((item) => item.kind === 'ask' && item.status === 'pending')
@@ -48,5 +50,6 @@ export function turnActivity(items: readonly TranscriptItem[], { delay = '', isQ
   const open = last?.kind === 'tools' ? last.calls.filter(isOpenCall) : []
   if (open.length > 1) return `도구 ${open.length}개 실행 중…`
   if (!open[0]) return isQuiet ? QUIET : '생각하는 중…'
+  if (shortTitle(open[0]) === TOOL_SEARCH) return '도구를 찾는 중…'
   return OWN_TOOLS[open[0].toolKind] ?? `${shortTitle(open[0]) || '도구'} 실행 중…`
 }
