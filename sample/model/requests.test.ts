@@ -95,6 +95,9 @@ it.each([
   ['6월 30일 매출 알려줘', /'30일'까지는 알 수 없어요/],
   ['refund the last customer', /^I can't do that. Nothing has changed/],
   ['무료배송 쿠폰 만들어줘', /'무료배송'까지는 정할 수 없어요/],
+  ['이 파일들 봐줘', /파일을 받았지만 내용은 읽지 못해요/],
+  // One day has no sum.
+  ['어제 매출 어땠어?', /^(?!.*합계)어제 매출 현황/s],
   ['상품 사진 올려줘', /첨부하고 다시 부탁해 주세요/],
   // Doubt, refusals and several wishes.
   ['캠페인 멈춰도 돼?', /어느 캠페인을 멈출까요\?.*아직 바뀐 것은 없어요/],

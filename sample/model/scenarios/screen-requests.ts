@@ -24,7 +24,7 @@ export function pointAtCoupons({ results: [snapshot] }: Turn): Step[] {
 
 const CAMPAIGN = {
   name: '주말 감사 캠페인',
-  message: '#{고객명}님, 늘 찾아 주셔서 고마워요.\n이번 주말에만 드리는 혜택을 준비했어요.',
+  message: '#{고객명}님, 늘 찾아 주셔서 고마워요.\n며칠 동안만 드리는 혜택을 준비했어요.',
   hour: '11:00',
 }
 

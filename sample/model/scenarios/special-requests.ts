@@ -151,7 +151,7 @@ const SPECIALS: Special[] = [
   },
   {
     name: 'attached files',
-    when: /^첨부한 파일을 봐 줘\.$|^이 ?(?:사진|그림|파일) ?(?:봐|어때)/,
+    when: /^(?:이|첨부한) ?(?:사진|그림|파일)들?[을은]? ?(?:좀 )?(?:봐|어때)/,
     steps: (turn) => {
       const count = attachedPictures(turn).length
       return [

@@ -254,7 +254,7 @@ export function lookAt(
       })
     const size = filter ? all.length : (countOf(list) ?? all.length)
     const isCut = rows.length < size
-    const totals = data!.totals && !isNamed ? [cells(data!.totals as Row)] : []
+    const totals = data!.totals && !isNamed && size > 1 ? [cells(data!.totals as Row)] : []
     if (totals[0]) totals[0][0] = english ? 'Total' : isCut ? '전체 합계' : '합계'
     const lines = isOverTime ? overTime(rows, cells, period, english) : { body: rows.map(cells), whole: rows }
     const heads = columns.map(([, koHead, enHead]) => (english ? enHead : koHead))
