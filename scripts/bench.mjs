@@ -1,9 +1,9 @@
 // Measures the app against the bare programs that it is built on, in one run. `npm run bench -- agents` runs one table.
 import { spawnSync } from 'node:child_process'
-import { ensureVideoPrograms, root, setUp } from './setup.mjs'
+import { ensureTestPrograms, root, setUp } from './setup.mjs'
 
 setUp()
-ensureVideoPrograms()
+ensureTestPrograms()
 const node = (...values) => spawnSync(process.execPath, values, { cwd: root, stdio: 'inherit' }).status ?? 1
 process.exitCode =
   node('scripts/build.mjs') ||

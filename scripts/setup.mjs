@@ -133,11 +133,11 @@ function ensureBrowser() {
   console.warn(`한글 글꼴이 없으면 글자가 네모로 보일 수 있어요. ${advice}`)
 }
 
-/** The tests render real videos. `npm start` uses these programs when they are there, and doesn't wait for them. */
-export function ensureVideoPrograms() {
-  const missing = ['melt', 'ffmpeg'].filter((name) => !onPath([name]))
+/** For real repositories and videos. `npm start` uses these programs if they are there, and doesn't wait for them. */
+export function ensureTestPrograms() {
+  const missing = ['git', 'melt', 'ffmpeg'].filter((name) => !onPath([name]))
   if (process.platform !== 'linux' || !missing.length || install(missing)) return
-  console.warn(`영상 테스트에 필요해요. 설치해 주세요: sudo apt-get install ${missing.join(' ')}`)
+  console.warn(`테스트에 필요해요. 설치해 주세요: sudo apt-get install ${missing.join(' ')}`)
 }
 
 /** Electron's program, when its package could fetch it. */

@@ -3,10 +3,10 @@ import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ensureVideoPrograms, root, setUp } from './setup.mjs'
+import { ensureTestPrograms, root, setUp } from './setup.mjs'
 
 setUp()
-ensureVideoPrograms()
+ensureTestPrograms()
 const node = (...values) => spawnSync(process.execPath, values, { cwd: root, stdio: 'inherit' }).status ?? 1
 const folder = mkdtempSync(join(tmpdir(), 'wrenfield-test-'))
 const report = join(folder, 'report.json')
