@@ -22,6 +22,7 @@ function run(name, command, args) {
 const results = await Promise.all([
   run('types (main)', 'typescript/bin/tsc', ['-p', 'tsconfig.main.json']),
   run('types (pages)', 'typescript/bin/tsc', ['-p', 'tsconfig.pages.json']),
+  run('types (tests of pages)', 'typescript/bin/tsc', ['-p', 'tsconfig.tests.json']),
   run('lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
   run('unused code', 'knip/bin/knip.js', ['--no-progress', '--no-config-hints']),
   checkImports(root),

@@ -29,8 +29,10 @@ let browser: Browser
 let script: string
 beforeAll(async () => {
   const entry = fileURLToPath(new URL('web-app-preload.ts', import.meta.url))
-  const options = { entryPoints: [entry], bundle: true, write: false, format: 'cjs', external: ['electron'] } as const
-  const [launched, bundle] = await Promise.all([launchBrowser(), build(options)])
+  const [launched, bundle] = await Promise.all([
+    launchBrowser(),
+    build({ entryPoints: [entry], bundle: true, write: false, format: 'cjs', external: ['electron'] }),
+  ])
   browser = launched
   script = `{
     window.sent = []
