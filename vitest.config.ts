@@ -35,7 +35,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           fileParallelism: true,
-          maxWorkers: 4,
+          maxWorkers: 3,
           // After the unit tests, whose number of workers is another.
           sequence: { groupOrder: 1 },
         },

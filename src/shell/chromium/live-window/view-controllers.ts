@@ -36,7 +36,7 @@ export function createViewControllers(
       first,
       script,
       (report) => onReport(first.id, inWindowPixels(report, zoom())),
-      () => focusedView() === first.id,
+      focusedView() === first.id,
     )
     const stopChoosers = answerFileChoosers(first, chooseFiles)
     const dispose = () => {

@@ -3,13 +3,15 @@ import type { ViewReport } from './protocol.js'
 
 const WORLD = 'live-window'
 const BINDING = '__liveWindow'
+/** Only for the app's own pages: in others an agent may be typing already. */
+const BLUR_WHEN_LOADED = `addEventListener('DOMContentLoaded', () => location.protocol === 'file:' && blurPage())`
 
 /** Injects the view script into a view's page, in an isolated world, and exchanges messages with it. */
 export function connectViewScript(
   page: PageConnection,
   script: string,
   onReport: (report: ViewReport) => void,
-  hasFocus: () => boolean,
+  hasFocus: boolean,
 ) {
   /** The frame that has reported last, which is the one that the user works in. */
   let context: number | undefined
@@ -31,15 +33,21 @@ export function connectViewScript(
         onReport(report)
       },
     ),
-    // A new page believes that it has the focus. Only the app's own are told: in others an agent may be typing already.
-    page.on('Page.domContentEventFired', () => {
-      if (!hasFocus()) void evaluate(`location.protocol === 'file:' && blurPage()`)
-    }),
   ]
   /** It fails only when the page has closed. */
   const send = (method: string, parameters: object) => void page.call(method, parameters).catch(() => {})
   send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
   send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD, runImmediately: true })
+
+  let blurring: Promise<{ identifier: string }> | undefined
+  /** A new page believes that it has the focus. It loses it before anybody can type there. */
+  function blurNewPages(isWanted: boolean) {
+    blurring?.then((added) => send('Page.removeScriptToEvaluateOnNewDocument', added)).catch(() => {})
+    const source = BLUR_WHEN_LOADED
+    blurring = isWanted ? page.call('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }) : undefined
+    blurring?.catch(() => {})
+  }
+  blurNewPages(!hasFocus)
 
   const mainContext = async () => {
     const { frameTree } = await page.call<{ frameTree: { frame: { id: string } } }>('Page.getFrameTree')
@@ -58,7 +66,10 @@ export function connectViewScript(
 
   return {
     /** Called when the view gains or loses the keyboard focus. */
-    setFocus: (focused: boolean) => void evaluate(focused ? 'restoreFocus()' : 'blurPage()'),
+    setFocus(focused: boolean) {
+      void evaluate(focused ? 'restoreFocus()' : 'blurPage()')
+      blurNewPages(!focused)
+    },
     answerPicker(id: number, value: number | string) {
       const expression = `answerPicker(${JSON.stringify(id)}, ${JSON.stringify(value)})`
       send('Runtime.evaluate', { contextId: context, expression, userGesture: true })
