@@ -46,18 +46,12 @@ export function couponsOfWeek({ shops }: SampleShop, shopId: string, now: number
   return `합계\t${page.ok && page.report.totals[1]}건`
 }
 
-/** Makes a request of the rail that opens a task; resolves with the task's chat page. */
-export async function openChat(app: RunningApp, request: string) {
+/** Makes a request of the rail that opens a task; resolves the task's chat once it has the shop's tools. */
+async function requestTask(app: RunningApp, request: string) {
   const before = app.views('chat')
   expect(await (await app.view('tasks')).evaluate(request)).toMatchObject({ ok: true })
   const chat = await vi.waitUntil(() => app.views('chat').find((page) => !before.includes(page)), 30_000)
   await chat.waitForLoadState()
-  return chat
-}
-
-/** The same, once the task has the shop's tools. */
-async function requestTask(app: RunningApp, request: string) {
-  const chat = await openChat(app, request)
   await untilReady(chat, 'connected')
   return chat
 }
