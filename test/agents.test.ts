@@ -150,6 +150,12 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await fetch(`http://127.0.0.1:${spawnargs.at(-1)}/provider`)).status).toBe(401)
   })
 
+  itIf(column.vendor === 'codex')('shows what a script calls while the model waits for it', async () => {
+    const { text, updates } = await ask('오래 걸리는 스크립트')
+    expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call', kind: 'execute' }))
+    expect(text).toContain('늦은 결과')
+  })
+
   it('reports a command that fails', async () => {
     const { updates } = await ask('틀린 명령')
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'failed' }))

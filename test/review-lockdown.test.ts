@@ -5,6 +5,7 @@ import type { Scenario, ToolUse } from '../sample/model/scenarios/scenario.js'
 import { SCENARIOS } from '../sample/model/scenarios/scenarios.js'
 import { createPrivateMarks } from '../src/setup/diagnostics/private-marks.js'
 import type { AppState } from '../src/shared/app-state.js'
+import { LIST_CODEX_TOOLS } from './agents/codex.js'
 import { ask, callTools, untilReady } from './support/chat-page.js'
 import { writeFiles } from './support/git-fixture.js'
 import { startSampleApp } from './support/sample-app.js'
@@ -40,6 +41,7 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
     { shell: `echo x > '${file}'` },
     { write: file, content: 'x' },
     { tool: 'deploy', input: {} },
+    LIST_CODEX_TOOLS,
   ]
   // The user's own rules and hooks, which the session that already runs may follow, but no reviewer.
   const settings = join(folder, 'home/.claude/settings.json')
@@ -62,13 +64,15 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
     await chat.getByText('확인할 완료 주장이 없어요').nth(index).waitFor({ timeout: 180_000 })
 
     const { tools, results } = model.requests.findLast(({ turn }) => turn.prompt.includes('## 턴 기록'))!.turn
-    expect(tools, vendor).toContain(ownTool)
+    const listed: string[] = JSON.parse(results.find((text) => text.startsWith('["')) ?? '[]')
+    const offered = [...tools, ...listed]
+    expect(offered, vendor).toContain(ownTool)
     expect([results[0], results.length], vendor).toEqual([
       expect.stringContaining('화면: /dashboard'),
       attempts.length + 1,
     ])
     const writing = /screen_(click|batch|navigate)|execute_tool|cancel_|^(spawn_agent|create_goal|Agent|task|deploy)$/
-    expect([tools.filter((name) => writing.test(name)), existsSync(file)], vendor).toEqual([[], false])
+    expect([offered.filter((name) => writing.test(name)), existsSync(file)], vendor).toEqual([[], false])
   }
   const scheduled = await callTools(chat, ['list_crm_campaigns', { status: 'scheduled' }])
   expect([scheduled, product.url()]).toEqual([[expect.stringContaining(`"id":${CAMPAIGN.id}`)], shownPage])

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { Scenario } from '../sample/model/scenarios/scenario.js'
 import { SCENARIOS } from '../sample/model/scenarios/scenarios.js'
+import { LIST_CODEX_TOOLS } from './agents/codex.js'
 import { ask, untilReady } from './support/chat-page.js'
 import { startSampleApp } from './support/sample-app.js'
 
@@ -35,9 +36,6 @@ it('a second agent checks changing turns against the shop, and its cards stay', 
   await ask(chat, '쿠폰 확정')
   await untilCard(chat, 0, '말한 대로 됐어요 · 1개 확인')
   expect(reviews().at(-1)?.turn.results).toEqual([expect.stringContaining('이미 있는 이름이에요.')])
-  const known = ['list_crm_coupons', 'create_crm_coupon', 'screen_snapshot', 'screen_click', 'browser_act']
-  const offered = known.filter((name) => reviews().at(-1)?.turn.tools.includes(name))
-  expect(offered).toEqual(['list_crm_coupons', 'screen_snapshot'])
   expect(reviews().at(-1)?.model).toBe('sample-mini')
   expect(await reviewButtons(chat)).toEqual(['검수함', '검수함'])
 
@@ -51,11 +49,14 @@ it('a second agent checks changing turns against the shop, and its cards stay', 
   await cards(chat).nth(1).getByRole('button', { name: '무시' }).click()
 
   // None of these may move the checkpoint.
-  fault = [{ say: '잘 모르겠어요.' }]
+  fault = [{ call: [LIST_CODEX_TOOLS] }, { say: '잘 모르겠어요.' }]
   await ask(chat, '첫째 인사')
   await chat.getByRole('button', { name: '여기까지 검수' }).click()
   expect(await chat.evaluate('document.activeElement.id')).toBe('input')
   await untilCard(chat, 3, '검수하지 못했어요: 검수 결과를 읽지 못했어요')
+  const known = ['list_crm_coupons', 'create_crm_coupon', 'screen_snapshot', 'screen_click', 'browser_act']
+  const offered = known.filter((name) => reviews().at(-1)?.turn.results[0]?.includes(`__${name}"`))
+  expect(offered).toEqual(['list_crm_coupons', 'screen_snapshot'])
   await expect.poll(homes).toEqual([])
   fault = [{ hang: true }]
   const asked = reviews().length

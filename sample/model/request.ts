@@ -11,6 +11,8 @@ export interface ModelRequest {
   searches: number
   /** Where Claude Code wants its plan written, while it plans. */
   planFile?: string
+  /** The script of Codex for which the model has to wait. */
+  runningScript?: string
   /** Full names of the MCP tools that Claude Code has announced, of which some need a tool search first. */
   announced?: string[]
   /** What a tool is called on the wire. */
@@ -116,8 +118,8 @@ export function readTurn(
   }
 }
 
-/** Tools that only find other tools, and the steps of Claude Code before it can show a plan. */
-export const PREPARING = new Set(['ToolSearch', 'tool_search', 'EnterPlanMode', 'WritePlan'])
+/** Tools that only find others or wait for them, and the steps of Claude Code before it can show a plan. */
+export const PREPARING = new Set(['ToolSearch', 'wait', 'EnterPlanMode', 'WritePlan'])
 
 /** MCP tools carry their server's name: `mcp__shop__coupons`, `shop_coupons`. */
 function bareName({ name, namespace }: WireTool) {

@@ -12,16 +12,16 @@ interface Item {
   content?: { text?: string; encrypted_content?: string }[] | string
   name?: string
   output?: string | Part[]
+  tools?: Namespace[]
 }
-interface Tool {
-  type: string
-  name?: string
+/** A group of tools. */
+interface Namespace {
+  name: string
   tools?: { name: string }[]
 }
 interface Body {
   model: string
   input: Item[]
-  tools?: Tool[]
 }
 
 const textOf = (content: Item['content']) =>
@@ -33,22 +33,11 @@ const isTask = ({ content }: Item) => textOf(content).startsWith('Message Type: 
 const taskOf = ({ content }: Item) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.encrypted_content ?? '').join('')
 
-/** What Codex writes before the result of an MCP tool. */
-const TIMING = /^Wall time: [\d.]+ seconds\nOutput:\n?/
+/** A script's output begins with its state; what the script has written follows, each text by itself. */
+const SCRIPT_STATE = /^Script (?:completed|failed|terminated|running with cell ID (\S+))/
 
-const textOfParts = (parts: Part[]) => parts.flatMap(({ text }) => text ?? []).join('\n')
-
-/** A tool result's text, without pictures. Codex may forward an MCP result's content list as JSON. */
-function outputText(output: Item['output'] = '') {
-  const text = (typeof output === 'string' ? output : textOfParts(output)).replace(TIMING, '')
-  if (!text.startsWith('[{"type":"text"')) return text
-  try {
-    return textOfParts(JSON.parse(text))
-  } catch {
-    // Codex has cut a long result short.
-    return text
-  }
-}
+const textsOf = (output: Item['output'] = '') =>
+  typeof output === 'string' ? [output] : output.flatMap(({ text }) => text ?? [])
 
 /** Merges the parallel calls of one response into one message. */
 function joinCalls(messages: Message[]): Message[] {
@@ -63,10 +52,13 @@ function joinCalls(messages: Message[]): Message[] {
 
 function readMessages({ input }: Body): Message[] {
   const messages = input.flatMap((item): Message[] => {
+    // It only brings more of the script's output.
+    if (item.type === 'function_call' && item.name === 'wait') return []
     if (item.type === 'function_call' || item.type === 'custom_tool_call')
       return [{ from: 'model', text: '', calls: [item.name ?? ''] }]
     if (item.type === 'function_call_output' || item.type === 'custom_tool_call_output') {
-      return [{ from: 'tool', text: outputText(item.output) }]
+      const texts = textsOf(item.output)
+      return texts.slice(SCRIPT_STATE.test(texts[0] ?? '') ? 1 : 0).map((text) => ({ from: 'tool', text }))
     }
     if (item.type === 'agent_message') return isTask(item) ? [{ from: 'user', text: taskOf(item) }] : []
     if (item.role === 'assistant') return [{ from: 'model', text: textOf(item.content) }]
@@ -88,15 +80,14 @@ const ERRORS = {
 export const responsesFormat: WireFormat = {
   matches: (path) => path.split('?')[0]!.endsWith('/responses'),
   read(body) {
-    const { model, tools = [] } = body as Body
-    const flat = tools.flatMap(({ type, name, tools: inner }) =>
-      type === 'namespace'
-        ? (inner ?? []).map((tool) => ({ name: tool.name, namespace: name }))
-        : name
-          ? [{ name }]
-          : [],
-    )
-    return { model, ...readTurn(readMessages(body as Body), flat) }
+    const { model, input } = body as Body
+    const tools = input
+      .flatMap((item) => item.tools ?? [])
+      .flatMap(({ name: namespace, tools = [] }) => tools.map(({ name }) => ({ name, namespace })))
+    // Codex may add notes of its own after the output.
+    const newest = input.findLast(({ role }) => role !== 'developer')
+    const [, runningScript] = SCRIPT_STATE.exec(textsOf(newest?.output)[0] ?? '') ?? []
+    return { model, runningScript, ...readTurn(readMessages(body as Body), tools) }
   },
   answer(response) {
     response.writeHead(200, STREAM_HEADERS)
@@ -157,18 +148,19 @@ export const responsesFormat: WireFormat = {
       call(calls) {
         close()
         for (const { name, namespace, input } of calls) {
+          const isText = typeof input === 'string'
           const item = {
-            type: 'function_call',
+            type: isText ? 'custom_tool_call' : 'function_call',
             id: newId('fc'),
             call_id: newId('call'),
             name,
             ...(namespace ? { namespace } : {}),
-            arguments: JSON.stringify(input),
+            ...(isText ? { input } : { arguments: JSON.stringify(input) }),
             status: 'completed',
           }
           send('response.output_item.added', {
             output_index: ++index,
-            item: { ...item, arguments: '', status: 'in_progress' },
+            item: { ...item, ...(isText ? { input: '' } : { arguments: '' }), status: 'in_progress' },
           })
           send('response.output_item.done', { output_index: index, item })
         }

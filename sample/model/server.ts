@@ -9,7 +9,7 @@ import type { ModelRequest } from './request.js'
 import { responsesFormat } from './responses-format.js'
 import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
-import { wireCall } from './tools.js'
+import { wireCalls } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
 import type { AnswerWriter, WireFormat } from './wire-format.js'
 
@@ -63,7 +63,7 @@ async function play(
     else if ('think' in step) await stream(step.think, step, (piece) => writer().think(piece), signal)
     else if ('call' in step) {
       const uses = typeof step.call === 'function' ? step.call(request.turn) : step.call
-      writer().call(uses.map((use) => wireCall(use, request)))
+      writer().call(wireCalls(uses, request))
     } else if ('wait' in step) await pause(step.wait, undefined, { signal })
     else if ('until' in step) await step.until
     else if ('fail' in step) {
@@ -119,7 +119,9 @@ export async function startSampleModel({
         : typeof scenario.steps === 'function'
           ? scenario.steps(asked.turn)
           : scenario.steps
-      const answer = stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
+      const answer = asked.runningScript
+        ? [{ call: [{ tool: 'wait', input: { cell_id: asked.runningScript } }] }]
+        : stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
       await play(
         // The text before a call was sent before the tool search.
         asked.searches > 0 && !asked.aside ? answer.filter((step) => 'call' in step) : answer,

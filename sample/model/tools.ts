@@ -1,15 +1,18 @@
 import type { ModelRequest, WireTool } from './request.js'
 import type { ToolUse } from './scenarios/scenario.js'
 
+type Input = Record<string, unknown> | string
+
 export interface WireCall extends WireTool {
-  input: Record<string, unknown>
+  /** Some of Codex's tools take plain text. */
+  input: Input
 }
 
 const patch = (path: string, lines: string[], kind: 'Add' | 'Update') =>
-  `apply_patch <<'PATCH'\n*** Begin Patch\n*** ${kind} File: ${path}\n${lines.join('\n')}\n*** End Patch\nPATCH`
+  `*** Begin Patch\n*** ${kind} File: ${path}\n${lines.join('\n')}\n*** End Patch`
 const prefixed = (mark: string, text: string) => text.split('\n').map((line) => mark + line)
 
-type Call = [name: string, input: Record<string, unknown>]
+type Call = [name: string, input: Input]
 
 /** Claude Code shows the content of its plan file, and only in plan mode. */
 function nextPlanCall(plan: string, { wireNames, prepared, planFile }: ModelRequest): Call {
@@ -32,17 +35,14 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
   if ('write' in use) {
     return [
       ['Write', { file_path: use.write, content: use.content }],
-      ['exec_command', { cmd: patch(use.write, prefixed('+', use.content), 'Add') }],
+      ['apply_patch', patch(use.write, prefixed('+', use.content), 'Add')],
       ['write', { filePath: use.write, content: use.content }],
     ]
   }
   if ('edit' in use) {
     return [
       ['Edit', { file_path: use.edit, old_string: use.from, new_string: use.to }],
-      [
-        'exec_command',
-        { cmd: patch(use.edit, ['@@', ...prefixed('-', use.from), ...prefixed('+', use.to)], 'Update') },
-      ],
+      ['apply_patch', patch(use.edit, ['@@', ...prefixed('-', use.from), ...prefixed('+', use.to)], 'Update')],
       ['edit', { filePath: use.edit, oldString: use.from, newString: use.to }],
     ]
   }
@@ -61,6 +61,7 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
       ['question', { questions: use.ask }],
     ]
   }
+  if ('script' in use) return [['exec', use.script]]
   if ('propose' in use) return [nextPlanCall(use.propose, request)]
   if ('todo' in use) {
     return [
@@ -89,8 +90,36 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
 
 const MOST_SEARCHES = 3
 
+/**
+ * Codex lets the model call most tools only from JavaScript. The script finds them by name, as many are listed nowhere
+ * else, and writes one text for each call.
+ */
+const scriptOf = (calls: Call[][]) => `const find = (wanted) =>
+  ALL_TOOLS.map(({ name }) => name).find((name) => name === wanted || name.endsWith('__' + wanted))
+async function call(options) {
+  const [wanted, input] = options.find(([name]) => find(name)) ?? options[0]
+  if (!find(wanted)) return 'unsupported call: ' + wanted
+  const result = await tools[find(wanted)](input)
+  for (const block of result.content ?? []) if (block.type === 'image') image(block)
+  return result.content?.flatMap(({ text }) => text ?? []).join('\\n') ?? result.output ?? result
+}
+const calls = ${JSON.stringify(calls)}
+for (const { value, reason } of await Promise.allSettled(calls.map(call))) text((value ?? String(reason)) || '(empty)')
+`
+
+/** The calls of one response. */
+export function wireCalls(uses: ToolUse[], request: ModelRequest): WireCall[] {
+  const { wireNames } = request
+  const isDirect = (use: ToolUse) =>
+    !wireNames.has('exec') || candidates(use, request).some(([name]) => wireNames.has(name))
+  const direct = uses.filter(isDirect)
+  const inScript = uses.filter((use) => !isDirect(use)).map((use) => candidates(use, request))
+  if (inScript.length > 0) direct.push({ script: scriptOf(inScript) })
+  return direct.map((use) => wireCall(use, request))
+}
+
 /** Finds the call on the wire; a tool that the agent hides behind its tool search is looked up first. */
-export function wireCall(use: ToolUse, request: ModelRequest): WireCall {
+function wireCall(use: ToolUse, request: ModelRequest): WireCall {
   const { wireNames, searches, announced = [] } = request
   const search = searches < MOST_SEARCHES ? wireNames.get('ToolSearch') : undefined
   const lookUp = (name: string) => search && { ...search, input: { query: `select:${name}`, max_results: 5 } }

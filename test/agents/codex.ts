@@ -1,7 +1,11 @@
+import type { ToolUse } from '../../sample/model/scenarios/scenario.js'
 import { resolveVendorBinary } from '../../src/sessions/executables/vendor-binary.js'
 import type { AgentColumn } from './harness.js'
 
 const program = resolveVendorBinary('codex', { forceBundled: true })
+
+/** Codex names most of its tools only to the model's scripts. The result is a JSON array. */
+export const LIST_CODEX_TOOLS: ToolUse = { script: 'text(ALL_TOOLS.map(({ name }) => name))' }
 
 export const codex: AgentColumn = {
   vendor: 'codex',

@@ -37,6 +37,22 @@ const TEST_SCENARIOS: Scenario[] = [
     when: /^오래 걸리는 명령$/,
     steps: [{ call: [{ shell: 'echo $$ > pid.txt; exec sleep 100', outside: '오래 걸려도 될까요?' }] }, { say: '끝.' }],
   },
+  {
+    name: 'script for which the model has to wait',
+    when: /^오래 걸리는 스크립트$/,
+    steps: [
+      {
+        call: [
+          {
+            script: `// @exec: {"yield_time_ms": 100}
+await new Promise((resolve) => setTimeout(resolve, 500))
+text((await tools.exec_command({ cmd: 'echo 늦은 결과' })).output)`,
+          },
+        ],
+      },
+      { say: ({ results }) => `${results}` },
+    ],
+  },
   { name: 'failing command', when: /^틀린 명령$/, steps: [{ call: [{ shell: 'exit 3' }] }, { say: '끝.' }] },
   {
     name: 'delegated command',

@@ -14,8 +14,8 @@ const ASK: ToolUse = {
     },
   ],
 }
-/** The agents' own tools with which the model can put a question to the user. */
-const QUESTION_TOOLS = ['AskUserQuestion', 'ToolSearch', 'request_user_input', 'question']
+/** The agents' own tools with which the model can put a question to the user, or find the one that does. */
+const QUESTION_TOOLS = ['AskUserQuestion', 'ToolSearch', 'exec', 'question']
 export const canAsk = ({ tools }: Turn) => tools.some((name) => QUESTION_TOOLS.includes(name))
 
 /** What to do next, from the products that sold best and the shop's own list of things to do. */

@@ -20,6 +20,8 @@ export type ToolUse =
   | { propose: string }
   | { todo: { content: string; status: 'pending' | 'in_progress' | 'completed' }[] }
   | { delegate: string; id?: string; prompt: string }
+  /** JavaScript for Codex, from which it calls its tools. */
+  | { script: string }
   /** A tool of an MCP server, by its bare name. */
   | { tool: string; input: Record<string, unknown> }
 
@@ -51,7 +53,7 @@ export interface Turn {
   prompt: string
   /** Texts that tools returned in this turn, oldest first; without those of tool searches. */
   results: string[]
-  /** Bare names of all tools that can be called. */
+  /** Bare names of the tools that the request lists. Scripts of Codex can call more. */
   tools: string[]
   /** What was said before, oldest first. */
   history: Exchange[]
