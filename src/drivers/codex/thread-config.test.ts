@@ -14,8 +14,9 @@ const extra = JSON.stringify({
   projects: { '/other': { trust_level: 'untrusted' } },
   mcp_servers: { screen: { url: 'old' }, more: { url: 'more' } },
 })
-const screen = { url: 'http://127.0.0.1/2', http_headers: { Authorization: 'Bearer x' } }
-const local = { command: 'tool', args: ['--mcp'], env: { A: '1' } }
+const tool_timeout_sec = 86_400
+const screen = { url: 'http://127.0.0.1/2', http_headers: { Authorization: 'Bearer x' }, tool_timeout_sec }
+const local = { command: 'tool', args: ['--mcp'], env: { A: '1' }, tool_timeout_sec }
 
 it('lays the servers of the task over further settings, and trusts the folder', () => {
   expect(buildThreadConfig({ ...input, extra })).toEqual({
@@ -25,11 +26,16 @@ it('lays the servers of the task over further settings, and trusts the folder', 
       skills: { a: 1 },
       sandbox_mode: 'read-only',
       tools: { update_plan: { enabled: true } },
-      features: { default_mode_request_user_input: true },
+      features: { default_mode_request_user_input: true, goals: false },
       projects: { '/other': { trust_level: 'untrusted' }, '/shop': { trust_level: 'trusted' } },
       mcp_servers: { screen, local, more: { url: 'more' } },
     },
   })
+})
+
+it.each([undefined, 'read-only'])('switches goals off, whatever the settings say (sandbox: %s)', (sandbox) => {
+  const { config } = buildThreadConfig({ ...input, sandbox, extra: '{"features":{"goals":true}}' })
+  expect(config.features).toMatchObject({ goals: false })
 })
 
 it('never trusts the folder of a review, whatever the settings say', () => {

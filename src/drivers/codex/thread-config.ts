@@ -4,10 +4,14 @@ import type { McpServerEntry } from '../../shared/sessions.js'
 
 type Fields = Record<string, unknown>
 
-/** Converts an MCP server to the form of Codex's settings. */
+/** By default, Codex gives up a tool after five minutes. Some of the app's wait for the user, who may be away longer. */
+const TOOL_SECONDS = 24 * 60 * 60
+
+/** Converts one of the task's MCP servers to the form of Codex's settings. */
 export function toCodexMcpConfig(entry: McpServerEntry): Fields {
-  if ('url' in entry) return { url: entry.url, http_headers: valuesByName(entry.headers) }
-  return { command: entry.command, args: entry.args ?? [], env: valuesByName(entry.env) }
+  const limits = { tool_timeout_sec: TOOL_SECONDS }
+  if ('url' in entry) return { url: entry.url, http_headers: valuesByName(entry.headers), ...limits }
+  return { command: entry.command, args: entry.args ?? [], env: valuesByName(entry.env), ...limits }
 }
 
 /** Adds a setting unless the table already has it. */
@@ -21,10 +25,12 @@ const withDefault = (table: unknown, name: string, value: unknown) => ({
  */
 const INSTRUCTION_BYTES = 128 * 1024
 
-/** The sandbox restricts none of these: subagents, goals that start further turns, and the account's own apps. */
+/** With a goal, Codex starts further turns by itself, which the stop button wouldn't reach. */
+const NO_GOALS = { goals: false }
+/** The sandbox restricts none of these: subagents, and the account's own apps. */
 const REVIEW_SWITCHES = {
   agents: { enabled: false },
-  features: { multi_agent: false, goals: false, apps: false, plugins: false, image_generation: false },
+  features: { ...NO_GOALS, multi_agent: false, apps: false, plugins: false, image_generation: false },
 }
 
 /** By itself, Codex asks only before tools that call themselves destructive. */
@@ -74,6 +80,7 @@ export function buildThreadConfig({
       ...(asksUser && { default_mode_request_user_input: true }),
       ...fieldsOf(extra.features),
       ...(reportsTools && NO_TYPING),
+      ...NO_GOALS,
     },
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
