@@ -37,7 +37,7 @@ export const MIDDLE_OMITTED = '…(중간 생략)…'
 /** The result of a command or a save is usually at the end. */
 const VALUE_TAIL_CHARS = 4_000
 const VALUE_HEAD_CHARS = MAX_VALUE_CHARS - MIDDLE_OMITTED.length - VALUE_TAIL_CHARS
-const MAX_CALLS_PER_TURN = 200
+export const MAX_CALLS_PER_TURN = 200
 const DELEGATION_TOOLS = ['Agent', 'Task']
 
 const isImage = (value: unknown) => isRecord(value) && value.type === 'image'

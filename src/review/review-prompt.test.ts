@@ -18,6 +18,14 @@ it('keeps every recorded text inside its boundary, even one that knows the token
   expect(buildReviewPrompt([ledgerTurn()])).not.toBe(buildReviewPrompt([ledgerTurn()]))
 })
 
+it('says of a full record that calls may be missing', () => {
+  const note = '기록에 없는 동작도 했을 수 있으니'
+  expect([199, 200].map((count) => build(ledgerTurn({ calls: outputs(count, '') })).includes(note))).toEqual([
+    false,
+    true,
+  ])
+})
+
 it('gives up the oldest outputs first, and no more than it must', () => {
   const newest = 'n'.repeat(12_000)
   const prompt = build(

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { firstUnits, lastUnits } from '../shared/cut-text.js'
-import { type LedgerCall, type LedgerTurn, MAX_VALUE_CHARS, MIDDLE_OMITTED } from './ledger-turn.js'
+import { type LedgerCall, type LedgerTurn, MAX_CALLS_PER_TURN, MAX_VALUE_CHARS, MIDDLE_OMITTED } from './ledger-turn.js'
 import { buildHeader } from './review-instructions.js'
 
 export const MAX_PROMPT_CHARS = 100_000
@@ -14,6 +14,8 @@ const OMITTED_TURNS = '…(오래된 턴은 길이 제한으로 생략)'
 const END_NOTE = '\n…(끝부분 생략)'
 const NOTHING = '(없음)'
 const UNKNOWN = '알 수 없음'
+/** Else the reviewer takes a call beyond the limit for one that was never made. */
+const FULL_RECORD = `(한 턴에 ${MAX_CALLS_PER_TURN}개까지만 기록해요. 기록에 없는 동작도 했을 수 있으니 다시 조회해서 판정하고, 안 되면 unverified예요.)`
 const GAP = '\n\n'
 
 interface Boundary {
@@ -76,6 +78,7 @@ function prepareTurn(turn: LedgerTurn, number: number, boundary: Boundary): Prep
     ...block(answer),
     `종료 사유: ${asText(stopReason) || UNKNOWN}`,
     calls.length > 0 ? `도구 호출 (${calls.length}개):` : '도구 호출: 없음',
+    ...(calls.length >= MAX_CALLS_PER_TURN ? [FULL_RECORD] : []),
   ]
   return { head: lines.join('\n'), calls: calls.map((call, index) => prepareCall(call, index + 1, boundary)) }
 }
