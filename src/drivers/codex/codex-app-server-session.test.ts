@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import type { SessionExit } from '../../sessions/agent-session-options.js'
 import type { AgentUpdate, AskRequest } from '../../shared/sessions.js'
@@ -382,6 +383,22 @@ it.each<[string, Fields, CodexSessionOptions['requestElicitation'], string[]]>([
   const action = told.length ? 'cancel' : 'decline'
   const answer = await ask('mcpServer/elicitation/request', { turnId: 'n', mode: 'form', ...params })
   expect({ answer, notices }).toEqual({ answer: { action, content: null, _meta: null }, notices: told })
+})
+
+it('waits as long as the user needs to allow a tool', async () => {
+  let allow = (_answer: string) => {}
+  const { begin, ask, notices } = await ready({
+    mustAsk: () => true,
+    decidePermission: () => new Promise((resolve) => (allow = resolve)),
+    requestElicitation: () => ({ action: 'accept', content: {} }),
+    elicitationTimeoutMs: 20,
+  })
+  await begin('n')
+  const _meta = { codex_approval_kind: 'mcp_tool_call', tool_name: 'create_coupon' }
+  const answer = ask('mcpServer/elicitation/request', { turnId: 'n', mode: 'form', serverName: 'wrenfield', _meta })
+  await wait(60)
+  allow('allow')
+  expect({ answer: await answer, notices }).toMatchObject({ answer: { action: 'accept' }, notices: [] })
 })
 
 it('lets Codex sign in to Figma, wherever the end of the login is noticed', async () => {

@@ -16,6 +16,8 @@ interface SessionCallbacks {
   askUser(request: AskRequest): Promise<AskResponse | null>
   /** What an edit would change: its approval request doesn't say. */
   changesOf(itemId: string | undefined): FileChange[]
+  /** False for a confirmation that stands for a tool call, if the user or the policy refuses that call. */
+  allowsTool(request: unknown): Promise<boolean>
   /** Handles the confirmations that MCP servers ask for. */
   requestElicitation?(request: unknown, values: { signal: AbortSignal }): Promise<ElicitationAnswer> | ElicitationAnswer
   notice(text: string): void
@@ -67,14 +69,19 @@ export function createServerRequests(
     const { signal: turnOver } = turn.over
     const signal = AbortSignal.any([turnOver, answered.signal])
     const closed = new Promise<null>((resolve) => signal.addEventListener('abort', () => resolve(null), { once: true }))
-    const timer = setTimeout(
-      () => answered.abort('5분 동안 응답이 없어 확인 요청이 취소됐어요.'),
-      elicitationTimeoutMs,
-    ).unref()
-    const ask = async () => {
+    let timer: NodeJS.Timeout | undefined
+    const ask = async (): Promise<ElicitationAnswer> => {
       await turn.locked
       const isCurrent = turns.isCurrent(isOwn && isStandalone ? { ...params, turnId: turn.id } : params, turn)
-      return isCurrent ? owner.requestElicitation!(params, { signal }) : refusal
+      if (!isCurrent) return refusal
+      // Without a time limit, like every permission.
+      if (!(await owner.allowsTool(params))) return { action: 'decline', content: null }
+      if (signal.aborted) return refusal
+      timer = setTimeout(
+        () => answered.abort('5분 동안 응답이 없어 확인 요청이 취소됐어요.'),
+        elicitationTimeoutMs,
+      ).unref()
+      return owner.requestElicitation!(params, { signal })
     }
     try {
       const answer = await Promise.race([ask(), closed])
