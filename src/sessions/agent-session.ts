@@ -57,6 +57,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   /** Preferences that couldn't be applied at the start: config id to a Korean sentence. */
   optionErrors: Record<string, string> = {}
   steeringSupported = false
+  /** A turn ends only when the agent has also answered what was sent into it. */
+  answersBeforeTurnEnd = false
   supportsImagePrompt = false
   /** The owner may also set it later, when a conversation turns private while the session runs. */
   privateDiagnostics: boolean

@@ -110,6 +110,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.#settings = createModelSettings(models, thread)
     this.configOptions = this.#settings.options()
     this.steeringSupported = true
+    this.answersBeforeTurnEnd = true
     this.supportsImagePrompt = true
     this.optionErrors = { ...modelErrors, ...(await applyPreferredOptions(this, this.opts.options)) }
     await this.#replaceUnknownModel()

@@ -282,6 +282,20 @@ test('a text that follows a request at once waits until that has reached the age
   expect(await ask('agent.steer', '셋')).toEqual({ outcome: 'unsupported' })
 })
 
+test('a command that the agent leaves running keeps nobody waiting after a message into the turn', async () => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  session().answersBeforeTurnEnd = true
+  const answer = ask('agent.send', '서버 켜 줘')
+  await prompted(session)
+  const call = { title: 'npm start', kind: 'execute', rawInput: {}, locations: [] }
+  session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status: 'in_progress', ...call })
+  expect(await ask('agent.steer', '됐어?')).toEqual({ outcome: 'steered' })
+  session().say('켜졌어요.')
+  session().finishTurn()
+  expect(await answer).toEqual({ stopReason: 'end_turn' })
+})
+
 test('a copied conversation is saved under its own name, and a save undoes neither model, pin nor project', async () => {
   const record = store({ model: 'old-model', modelName: 'Old' })!
   copyFileSync(join(place.userDataDir, 'conversations/past-1.json'), join(place.userDataDir, 'conversations/copy.json'))

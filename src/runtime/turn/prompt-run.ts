@@ -156,7 +156,8 @@ export function createPromptRun(
       onSent()
       const { stopReason } = await send(session, built.prompt, isCurrent)
       // After the loop guard's stop there are no more updates, and the calls that it interrupted never end.
-      if (turnWatch.steered && !loopReason) await turnWatch.waitForTurnQuiet()
+      const mayStillAnswer = turnWatch.steered && !session.answersBeforeTurnEnd
+      if (mayStillAnswer && !loopReason) await turnWatch.waitForTurnQuiet()
       if (sessions.current === session && state.get().agent.status !== 'ready') {
         state.set({ agent: { status: 'ready', error: null } })
       }
