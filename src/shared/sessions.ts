@@ -144,7 +144,14 @@ export interface AskQuestion {
   secret: boolean
 }
 /** Stored inside transcripts unchanged: names and kinds are a file format. */
-export type AskRequest = { kind: 'question'; questions: AskQuestion[] } | { kind: 'plan'; plan?: string }
+export type AskRequest =
+  | {
+      kind: 'question'
+      questions: AskQuestion[]
+      /** The agent doesn't wait for the answer. After its turn, the user can answer with a message. */
+      agentGoesOn?: true
+    }
+  | { kind: 'plan'; plan?: string }
 export type AskResponse =
   { answers: Record<string, string[]> } | { approved: true } | { approved: false; feedback: string }
 

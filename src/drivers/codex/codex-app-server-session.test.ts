@@ -361,7 +361,8 @@ it('shows questions that the model does not wait for, and passes the answer on',
   })
   await settled()
   expect(textOf(updates)).toBe('어느 기간? 누구에게?')
-  expect(asked).toMatchObject([{ kind: 'question', questions: [{ allowOther: true }, { options: [] }] }])
+  const asks = { kind: 'question', agentGoesOn: true, questions: [{ allowOther: true }, { options: [] }] }
+  expect(asked).toMatchObject([asks])
   const input = [{ type: 'text', text: '어느 기간?\n지난달', text_elements: [] }]
   expect(sent.at(-1)).toEqual(['turn/steer', { threadId: 'thread', expectedTurnId: 'n', input }])
 })

@@ -223,7 +223,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
   /** Sends the answer into the running turn. After its end the questions stay in the chat, where the user can reply. */
   async #askDuringTurn(questions: AskQuestion[]) {
     const turn = this.#turns.current
-    const reply = writeReply(questions, await this.askUser({ kind: 'question', questions }))
+    const reply = writeReply(questions, await this.askUser({ kind: 'question', questions, agentGoesOn: true }))
     if (!reply || turn !== this.#turns.current) return
     await this.steer(reply).catch((error) => this.warn(`${LOG_TAG} 답 전달 실패`, '답 전달 오류', error))
   }

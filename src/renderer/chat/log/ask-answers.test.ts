@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { AskQuestion, AskRequest } from '../../../shared/sessions.js'
-import { askAnswerText, askNextStep } from './ask-answers.js'
+import { askAnswerText, askNextStep, unansweredText } from './ask-answers.js'
 
 const question = (id: string, more: Partial<AskQuestion> = {}): AskQuestion => ({
   id,
@@ -26,6 +26,14 @@ it('walks through the questions and answers them together', () => {
   const { response } = askNextStep(request, third.progress, ['둘', '셋'])
   expect(response).toEqual({ answers: { a: ['하나'], 키: ['s3cret'], c: ['둘', '셋'] } })
   expect(askAnswerText(request, response)).toBe('몰 · 하나 / 키? · 비공개 답변 / c? · 둘, 셋')
+})
+
+it('leaves a question that can still be answered as an invitation', () => {
+  const questions = [question('a'), question('b')]
+  expect([
+    unansweredText({ kind: 'question', questions }),
+    unansweredText({ kind: 'question', questions, agentGoesOn: true }),
+  ]).toEqual(['답을 받지 못했어요 · a? / b?', '메시지로 답해 주세요 · a? / b?'])
 })
 
 it('sums up what was said to a plan', () => {

@@ -21,8 +21,11 @@ export const askText = (request: AskRequest): string =>
   request.kind === 'plan' ? PLAN_QUESTION : request.questions.map(wordsOf).join('\n')
 
 /** The line that remains of a card without an answer: it names the question. */
-export const unansweredText = (request: AskRequest): string =>
-  `답을 받지 못했어요 · ${request.kind === 'plan' ? '계획' : request.questions.map(({ question }) => question).join(' / ')}`
+export function unansweredText(request: AskRequest): string {
+  if (request.kind === 'plan') return '답을 받지 못했어요 · 계획'
+  const state = request.agentGoesOn ? '메시지로 답해 주세요' : '답을 받지 못했어요'
+  return `${state} · ${request.questions.map(({ question }) => question).join(' / ')}`
+}
 
 /** The line that remains of an answered card, and is stored: secret answers are not in it. */
 export function askAnswerText(
