@@ -91,6 +91,7 @@ export type ThreadItem = ItemBase &
     | { type: 'fileChange'; changes?: FileChange[] }
     | { type: 'webSearch'; query?: string; results?: unknown[] | null }
     | { type: 'imageView'; path?: string }
+    | { type: 'imageGeneration'; savedPath?: string | null }
     | { type: 'agentMessage'; text?: string; questions?: LaterQuestion[] | null }
     | SubagentItem
   )

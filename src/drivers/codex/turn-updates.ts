@@ -1,3 +1,4 @@
+import { pathToFileURL } from 'node:url'
 import type { createAnswerText } from '../../sessions/answer-text.js'
 import type { AgentUpdate, PlanEntry } from '../../shared/sessions.js'
 import { itemResult, itemToolCall } from './item-updates.js'
@@ -32,6 +33,12 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void, answer: R
     if (!item) return
     if (item.type === 'agentMessage') {
       if (!streamed.delete(item.id) && item.text) emit(answer.add(item.id, item.text))
+      answer.keep()
+      return
+    }
+    if (item.type === 'imageGeneration') {
+      // Codex tells its model that the user already sees the picture. As an address, no sign in the path is Markdown.
+      if (item.savedPath) emit(answer.add(item.id, `![](<${pathToFileURL(item.savedPath).href}>)`))
       answer.keep()
       return
     }
