@@ -38,23 +38,28 @@ it('knows the same call by its input, without what changes every time', () => {
 })
 
 describe('an agent that keeps failing', () => {
+  type Call = [input: string, status: string, title?: string, scriptRun?: number]
   /**
    * Each call is reported first and its end reported twice. Every other one is reported before its input is complete.
    */
-  function play(calls: [input: string, status: string, title?: string][], guard: ReturnType<typeof createLoopGuard>) {
-    for (const [index, [input, status, title = 'browser_run']] of calls.entries()) {
+  function play(calls: Call[], guard: ReturnType<typeof createLoopGuard>) {
+    for (const [index, [input, status, title = 'browser_run', scriptRun]] of calls.entries()) {
       const toolCallId = `${Math.random()}-${index}`
       const rawInput = { name: input }
       const early = index % 2 ? {} : rawInput
-      guard.observe({ sessionId: 's', update: { sessionUpdate: 'tool_call', toolCallId, title, rawInput: early } })
+      const call = { sessionUpdate: 'tool_call', toolCallId, title, rawInput: early, scriptRun }
+      guard.observe({ sessionId: 's', update: call })
       guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status: 'in_progress', rawInput })
       for (let report = 0; report < 2; report++)
         guard.observe({ sessionUpdate: 'tool_call_update', toolCallId, status })
     }
   }
   const failures = (count: number, title?: string, input = 'a') =>
-    Array.from({ length: count }, (): [string, string, string?] => [input, 'failed', title])
-  const success: [string, string, string] = ['b', 'completed', 'Edit /a']
+    Array.from({ length: count }, (): Call => [input, 'failed', title])
+  const success: Call = ['b', 'completed', 'Edit /a']
+  /** Each run of a script fails so many times. */
+  const scripts = (runs: number, times: number) =>
+    Array.from({ length: runs * times }, (_, index): Call => ['a', 'failed', undefined, Math.floor(index / times)])
 
   it.each([
     ['is steered, then stopped, once each', failures(8), ['steer 3', 'stop 6']],
@@ -62,7 +67,9 @@ describe('an agent that keeps failing', () => {
     ['makes progress with any success', [...failures(2), success, ...failures(2)], []],
     ['may look as often as it likes', failures(9, 'browser_snapshot'), []],
     ['may also look through the tool that runs others', failures(9, 'wrenfield_execute_tool', 'get_orders'), []],
-  ] as [string, [string, string, string?][], string[]][])('%s', (_, calls, expected) => {
+    ['may let a script wait, and wait for that script', scripts(9, 3), []],
+    ['is stopped, too, when it writes one failing script after the other', scripts(8, 1), ['steer 3', 'stop 6']],
+  ] as [string, Call[], string[]][])('%s', (_, calls, expected) => {
     const heard: string[] = []
     const guard = createLoopGuard({
       onSteer: ({ count }) => {

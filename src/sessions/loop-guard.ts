@@ -51,10 +51,14 @@ interface WatchedCall {
   name: string
   kind: string | undefined
   rawInput: unknown
+  scriptRun: unknown
   ended: boolean
 }
 
-/** Detects an agent that keeps failing with the same call during one turn. Any success resets the count. */
+/**
+ * Detects an agent that keeps failing with the same call during one turn. Any success resets the count. A script that
+ * repeats a call doesn't count: it may wait for something.
+ */
 export function createLoopGuard({
   steerAfter = 3,
   abortAfter = 6,
@@ -70,6 +74,8 @@ export function createLoopGuard({
 } = {}) {
   const calls = new Map<string, WatchedCall>()
   const failures = new Map<string, number>()
+  /** How often each call has failed in each run of a script. */
+  const scriptFailures = new Map<string, number>()
   let steered = false
   let aborted = false
 
@@ -81,18 +87,32 @@ export function createLoopGuard({
     }
   }
 
+  function forget() {
+    failures.clear()
+    scriptFailures.clear()
+  }
+
+  /** What a failure adds to the count. The second one in a run shows that the script repeats the call. */
+  function weightOf({ scriptRun }: WatchedCall, signature: string) {
+    if (scriptRun === undefined) return 1
+    const run = `${scriptRun} ${signature}`
+    const times = (scriptFailures.get(run) ?? 0) + 1
+    scriptFailures.set(run, times)
+    return [1, -1][times - 1] ?? 0
+  }
+
   function settle(call: WatchedCall, status: unknown) {
     const { name, kind, rawInput } = call
     // Not when the call begins: the input that names the executed tool may come later.
     if (!isWatchable(executedTool(name, rawInput) ?? name, kind)) return
     if (status === 'completed') {
       call.ended = true
-      failures.clear()
+      forget()
     }
     if (status !== 'failed' || call.ended) return
     call.ended = true
     const signature = toolSignature(name, rawInput)
-    const count = (failures.get(signature) ?? 0) + 1
+    const count = (failures.get(signature) ?? 0) + weightOf(call, signature)
     failures.set(signature, count)
     if (!steered && count >= steerAfter) {
       steered = true
@@ -121,14 +141,14 @@ export function createLoopGuard({
 
       const name = String(update.title || update.name || '')
       const kind = update.kind as string | undefined
-      const announced = { name, kind, rawInput: update.rawInput, ended: false }
+      const announced = { name, kind, rawInput: update.rawInput, scriptRun: update.scriptRun, ended: false }
       calls.set(id, announced)
       settle(announced, update.status)
     },
 
     reset() {
       calls.clear()
-      failures.clear()
+      forget()
       steered = false
       aborted = false
     },

@@ -49,6 +49,8 @@ export interface ToolCallStart {
   name?: string
   content?: ToolCallContent[]
   rawOutput?: unknown
+  /** For a call that a script of the agent makes: equal if its model has decided nothing between two of them. */
+  scriptRun?: number
 }
 export interface ToolCallChange {
   sessionUpdate: 'tool_call_update'

@@ -24,6 +24,24 @@ it('says an answer once, whether it came in pieces or whole', () => {
   )
 })
 
+it('shows a picture that Codex has drawn, wherever its folder is', () => {
+  const { updates, handle } = setUp()
+  const drawn = (savedPath?: string) => ({ item: { id: 'p', type: 'imageGeneration', savedPath } as ThreadItem })
+  handle('item/completed', drawn())
+  handle('item/completed', drawn('/Users/김 하늘/a)<b>%20/1.png'))
+  const source = 'file:///Users/%EA%B9%80%20%ED%95%98%EB%8A%98/a)%3Cb%3E%2520/1.png'
+  expect(updates).toEqual([{ sessionUpdate: 'agent_message_chunk', content: text(`![](<${source}>)`).content }])
+})
+
+it('tells which calls of scripts belong to one response of the model', () => {
+  const { updates, handle } = setUp()
+  const start = (id: string) => handle('item/started', { item: { id, type: 'webSearch' } })
+  for (const id of ['exec-1', 'exec-2', 'call-1']) start(id)
+  handle('thread/tokenUsage/updated', {})
+  start('exec-3')
+  expect(updates.map((update) => 'scriptRun' in update && update.scriptRun)).toEqual([0, 0, false, 1])
+})
+
 it.each<[ThreadItem, card: object, result: object]>([
   [
     {

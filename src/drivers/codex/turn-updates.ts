@@ -8,6 +8,8 @@ const PLAN_STATUS = new Map<unknown, PlanEntry['status']>([
   ['inProgress', 'in_progress'],
   ['completed', 'completed'],
 ])
+/** Begins the id of a call that the model makes from a script. */
+const SCRIPT_CALL = 'exec-'
 const FAILED: readonly unknown[] = ['failed', 'declined']
 
 /** Converts the events of the running turn into session updates. */
@@ -16,6 +18,8 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void, answer: R
   const streamed = new Set<string>()
   /** Running tools. */
   const openTools = new Map<string, ThreadItem>()
+  /** Counts the model's responses. */
+  let responses = 0
 
   const emitThought = ({ delta: text }: NotificationFields) => {
     if (text) emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text } })
@@ -25,7 +29,8 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void, answer: R
     const card = itemToolCall(item)
     if (!item || !card) return false
     openTools.set(item.id, item)
-    emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card })
+    const script = item.id.startsWith(SCRIPT_CALL) && { scriptRun: responses }
+    emit({ sessionUpdate: 'tool_call', toolCallId: item.id, status: 'in_progress', ...card, ...script })
     return true
   }
 
@@ -61,6 +66,8 @@ export function createTurnUpdates(emit: (update: AgentUpdate) => void, answer: R
     ['item/reasoning/textDelta', emitThought],
     ['item/started', ({ item }) => void toolStarted(item)],
     ['item/completed', ({ item }) => completed(item)],
+    // Comes after each response, when its calls have ended or a script goes on in the background.
+    ['thread/tokenUsage/updated', () => void responses++],
     [
       'turn/plan/updated',
       ({ plan = [] }) => {
