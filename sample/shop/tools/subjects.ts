@@ -88,7 +88,7 @@ export const META_ADS: Subject<AdDayRecord> = {
     rate('click_rate', '클릭률(%)', 'clicks', 'impressions', 100),
     rate('cost_per_click', '클릭당 비용', 'spend', 'clicks'),
     rate('cost_per_purchase', '구매당 비용', 'spend', 'purchases'),
-    rate('cost_per_thousand_impressions', '노출 1,000회당 비용', 'spend', 'impressions', 1000),
+    rate('cpm', '노출 1,000회당 비용', 'spend', 'impressions', 1000),
   ],
   groupings: [
     ...TIME_GROUPINGS,
