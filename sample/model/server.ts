@@ -11,6 +11,7 @@ import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenarios/
 import { SCENARIOS } from './scenarios/scenarios.js'
 import { wireCalls } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
+import { refusalOf } from './vendor-rules.js'
 import type { AnswerWriter, WireFormat } from './wire-format.js'
 
 const FORMATS = [messagesFormat, responsesFormat, chatFormat]
@@ -108,6 +109,8 @@ export async function startSampleModel({
     response.once('close', () => gone.abort())
     try {
       const body = await json(request)
+      const refusal = refusalOf(body)
+      if (refusal) return sendJson(response, 400, refusal)
       const asked = format.read(body)
       if (!asked.aside) newestBody = body
       requests.push(asked)

@@ -2,7 +2,7 @@
 export interface ToolDefinition {
   name: string
   description: string
-  /** A JSON Schema, sent unchanged. */
+  /** A JSON Schema. Agents get what `listedSchema` leaves of it. */
   inputSchema: object
   annotations?: { readOnlyHint?: boolean; destructiveHint?: boolean }
   handler(values: Record<string, unknown>, context: { signal: AbortSignal }): Promise<ToolResult>

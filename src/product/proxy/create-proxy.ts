@@ -1,4 +1,5 @@
 import { appendFileSync, readFileSync } from 'node:fs'
+import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
@@ -135,7 +136,8 @@ export function createProxy(
   }
 
   async function listTools(profile: Profile): Promise<RpcReply> {
-    const tools = [...visibleTools(await catalog.load(true), profile === SEARCH_PROFILE), ...PROXY_TOOLS]
+    const visible = [...visibleTools(await catalog.load(true), profile === SEARCH_PROFILE), ...PROXY_TOOLS]
+    const tools = visible.map((tool) => ({ ...tool, inputSchema: listedSchema(tool.inputSchema) }))
     if (settings.logFile) log({ event: 'catalog', profile, tools: tools.length, bytes: byteSize(tools) })
     return { result: { tools } }
   }

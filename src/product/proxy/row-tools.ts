@@ -50,7 +50,7 @@ export const QUERY_TOOL = {
           properties: {
             field: { type: 'string' },
             op: { type: 'string', enum: ['eq', 'ne', 'gt', 'gte', 'lt', 'lte', 'contains'] },
-            value: {},
+            value: { anyOf: [{ type: 'string' }, { type: 'number' }, { type: 'boolean' }] },
           },
         },
       },

@@ -40,6 +40,7 @@ export const buildDataTools = (capture: Pick<ScreenCapture, 'get' | 'indexLines'
     readOnly: true,
     properties: {
       item: {
+        type: 'string',
         description:
           '목차 번호(숫자, "2" 같은 숫자 문자열도 번호로 봅니다) 또는 대괄호 id·URL 일부(문자열). 예: 2, d12, /api/crm/campaigns/12',
       },

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { wellFormed } from '../../shared/cut-text.js'
+import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
@@ -123,7 +124,7 @@ export function createScreenMcpServer({
           tools: tools.map(({ name, description, inputSchema, annotations }) => ({
             name,
             description,
-            inputSchema,
+            inputSchema: listedSchema(inputSchema),
             ...(annotations && { annotations }),
           })),
         })
