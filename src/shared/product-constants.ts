@@ -18,11 +18,8 @@ export const KEY_PAGES = {
   openrouter: `${OPENROUTER_URL}/keys`,
 }
 
-/**
- * The prefix of service-account keys from OpenCode's console. While it is empty, only keys of the old form are
- * recognised.
- */
-export const OPENCODE_KEY_PREFIX: string = ''
+/** The prefix of service-account keys from OpenCode's console. */
+export const OPENCODE_KEY_PREFIX = 'oc_sk_'
 
 /** The search engine for work browser input that is not an address. Its `/search` page takes `q` and `hl`. */
 export const SEARCH_ORIGIN = 'https://www.google.com'

@@ -76,7 +76,7 @@ const ERRORS: { status: AccountStatus; pattern: RegExp; withAccount: string; wit
   {
     status: 'expired',
     pattern: /key.*expired|expired.*key/i,
-    withAccount: `OpenCode 계정 키가 만료됐어요. 설정 → OpenCode에서 새 Service Account 키${OPENCODE_KEY_PREFIX && `(${OPENCODE_KEY_PREFIX}...)`}를 등록해 주세요.`,
+    withAccount: `OpenCode 계정 키가 만료됐어요. 설정 → OpenCode에서 새 Service Account 키(${OPENCODE_KEY_PREFIX}...)를 등록해 주세요.`,
     withoutAccount: 'OpenCode 키가 만료됐어요. 설정 → OpenCode에서 새 키를 등록해 주세요.',
   },
   {
