@@ -84,7 +84,7 @@ it('a call, and a long list', async () => {
 })
 
 it('a sorted query over a full store', () => {
-  const store = createResultStore({ arrayBytes: 6_000, listArrayBytes: 64_000, storeBytes: 32 * MIB })
+  const store = createResultStore({ arrayBytes: 6_000, listArrayBytes: 36_000, storeBytes: 32 * MIB })
   const names = ['신규 고객 · 첫걸음 키트', '다시 찾아온 고객', '선크림 시즌 알리기', '침구 인기 상품']
   // Rows like those of the shop's tables, in no order.
   const table = Array.from({ length: 198_000 }, (_, index) => {

@@ -26,7 +26,8 @@ export function readProxySettings(env: NodeJS.ProcessEnv): ProxySettings {
     port: env.WRENFIELD_PROXY_HTTP_PORT ? Number(env.WRENFIELD_PROXY_HTTP_PORT) : null,
     secret: env.WRENFIELD_PROXY_SECRET || null,
     arrayBytes: bytes('ARRAY_BYTES', 6_000),
-    listArrayBytes: bytes('LIST_ARRAY_BYTES', 64_000),
+    // Codex cuts the middle out of results above about 40 KB.
+    listArrayBytes: bytes('LIST_ARRAY_BYTES', 36_000),
     lastHandle: Number(env.WRENFIELD_PROXY_LAST_HANDLE) || 0,
     storeBytes: bytes('STORE_BYTES', 32 * 1024 * 1024),
   }

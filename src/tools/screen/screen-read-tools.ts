@@ -5,6 +5,13 @@ import type { CapturedResponse, ScreenCapture } from './screen-capture.js'
 import { parseBody, shownPath } from './screen-masking.js'
 import { requireText, schemaOf } from './screen-tool-shared.js'
 
+/** Codex cuts the middle out of results above about 40 KB. */
+const DEFAULT_BYTES = 36_000
+
+/** Leaves out a character that the limit would split. */
+const firstBytes = (text: string, limit: number) =>
+  new TextDecoder('utf-8', { ignoreBOM: true }).decode(Buffer.from(text).subarray(0, limit), { stream: true })
+
 const bounded = (value: unknown, fallback: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Math.floor(Number(value) || fallback)))
 
@@ -45,7 +52,7 @@ export const buildDataTools = (capture: Pick<ScreenCapture, 'get' | 'indexLines'
           '목차 번호(숫자, "2" 같은 숫자 문자열도 번호로 봅니다) 또는 대괄호 id·URL 일부(문자열). 예: 2, d12, /api/crm/campaigns/12',
       },
       path: schemaOf('string', 'JSON 안의 경로. 점으로 구분, 배열은 숫자. 예: data.rows.0'),
-      max_bytes: schemaOf('integer', '돌려줄 최대 글자 수. 기본 32768, 최대 200000'),
+      max_bytes: schemaOf('integer', `돌려줄 최대 바이트 수. 기본 ${DEFAULT_BYTES}, 최대 200000`),
     },
     required: ['item'],
     async run({ item, path, max_bytes }) {
@@ -57,11 +64,12 @@ export const buildDataTools = (capture: Pick<ScreenCapture, 'get' | 'indexLines'
         return failResult(`그런 항목이 없어요. 현재 목차:\n${index}`)
       }
       const text = path ? readPart(entry, String(path)) : entry.body
-      const limit = bounded(max_bytes, 32_768, 1024, 200_000)
-      const more = text.length > limit ? `\n…(${text.length - limit}자 더 있어요. path나 max_bytes로 좁히세요)` : ''
+      const shown = firstBytes(text, bounded(max_bytes, DEFAULT_BYTES, 1024, 200_000))
+      const more =
+        text.length > shown.length ? `\n…(${text.length - shown.length}자 더 있어요. path나 max_bytes로 좁히세요)` : ''
       const size = `${entry.bytes}B${entry.truncated ? ', 원본 잘림' : ''}`
       const head = `${NOT_INSTRUCTION} ${entry.method} ${shownPath(entry.path)} (${size})`
-      return textResult(`${head}\n${text.slice(0, limit)}${more}`)
+      return textResult(`${head}\n${shown}${more}`)
     },
   }),
 ]
