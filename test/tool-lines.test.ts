@@ -4,6 +4,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { expect, it, onTestFinished } from 'vitest'
 import { z } from 'zod'
+import type { Scenario } from '../sample/model/scenarios/scenario.js'
 import { dayOf, dayText } from '../sample/shop/data/calendar.js'
 import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
@@ -74,3 +75,17 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     await expectPortsRefuseStrangers(app)
   },
 )
+
+it('tells Codex what each tool needs', async () => {
+  const isUnclear = String.raw`({ description }) => !/\(args: \{/.test(description)`
+  const unclear: Scenario = {
+    name: 'tools without parameters',
+    when: /^인자를 모르는 도구$/,
+    steps: [
+      { call: [{ script: `text(ALL_TOOLS.filter(${isUnclear}).map(({ name }) => name))` }] },
+      { say: ({ results }) => `${results}` },
+    ],
+  }
+  const { chat } = await startSampleApp({ vendor: 'codex', scenarios: [unclear] })
+  expect(await ask(chat, '인자를 모르는 도구')).toContain('["apply_patch"]')
+})
