@@ -152,8 +152,9 @@ describe('the free engine', () => {
     await session.start()
     const turn = session.prompt('안녕')
     await session.cancel()
-    await expect(turn).rejects.toThrow('요청이 취소됐어요.')
+    expect(await turn).toEqual({ stopReason: 'cancelled' })
     expect(requests('session/prompt')).toEqual([])
+    expect(await session.prompt('다시')).toEqual({ stopReason: 'end_turn' })
   })
 
   it('needs a computer that can run it, and a program', async () => {

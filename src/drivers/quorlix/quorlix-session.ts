@@ -100,6 +100,8 @@ export class QuorlixSession extends AcpAgentSession<QuorlixSessionOptions> {
         },
       })
     } catch (error) {
+      // A stop may come before the request was sent.
+      if (this.userCancelled && !this.disposed) return { stopReason: 'cancelled' }
       this.endAgent()
       throw error
     } finally {
