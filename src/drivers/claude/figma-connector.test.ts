@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { FigmaLoginRefusal } from '../../sessions/figma-mcp.js'
 import { createFigmaConnector } from './figma-connector.js'
 import type { ClaudeQuery } from './sdk.js'
 
@@ -64,4 +65,8 @@ it('lets the newest login win, and says when there can be none', async () => {
   close()
   expect(await second.done).toBe(false)
   await expect(figma.startLogin()).rejects.toThrow('이 Claude 버전은 앱에서 피그마 로그인을 지원하지 않아요.')
+
+  const refused = setUp([])
+  refused.query.setMcpServers.mockImplementation(async () => {})
+  await expect(refused.figma.startLogin()).rejects.toThrow(new FigmaLoginRefusal('피그마 서버를 붙이지 못했어요.'))
 })

@@ -72,7 +72,7 @@ export function createFigmaConnector(currentQuery: () => ClaudeQuery | null, { c
       }
       if (found.some((server) => server.status === 'connected')) return { authUrl: null, done: Promise.resolve(true) }
       const target = found.find((server) => server.status === 'needs-auth') ?? found[0]
-      if (!target) throw new Error('피그마 서버를 붙이지 못했어요.')
+      if (!target) throw new FigmaLoginRefusal('피그마 서버를 붙이지 못했어요.')
 
       const { authUrl, callbackExpected } = (await query.mcpAuthenticate(target.name)) ?? {}
       login?.abort()

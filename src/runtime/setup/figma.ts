@@ -51,7 +51,7 @@ export function createFigma(
       if (figmaLoginRun === run) figmaLoginRun = null
       if (error instanceof FigmaLoginRefusal) return refuse(error.message)
       console.warn('[figma] 로그인을 시작하지 못했어요:', maskSecrets(messageOf(error)))
-      return refuse('피그마 로그인을 시작하지 못했어요. 잠시 뒤 다시 시도해 주세요.')
+      return refuse('피그마 로그인을 시작하지 못했어요.')
     }
     const { authUrl: url, browserOpened, done } = login
     if (url && figmaLoginRun === run) {
