@@ -2,18 +2,32 @@ import { expect, it } from 'vitest'
 import { describeDelay, describeFailure, describeReset, failureOf } from './failure-words.js'
 
 it.each([
-  [new Error('{"error":{"message":"The request was rejected."}}'), 'Codex 서버가 이 요청을 거절했어요'],
-  [new Error('Internal error: Rate limit exceeded. Please try again later.'), 'Codex 사용량 한도에 닿았어요'],
-  [new Error('stream disconnected before completion: Transport error'), 'Codex 서버와 연결이 끊겼어요'],
-  [new Error('API Error: 529 Overloaded'), 'Codex 서버가 붐벼'],
-  [new Error('Codex 응답 시간 초과: turn/start'), 'Codex 서버와 연결이 끊겼어요'],
-  [failureOf('context', 'ran out of room'), '대화가 너무 길어서'],
-  [new Error('boom'), 'Codex가 답하지 못했어요'],
-  [new Error('Claude 계정 상태를 확인해 주세요 (account_on_hold)'), 'Claude 계정 상태를 확인해 주세요'],
-])('tells the user why %s', (error, sentence) => {
-  const text = describeFailure(error, 'Codex')
-  expect(text.startsWith(sentence)).toBe(true)
-  expect(text).toMatch(/^[^{}():]+요\.?$/)
+  [
+    new Error('{"error":{"message":"The request was rejected."}}'),
+    'Codex 서버가 이 요청을 거절했어요. 요청을 바꾸거나 새 대화에서 다시 시도해 주세요. The request was rejected.',
+  ],
+  [
+    new Error('Internal error: Rate limit exceeded.'),
+    'Codex 사용량 한도에 닿았어요. 잠시 후 다시 시도해 주세요. Rate limit exceeded.',
+  ],
+  [
+    new Error('stream disconnected before completion: Transport error'),
+    'Codex 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  ],
+  [new Error('API Error: 529 Overloaded'), 'Codex 서버가 붐벼 답하지 못했어요. 잠시 뒤 다시 시도해 주세요. Overloaded'],
+  [
+    new Error('Codex 응답 시간 초과: turn/start'),
+    'Codex 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  ],
+  [
+    failureOf('context', 'ran out of room'),
+    '대화가 너무 길어서 답하지 못했어요. 새 대화를 열어 이어서 해 주세요. ran out of room',
+  ],
+  [new Error('boom {"a":'), 'Codex가 답하지 못했어요. 다시 시도해 주세요. boom'],
+  [new Error('Claude 계정 상태를 확인해 주세요 (account_on_hold)'), 'Claude 계정 상태를 확인해 주세요.'],
+  [new Error('Claude 턴이 실패했어요: error_max_turns'), 'Claude 턴이 실패했어요: error_max_turns'],
+])('tells the user why %s', (error, text) => {
+  expect(describeFailure(error, 'Codex')).toBe(text)
 })
 
 it('tells what an agent waits for, and when its limit resets', () => {

@@ -1,5 +1,7 @@
 import { clockTime } from '../shared/clock-time.js'
 import { messageOf } from '../shared/message-of.js'
+import { cutText, fieldsOf, parseJson } from '../shared/read-value.js'
+import { maskSecrets } from './mask-secrets.js'
 
 /** What an agent's request to its model can fail with. */
 export type FailureReason =
@@ -13,6 +15,8 @@ export type FailureReason =
   | 'model'
   | 'policy'
   | 'rejected'
+  | 'hook'
+  | 'settings'
   | 'unknown'
 
 const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
@@ -26,38 +30,85 @@ const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
   model: () => '선택한 모델을 찾지 못했어요. 다른 모델을 골라 주세요.',
   policy: (agent) => `${agent}의 안전 정책에 걸려 답하지 못했어요. 요청을 바꿔서 다시 시도해 주세요.`,
   rejected: (agent) => `${agent} 서버가 이 요청을 거절했어요. 요청을 바꾸거나 새 대화에서 다시 시도해 주세요.`,
+  hook: (agent) => `${agent} 설정에 있는 훅이 이 요청을 막았어요.`,
+  settings: (agent) => `${agent} 설정 파일에 오류가 있어요:`,
   unknown: (agent) => `${agent}가 답하지 못했어요. 다시 시도해 주세요.`,
 }
 
+const status = (code: string) => new RegExp(`(?:error|status):? ${code}\\b`, 'i')
+
 /** For errors without a code of their own. The first match counts. */
 const SIGNS: readonly [RegExp, FailureReason][] = [
-  [/authenticat|unauthori[sz]ed|api key|\b40[13]\b/i, 'login'],
-  [/rate.?limit|usage limit|quota|too many requests|\b429\b/i, 'limit'],
+  // It may name the credits that would lift it.
+  [/usage limit/i, 'limit'],
+  [status('402'), 'spending'],
+  [/\bcredits?\b|\bbalance\b|billing|payment|\bspend|key limit/i, 'spending'],
+  // The account is known, but may not do this.
+  [status('403'), 'rejected'],
+  [status('401'), 'login'],
+  [/authenticat|unauthori[sz]ed|oauth|\blog(ged)? ?in\b|api key/i, 'login'],
+  [status('429'), 'limit'],
+  [/rate.?limit|quota|too many requests/i, 'limit'],
   [/context.?(window|length|limit)|(prompt|input) is too long|too many tokens/i, 'context'],
   [/model.{0,60}(not found|not exist|not supported)|(unknown|invalid) model/i, 'model'],
-  [/overloaded|unavailable|server.?error|at capacity|\b5\d\d\b/i, 'busy'],
-  [/network|connect|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out|시간 초과/i, 'connection'],
-  [/reject|invalid.?request|bad request|\b400\b/i, 'rejected'],
+  [status('5\\d\\d'), 'busy'],
+  [/overloaded|unavailable|server.?error|at capacity/i, 'busy'],
+  // An agent that has ended closes its connection to the app.
+  [/network|connect(?!ion closed)|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out|시간 초과/i, 'connection'],
+  [/routing discovery failed/i, 'connection'],
+  [status('400'), 'rejected'],
+  [/reject|forbidden|invalid.?request|bad request/i, 'rejected'],
 ]
 
 export const reasonOfText = (text: string): FailureReason => SIGNS.find(([sign]) => sign.test(text))?.[1] ?? 'unknown'
 
-/** An error with the agent's own words, for the log, and what they mean. */
+/** An error with the agent's own words, and what they mean. */
 export const failureOf = (reason: FailureReason | undefined, words: string): Error =>
   Object.assign(new Error(words), reason && { reason })
 
-/**
- * Returns why a request failed, for the user. The app's own sentences stay as they are; those of agents and their servers
- * are English or JSON, and only show the reason.
- */
-export function describeFailure(error: unknown, agent: string): string {
-  const message = messageOf(error)
-  const { reason } = (error ?? {}) as { reason?: FailureReason }
-  // Some of them end with words for other parts of the app.
-  const own = /^(.*요\.?)(?: \([\w ,]+\))?$/s.exec(message)?.[1]
-  if (!reason && own) return own
-  return SENTENCES[reason ?? reasonOfText(message)](agent)
+export const reasonOf = (error: unknown): FailureReason =>
+  (error as { reason?: FailureReason } | null)?.reason ?? reasonOfText(messageOf(error))
+
+const LONGEST_WORDS = 400
+
+/** Returns what the agent or its service says, without the codes, addresses and JSON around it. */
+export function innermostMessage(text: string): string {
+  const json = fieldsOf(parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)))
+  const inner = fieldsOf(json.error).message ?? json.message ?? json.detail ?? json.error
+  if (typeof inner === 'string') return innermostMessage(inner)
+  const words = text
+    .replace(/^.*?API Error: (\d{3}\b)?|^Internal error: |^unexpected status \d{3}[^:,]*:?/s, '')
+    .replace(/, (url|cf-ray|request id): .*/s, '')
+    // An incomplete JSON, or the page of a proxy.
+    .replace(/[{[]\s*["{[].*|<(!doctype|html|head|body)\b.*/is, '')
+    .replace(/(https?:\/\/)([^\s/@]*@)?([^\s?#)]*)[^\s)]*/g, '$1$3')
+    .trim()
+  return maskSecrets(words)
 }
+
+/** Their sentences say it all. A failed connection has brought no words of the service. */
+const COMPLETE: ReadonlySet<FailureReason> = new Set(['login', 'key', 'connection'])
+
+/**
+ * Returns why a request failed, for the user: a sentence of the app, then what the agent or its service says. An error may
+ * have its own sentence, with the service's `words` beside it. `resetAt`: when a usage limit resets.
+ */
+export function describeFailure(error: unknown, agent: string, resetAt: number | null = null): string {
+  const message = messageOf(error)
+  const { reason, words } = (error ?? {}) as { reason?: FailureReason; words?: string }
+  // Some of them end with words for other parts of the app.
+  const own = /^(.*요)\.?(?: \([\w ,]+\))?$/s.exec(message)?.[1]
+  if (own && !reason) return joinWords(`${own}.`, words ?? '', resetAt)
+
+  const known = reasonOf(error)
+  // "Claude 턴이 실패했어요: <Claude's words>"
+  const [, lead, rest = ''] = /^([^:/\\]*[가-힣][^:/\\]*)(?:: (.*))?$/s.exec(message) ?? []
+  if (known === 'unknown' && lead) return joinWords(rest ? `${lead}:` : lead, rest, resetAt)
+  return joinWords(SENTENCES[known](agent), COMPLETE.has(known) ? '' : lead ? rest : message, resetAt)
+}
+
+const joinWords = (sentence: string, words: string, resetAt: number | null) =>
+  [sentence + describeReset(resetAt), cutText(innermostMessage(words), LONGEST_WORDS)].filter(Boolean).join(' ')
 
 /** Returns whether an error means a lost connection to the agent, and the message for the user. */
 export function describeSessionError(error: unknown): { closed: boolean; message: string } {

@@ -9,11 +9,16 @@ const REASONS: Readonly<Record<string, FailureReason>> = {
   model_not_found: 'model',
 }
 
+/** A refusal with this status has another reason than a missing login, unless it says so. */
+const isForbidden = (words: string) => /\b403\b/.test(words) && !/\/login|revoked/.test(words)
+
 /**
- * Returns the error for a code of the SDK, with Claude's own words when the code doesn't tell the reason. The task runtime
- * parses the English words at the end.
+ * Returns the error for a code of the SDK, with Claude's own words beside the sentence. The task runtime parses the
+ * English words at its end.
  */
 export function describeAssistantError(code: string, words = '', usesApiKey = false): Error {
+  const withWords = (sentence: string) => Object.assign(new Error(sentence), { words })
+  if (code === 'authentication_failed' && isForbidden(words)) return failureOf('rejected', words)
   switch (code) {
     case 'authentication_failed':
       return new Error(
@@ -27,18 +32,18 @@ export function describeAssistantError(code: string, words = '', usesApiKey = fa
     case 'billing_error':
     case 'account_on_hold':
     case 'verification_required':
-      return new Error(
+      return withWords(
         usesApiKey && code === 'billing_error'
           ? 'Console 크레딧이 부족해요. Console에서 크레딧을 확인해 주세요 (billing_error)'
           : `Claude 계정 상태를 확인해 주세요 (${code})`,
       )
     case 'rate_limit':
-      return new Error(
+      return withWords(
         usesApiKey
           ? 'Claude 사용량 한도에 닿았어요. 잠시 후 다시 시도해 주세요.'
           : "Claude 사용량 한도에 닿았어요. 잠시 후 다시 시도하거나, 설정의 Claude 'API 키'에서 API 키로 실행을 켜면 이어서 쓸 수 있어요.",
       )
     default:
-      return failureOf(REASONS[code], words || code)
+      return REASONS[code] ? failureOf(REASONS[code], words || code) : new Error(`Claude 응답 오류: ${words || code}`)
   }
 }

@@ -108,7 +108,19 @@ it.each<[string, Frame[], object]>([
     { code: 'rate_limit', message: expect.stringContaining('사용량 한도') },
   ],
   ['the error of a success', [result({ is_error: true, result: 'boom' })], { message: 'boom' }],
-  ['a failure', [result({ subtype: 'error_during_execution', errors: ['a', 'b'] })], { message: 'a; b' }],
+  [
+    'a failure',
+    [result({ subtype: 'error_during_execution', errors: ['a', 'b'] })],
+    { message: 'Claude 턴이 실패했어요: a; b' },
+  ],
+  [
+    'the refusal of a hook',
+    [
+      { type: 'system', subtype: 'informational', prompt_submit_outcome: { reason: 'no secrets' } },
+      result({ result: 'blocked by hook: no secrets. Original prompt: …', prompt_ending: {} }),
+    ],
+    { reason: 'hook', message: 'no secrets' },
+  ],
 ])('ends a turn with %s', async (_, frames, expected) => {
   const { session, start } = setUp()
   const peer = await start()
@@ -117,6 +129,21 @@ it.each<[string, Frame[], object]>([
   const turn = session.prompt('안녕').catch((error) => error)
   await peer.say(...frames)
   expect(await turn).toMatchObject(expected)
+})
+
+it('names a settings file that Claude ignores', async () => {
+  const onNotice = vi.fn()
+  const peer = await setUp({ onNotice }).start()
+  const content = `These settings did not load:
+  /home/a/.claude/settings.json (permissions.deny): Expected array, but received string
+  /home/a/.claude/settings.json (hooks): Expected object, but received string
+  /shop/.claude/settings.json: Invalid or malformed JSON
+Fix each problem listed, then start Claude Code again.`
+  await peer.say({ type: 'system', subtype: 'informational', tag: 'settings_not_in_effect', content })
+  expect(onNotice.mock.calls).toEqual([
+    [expect.stringMatching(/금지한 일도 막지 못해요: \/home\/a\/\.claude\/settings\.json$/)],
+    [expect.stringMatching(/금지한 일도 막지 못해요: \/shop\/\.claude\/settings\.json$/)],
+  ])
 })
 
 it('tells the chat what Claude says and does, but not what its subagents say', async () => {
@@ -224,13 +251,14 @@ it('goes on while a word that came with the end of the answer has none of its ow
   expect(await turn).toEqual({ stopReason: 'end_turn' })
 })
 
-it('adds a word to the turn as text, also when it reads like a command', async () => {
+it('sends a message as text, also when it reads like a command', async () => {
   const { session, start } = setUp()
   const peer = await start()
-  void session.prompt('하나').catch(() => {})
+  void session.prompt('/clear').catch(() => {})
   await session.steer('/clear')
   await peer.say()
-  expect(peer.heard[1]!.message.content).toEqual([{ type: 'text', text: expect.stringMatching(/^[^/]+\n\/clear$/) }])
+  const asText = [{ type: 'text', text: expect.stringMatching(/^[^/]+\n\/clear$/) }]
+  expect(peer.heard.map(({ message }) => message.content)).toEqual([asText, asText])
 })
 
 it('stops again when the stop has overtaken the request', async () => {

@@ -6,6 +6,7 @@ import type {
   Options,
   SDKAPIRetryMessage,
   SDKAssistantMessage,
+  SDKInformationalMessage,
   SDKMessage,
   SDKResultMessage,
   SpawnOptions,
@@ -14,6 +15,7 @@ import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import type { RewriteRequest } from '../../sessions/answer-rewrite/humanize.js'
+import { failureOf } from '../../sessions/failure-words.js'
 import { NATIVE_CAPABILITIES } from '../../sessions/permissions.js'
 import { RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions } from '../../sessions/session-options.js'
@@ -214,6 +216,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
       case 'system':
         if (frame.subtype === 'init') this.sessionId = frame.session_id || this.sessionId
         else if (frame.subtype === 'api_retry') this.#onRetry(frame)
+        else if (frame.subtype === 'informational') this.#onInformation(frame)
         else if (frame.subtype?.startsWith('task_') && !this.#replaying) this.#subagents.observe({ ...frame })
         break
     }
@@ -222,8 +225,20 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
   #noteError({ error: code = 'unknown', message }: SDKAssistantMessage) {
     this.notify('onDiagnostic', { type: 'claude.error', data: { code } })
     const words = message?.content?.map((block) => (block.type === 'text' ? block.text : '')).join(' ')
-    const error = describeAssistantError(code, words, Boolean(this.opts.env?.ANTHROPIC_API_KEY))
+    const error = describeAssistantError(code, this.scrub(words ?? ''), Boolean(this.opts.env?.ANTHROPIC_API_KEY))
     this.lastError = Object.assign(error, { code })
+  }
+
+  #onInformation({ tag, content, ...frame }: SDKInformationalMessage) {
+    if (tag === 'settings_not_in_effect') {
+      // One line for each error: "  <path> (<field>): <reason>"
+      const paths = [...content.matchAll(/^ +(.+?)(?: \([^()]*\))?: /gm)].map(([, path]) => path)
+      for (const path of new Set(paths)) {
+        this.notify('onNotice', `Claude Code 설정 파일에 오류가 있어 금지한 일도 막지 못해요: ${path}`)
+      }
+    }
+    const { prompt_submit_outcome: outcome } = frame as { prompt_submit_outcome?: { reason?: string } }
+    if (outcome) this.lastError = failureOf('hook', outcome.reason ?? '')
   }
 
   #onRetry({ attempt, max_retries: attempts, error_status: status }: SDKAPIRetryMessage) {
@@ -246,9 +261,11 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     } else if (hasMoreAnswers) {
       // The next result decides how the turn ends.
     } else if (result.subtype !== 'success') {
-      this.finishTurn(this.lastError ?? new Error(result.errors?.join('; ') || result.subtype))
-    } else if (result.is_error) {
-      this.finishTurn(this.lastError ?? new Error(result.result))
+      const detail = result.errors?.join('; ') || result.subtype
+      this.finishTurn(this.lastError ?? new Error(`Claude 턴이 실패했어요: ${detail}`))
+    } else if (result.is_error || ('prompt_ending' in result && this.lastError)) {
+      // A hook that refuses the request ends it like a success, without an answer.
+      this.finishTurn(this.lastError ?? new Error(result.result || 'Claude 응답 오류'))
     } else {
       const { stop_reason: reason } = result
       this.finishTurn(null, { stopReason: reason && STOP_REASONS.has(reason) ? reason : 'end_turn' })
@@ -289,9 +306,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
   override async steer(text: string): Promise<SteerResult> {
     if (!this.#connection || !this.sessionId) throw new Error('에이전트 세션이 없어요.')
     if (!this.turn || this.userCancelled) return NO_RUNNING_TURN
-    // Claude Code would take a text that begins with "/" for one of its commands, such as "/clear".
-    const words = text.trimStart().startsWith('/') ? `사용자가 덧붙인 말:\n${text}` : text
-    const message = toUserMessage([{ type: 'text', text: words }], { priority: 'now' })
+    const message = toUserMessage([{ type: 'text', text }], { priority: 'now' })
     this.#messages.add(message.uuid)
     this.#connection.input.push(message)
     return { outcome: 'steered' }

@@ -56,6 +56,13 @@ function toPart(block: PromptBlock | null | undefined): Part[] {
   }
 }
 
+/** Claude Code would take a message that begins with "/" for one of its commands, such as "/clear". */
+function withoutCommand([first, ...others]: Part[]): Part[] {
+  if (first?.type !== 'text') return first ? [first, ...others] : []
+  const text = first.text.trimStart().startsWith('/') ? `사용자가 덧붙인 말:\n${first.text}` : first.text
+  return [{ ...first, text }, ...others]
+}
+
 /** Converts a prompt to the SDK's form. Frames that answer it carry its id. */
 export function toUserMessage(
   blocks: readonly PromptBlock[],
@@ -63,7 +70,7 @@ export function toUserMessage(
 ): SDKUserMessage & { uuid: string } {
   return {
     type: 'user',
-    message: { role: 'user', content: blocks.flatMap(toPart) },
+    message: { role: 'user', content: withoutCommand(blocks.flatMap(toPart)) },
     parent_tool_use_id: null,
     uuid: randomUUID(),
     origin: { kind: 'human' },

@@ -266,7 +266,7 @@ it('ends a turn whose stop nobody confirms, and drops what still comes of it', a
 it.each([
   [{}, { message: 'broken' }, { message: 'broken' }],
   [{ error: { message: 'first' } }, { message: 'broken' }, { message: 'first' }],
-  [{ error: { message: 'tries again' }, willRetry: true }, undefined, { message: 'turn failed' }],
+  [{ error: { message: 'tries again' }, willRetry: true }, undefined, { message: 'Codex 턴이 실패했어요.' }],
   [{}, { message: 'until 5', codexErrorInfo: 'usageLimitExceeded' }, { code: 'rate_limit' }],
 ])('tells why a turn failed: %j %j', async (warning, end, error) => {
   const { tell, begin } = await ready()

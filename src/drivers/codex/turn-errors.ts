@@ -1,4 +1,4 @@
-import { type Delay, type FailureReason, failureOf } from '../../sessions/failure-words.js'
+import { type Delay, type FailureReason, failureOf, reasonOfText } from '../../sessions/failure-words.js'
 import type { TurnError } from './protocol.js'
 
 const LOGIN_NEEDED = 'Codex 로그인이 필요해요 (login required)'
@@ -41,13 +41,16 @@ function resetTimeIn(message: string): number | undefined {
 }
 
 /** Returns the error of a failed turn, with Codex's own words unless the task runtime handles it. */
-export function describeTurnError(error: TurnError | null | undefined): Error {
+export function describeTurnError(error: TurnError | null | undefined, fallback = 'Codex 턴이 실패했어요.'): Error {
   const { name, status, message } = readInfo(error)
-  if (name === 'usageLimitExceeded') {
+  // Used-up credits have the same name. They don't come back by waiting.
+  if (name === 'usageLimitExceeded' && reasonOfText(message) !== 'spending') {
     return Object.assign(failureOf('limit', message), { code: 'rate_limit', resetAt: resetTimeIn(message) })
   }
   if (name === 'unauthorized' || status === 401) return new Error(LOGIN_NEEDED)
-  return failureOf(REASONS[name], message || name || 'turn failed')
+  const reason = REASONS[name]
+  // With a status, the server has answered. Codex quotes it.
+  return failureOf(reason === 'connection' && status ? undefined : reason, message || fallback)
 }
 
 /** Returns why Codex sends its request again. */

@@ -16,7 +16,7 @@ const LONGEST_PAUSE_MS = 35_000
 export function delayOf({ attempt, message = '', next: until = 0 }: RetryStatus): Delay {
   const reason = reasonOfText(message)
   if (reason === 'limit' && until - Date.now() > LONGEST_PAUSE_MS) return { reason, until }
-  return { reason: reason === 'limit' || reason === 'busy' ? 'busy' : 'connection', attempt }
+  return { reason: ['limit', 'spending', 'busy'].includes(reason) ? 'busy' : 'connection', attempt }
 }
 
 /** OpenCode waits for the end of a usage limit, however long that takes. Returns the error that ends the turn instead. */

@@ -1,7 +1,6 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
-import { describeReset } from '../../sessions/failure-words.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { isRateLimitError, resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
 import { UNUSABLE_STATUSES } from '../../shared/app-state.js'
@@ -173,7 +172,8 @@ export function createPromptRun(
       const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
       console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
-      const failure = describeTurnFailure(error, state.get().vendor, session.opts)
+      const resetAt = isRateLimitError(error) ? reportedReset(error) : null
+      const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
       if (failure.kind === 'lost') {
         if (isCurrent()) return await replaceLost(failure.text)
         return { error: '세션을 새로 열면서 방금 질문은 멈췄어요. 다시 보내 주세요.' }
@@ -181,7 +181,7 @@ export function createPromptRun(
       if (failure.keyStatus) recordKeyStatus(session, failure.keyStatus)
       if (session.disposed) sessions.lose(session, failure.text)
       else if (failure.status && isCurrent()) state.set({ agent: { status: failure.status, error: failure.text } })
-      return { error: failure.text + (isRateLimitError(error) ? describeReset(reportedReset(error)) : '') }
+      return { error: failure.text }
     } finally {
       turnWatch.end()
       await turnSteps.end(outcome)

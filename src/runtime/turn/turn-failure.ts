@@ -2,7 +2,7 @@ import type { AccountStatus } from '../../drivers/opencode/opencode-config.js'
 import { classifyOpencodeError } from '../../drivers/opencode/opencode-plans.js'
 import { describeQuorlixError } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
-import { describeFailure, describeSessionError, failureOf } from '../../sessions/failure-words.js'
+import { describeFailure, describeSessionError, failureOf, reasonOf } from '../../sessions/failure-words.js'
 import { keysIn } from '../../sessions/mask-secrets.js'
 import { messageOf } from '../../shared/message-of.js'
 import { VENDORS, type VendorId } from '../../shared/sessions.js'
@@ -13,7 +13,6 @@ export type TurnFailure =
   /** The agent's process has exited. */
   | { kind: 'lost'; text: string }
 
-const LOGIN = /authenticat|oauth|login|api key/i
 const KEY_OR_CREDIT = /api key|billing_error/i
 
 function loginText(vendor: VendorId, hasAccount: boolean) {
@@ -22,24 +21,31 @@ function loginText(vendor: VendorId, hasAccount: boolean) {
   return `${VENDORS[vendor].label} 로그인이 필요해요. 설정 창에서 로그인해 주세요.`
 }
 
-/** Returns the message of a failed turn for the user. An agent's error may quote the key that it was given. */
+/**
+ * Returns the message of a failed turn for the user. An agent's error may quote the key that it was given. `resetAt`: when
+ * the usage limit resets that has refused the request.
+ */
 export function describeTurnFailure(
   error: unknown,
   vendor: VendorId,
   { env = {}, opencodeAccountId }: Pick<AgentSessionOptions, 'env' | 'opencodeAccountId'>,
+  resetAt: number | null = null,
 ): TurnFailure {
   const message = messageOf(error)
   const { label } = VENDORS[vendor]
   // The key takes precedence over any login, so signing in wouldn't help.
   const isKeyRefused = Boolean(env.ANTHROPIC_API_KEY) && KEY_OR_CREDIT.test(message)
   const cause = isKeyRefused && /api key/i.test(message) && !/요/.test(message) ? failureOf('key', message) : error
-  const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(cause, label))
+  const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(cause, label, resetAt))
   if (vendor === 'quorlix') return { kind: 'reported', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
-  const known = vendor === 'opencode' ? classifyOpencodeError(message, { hasAccount }) : null
+  const reason = reasonOf(error)
+  // Neither an empty balance nor a forbidden request is a problem with the key.
+  const mayBeKey = vendor === 'opencode' && reason !== 'spending' && reason !== 'rejected'
+  const known = mayBeKey ? classifyOpencodeError(message, { hasAccount }) : null
   if (known) return { kind: 'reported', text: known.message, status: 'login_required', keyStatus: known.status }
   if (isKeyRefused) return { kind: 'reported', text, status: 'failed' }
-  if (LOGIN.test(message)) return { kind: 'reported', text: loginText(vendor, hasAccount), status: 'login_required' }
+  if (reason === 'login') return { kind: 'reported', text: loginText(vendor, hasAccount), status: 'login_required' }
   const { closed, message: lost } = describeSessionError(message)
   return closed ? { kind: 'lost', text: lost } : { kind: 'reported', text }
 }
