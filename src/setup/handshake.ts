@@ -2,10 +2,11 @@ import { childProcesses } from '../base/child-processes.js'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import type { AgentSessionBase } from '../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../sessions/agent-session-options.js'
+import { innermostMessage } from '../sessions/failure-words.js'
 import type { HandshakeResult } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
-import type { VendorId } from '../shared/sessions.js'
-import { classifyStartError, startWithin } from './start-failures.js'
+import { VENDORS, type VendorId } from '../shared/sessions.js'
+import { classifyStartError, describeCause, startWithin } from './start-failures.js'
 
 interface HandshakeOptions extends Pick<AgentSessionOptions, 'env' | 'binPath'> {
   timeoutMs?: number
@@ -33,7 +34,10 @@ export async function testHandshake(
     await startWithin(session, timeoutMs)
     return { ok: true, ms: Date.now() - began, code: 'ok', error: null, configOptions: session.configOptions }
   } catch (error) {
-    return { ok: false, ms: Date.now() - began, code: classifyStartError(error), error: messageOf(error) }
+    const cause = describeCause(error, VENDORS[vendor].label)
+    const words = cause ?? innermostMessage(messageOf(error))
+    const code = classifyStartError(error)
+    return { ok: false, ms: Date.now() - began, code, error: words, ...(cause && { needsNoLogin: true }) }
   } finally {
     session?.dispose()
     folder.remove()

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { createAgentSession } from '../drivers/create-agent-session.js'
+import { failureOf } from '../sessions/failure-words.js'
 import { describeStartFailure, type StartFailureCode, startWithin } from './start-failures.js'
 
 const withCode = (code: string) => Object.assign(new Error(`spawn /opt/claude ${code}`), { code })
@@ -28,6 +29,13 @@ it.each<[unknown, StartFailureCode, string]>([
     'Claude 로그인이 필요해요. 설정에서 다시 로그인해 주세요.',
   ],
   ['request timed out', 'handshake_timeout', 'Claude가 응답하지 않아요. 잠시 뒤 다시 시도해 주세요.'],
+  [
+    failureOf('settings', '/home/a/opencode.json'),
+    'handshake_failed',
+    'Claude 설정 파일에 오류가 있어요: /home/a/opencode.json',
+  ],
+  [new Error('workspace routing discovery failed'), 'handshake_failed', '인터넷 연결을 확인하고'],
+  [new Error('ACP connection closed'), 'handshake_failed', 'Claude에 연결하지 못했어요.'],
   ['boom', 'handshake_failed', 'Claude에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.'],
   [null, 'handshake_failed', 'Claude에 연결하지 못했어요.'],
 ])('tells the user what %s means', (error, code, message) => {

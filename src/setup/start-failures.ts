@@ -1,5 +1,6 @@
 import { withTimeout } from '../base/with-timeout.js'
 import type { AgentSessionBase } from '../sessions/agent-session.js'
+import { describeFailure, reasonOf } from '../sessions/failure-words.js'
 import type { DiagnosisCode } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
 
@@ -54,6 +55,12 @@ const SENTENCES: Readonly<Record<StartFailureCode, string>> = {
   handshake_failed: '에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.',
 }
 
+/** Returns why an agent can't start, if that is known and another login can't help. */
+export function describeCause(error: unknown, label: string): string | null {
+  const isKnown = classifyStartError(error) === 'handshake_failed' && /settings|connection/.test(reasonOf(error))
+  return isKnown ? describeFailure(error, label) : null
+}
+
 /** The chat's text for an agent that can't start, without the program's own words. */
 export function describeStartFailure(error: unknown, label: string): { code: StartFailureCode; message: string } {
   const code = classifyStartError(error)
@@ -61,5 +68,5 @@ export function describeStartFailure(error: unknown, label: string): { code: Sta
   if (path !== null) {
     return { code, message: `앱의 폴더에 쓰지 못했어요. 권한과 남은 저장 공간을 확인해 주세요${path && `: ${path}`}` }
   }
-  return { code, message: label + SENTENCES[code] }
+  return { code, message: describeCause(error, label) ?? label + SENTENCES[code] }
 }

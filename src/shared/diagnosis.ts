@@ -71,6 +71,8 @@ export interface HandshakeResult {
   ms?: number
   code?: DiagnosisCode
   error?: string | null
+  /** The error has a cause with which another login can't help. */
+  needsNoLogin?: boolean
   configOptions?: ConfigOption[]
   copy?: DiagnosisCopy
 }

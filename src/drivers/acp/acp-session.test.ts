@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { makeAcpSession } from '../../../test/support/acp-session.js'
 import type { McpServerEntry, PermissionRequest } from '../../shared/sessions.js'
@@ -129,5 +131,22 @@ describe('an ACP agent', () => {
     await expect(missing.session.start()).rejects.toThrow(/찾지 못했어요|ENOENT/)
     const refusing = makeSession({ refuses: { 'session/new': ['not signed in'] } })
     await expect(refusing.session.start()).rejects.toThrow('not signed in')
+  })
+
+  it('names the settings file that keeps it from starting', async () => {
+    const { session, folder } = makeSession({})
+    const report = 'Error: Configuration is invalid at /home/a/opencode.json\n↳ Expected array, got "npx"'
+    const program = join(folder, 'agent')
+    writeFileSync(program, `#!/bin/sh\n[ "$1" = --version ] && exec echo 1.0.0\necho '${report}' >&2; exit 1\n`)
+    await expect(session.start()).rejects.toMatchObject({ reason: 'settings', message: '/home/a/opencode.json' })
+  })
+
+  it.each([
+    ['1.17.11', 'OpenCode를 업데이트하면'],
+    ['1.18.0', '에이전트가 빈 응답을 반환했어요.'],
+  ])('explains an empty answer of version %s', async (version, words) => {
+    const { session } = makeSession({ init: { agentInfo: { version } } }, { emptyTurnRetry: true })
+    await session.start()
+    await expect(session.prompt('안녕')).rejects.toThrow(words)
   })
 })

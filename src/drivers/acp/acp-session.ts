@@ -23,6 +23,7 @@ import type {
 } from '../../shared/sessions.js'
 import { createFigmaConnector } from '../opencode/figma-connector.js'
 import { createLocalService, type LocalService } from '../opencode/local-service.js'
+import { explainEmptyAnswer, watchSettingsError } from '../opencode/opencode-failures.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
@@ -44,6 +45,7 @@ export interface AcpSessionOptions extends AgentSessionOptions {
 
 interface AcpInit extends SessionInit {
   _meta?: { steering?: { supported?: unknown } } | null
+  agentInfo?: { version?: string } | null
 }
 interface WithOptions {
   configOptions?: ConfigOption[] | null
@@ -57,6 +59,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #child: ChildProcess | null = null
   #connection: ClientConnection | null = null
   #service: LocalService | null = null
+  #settingsError = watchSettingsError(null)
   readonly #subagents = createSubagentTracker((update) => this.emitUpdate(update))
   #gate: ToolGate | null = null
   #figma: ReturnType<typeof createFigmaConnector> | null = null
@@ -101,6 +104,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.#child = child
     if (launch.quiet) child.stderr?.resume()
     else this.logErrorOutput(child.stderr, `[${vendor}-acp]`)
+    this.#settingsError = watchSettingsError(child.stderr)
     attachExitHandler(this, child)
     // The last session's process may end before or after this one has started.
     void removeOrphanedLocks(launch.env)
@@ -184,7 +188,10 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     } catch (error) {
       // The output closes before the exit event. Waiting for the exit here means that a caller who sees the connection
       // closed also finds `exited` set.
-      if (connection.signal.aborted && !this.disposed && this.#child) await childProcesses.end(this.#child)
+      if (connection.signal.aborted && !this.disposed && this.#child) {
+        await childProcesses.end(this.#child)
+        if (!this.initResult) throw (await this.#settingsError()) ?? error
+      }
       throw error
     }
   }
@@ -253,6 +260,12 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   }
 
   // Turns.
+
+  override async prompt(input: string | PromptBlock[]): Promise<PromptResult> {
+    return super.prompt(input).catch((error) => {
+      throw explainEmptyAnswer(error, (this.initResult as AcpInit | null)?.agentInfo?.version)
+    })
+  }
 
   protected override async runTurn(input: string | PromptBlock[]): Promise<PromptResult> {
     this.#stop = new AbortController()

@@ -103,7 +103,13 @@ export function handleAgentChecks(
     const result = await handshake(vendor)
     // A login that was renewed outside the app changes nothing that a task could notice.
     if (result.ok) for (const { features } of tasks.present()) features?.accounts.agentWorks(vendor)
-    return vendor === 'quorlix' ? result : withCopy(vendor, result)
+    if (vendor === 'quorlix') return result
+    const answer = withCopy(vendor, result)
+    if (!result.needsNoLogin) return answer
+    return {
+      ...answer,
+      copy: { ...answer.copy, detail: '에이전트가 세션을 열지 못했어요.', actions: ['recheck', 'prompt'] },
+    }
   })
 
   requests.handle('setup.listModels', async (_event, vendor) => {
