@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { buildAgentEnv, buildCliEnv } from './child-environment.js'
+import { buildAgentEnv, buildCliEnv, proxyExemptions } from './child-environment.js'
 
 const parent = {
   PATH: '/custom/bin::/usr/bin',
@@ -7,17 +7,23 @@ const parent = {
   CLAUDE_CONFIG_DIR: '/config/claude',
   OPENCODE_CONFIG_DIR: '/config/opencode',
   ANTHROPIC_API_KEY: 'made-up',
-  OPENAI_API_KEY: 'made-up',
+  COMPANY_API_KEY: 'of a provider in the settings',
   OPENROUTER_API_KEY: 'made-up',
   SENTRY_DSN: 'made-up',
-  WRENFIELD_MCP_TOKEN: 'made-up',
   CODEX_HOME: '/personal/codex',
   CODEX_CONFIG: '{"model":"personal"}',
   CODEX_PATH: '/personal/bin/codex',
 }
 const PATH =
   '/custom/bin:/usr/bin:/Users/test/.local/bin:/Users/test/.homebrew/bin:/Users/test/.bun/bin:/opt/homebrew/bin:/usr/local/bin:/bin:/usr/sbin:/sbin'
-const kept = { PATH, CLAUDE_CONFIG_DIR: '/config/claude', OPENCODE_CONFIG_DIR: '/config/opencode' }
+const LOCAL = 'localhost,127.0.0.1,::1'
+const kept = {
+  PATH,
+  NO_PROXY: LOCAL,
+  CLAUDE_CONFIG_DIR: '/config/claude',
+  OPENCODE_CONFIG_DIR: '/config/opencode',
+  COMPANY_API_KEY: 'of a provider in the settings',
+}
 const personalCodex = {
   CODEX_HOME: parent.CODEX_HOME,
   CODEX_CONFIG: parent.CODEX_CONFIG,
@@ -34,13 +40,16 @@ describe('the environment of an agent', () => {
       { WRENFIELD_CODEX_HOME: '/app/profile', CODEX_CONFIG: '' },
       { ...kept, WRENFIELD_CODEX_HOME: '/app/profile', CODEX_HOME: '/app/profile', CODEX_CONFIG: '' },
     ],
-  ])('holds the keys that the app chose and no others: %s, %o', (vendor, extra, expected) => {
-    const before = structuredClone(parent)
-    const env = buildAgentEnv(vendor, extra, parent, '/Users/test', 'darwin')
-    expect(env).toEqual({ ...expected, ELECTRON_RUN_AS_NODE: '1' })
-    expect(buildCliEnv(vendor, extra, parent, '/Users/test', 'darwin')).toEqual(expected)
-    expect(parent).toEqual(before)
-  })
+  ])(
+    'holds none of the keys that the app chooses itself, except the chosen ones: %s, %o',
+    (vendor, extra, expected) => {
+      const before = structuredClone(parent)
+      const env = buildAgentEnv(vendor, extra, parent, '/Users/test', 'darwin')
+      expect(env).toEqual({ ...expected, ELECTRON_RUN_AS_NODE: '1' })
+      expect(buildCliEnv(vendor, extra, parent, '/Users/test', 'darwin')).toEqual(expected)
+      expect(parent).toEqual(before)
+    },
+  )
 
   it("prefers the session's Codex profile to the app's", () => {
     const environment = { ...parent, WRENFIELD_CODEX_HOME: '/app/other' }
@@ -57,8 +66,19 @@ describe('the environment of an agent', () => {
     }
     expect(buildCliEnv('codex', {}, environment, 'C:\\Users\\test', 'win32')).toEqual({
       Path: 'C:\\Tools',
+      NO_PROXY: LOCAL,
       WRENFIELD_CODEX_HOME: 'C:\\App',
       CODEX_HOME: 'C:\\App',
     })
+  })
+  it.each([
+    [
+      { no_proxy: 'bank.example', NO_PROXY: '' },
+      { no_proxy: `bank.example,${LOCAL}`, NO_PROXY: LOCAL },
+    ],
+    [{ No_Proxy: `127.0.0.1,.example` }, { No_Proxy: '127.0.0.1,.example,localhost,::1' }],
+    [{ NO_PROXY: '*' }, { NO_PROXY: '*' }],
+  ])('keeps this computer out of the proxy, beside the hosts of the user: %o', (env, expected) => {
+    expect(proxyExemptions(env as Record<string, string>)).toEqual(expected)
   })
 })

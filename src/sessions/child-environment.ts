@@ -10,13 +10,16 @@ type ParentEnvironment = Readonly<Record<string, string | undefined>>
 const RUN_AS_SCRIPT = 'ELECTRON_RUN_AS_NODE'
 
 /**
- * Variables inherited from the process that launched the app: those of an outer agent session, and keys of the user's
- * shell. An agent gets only the keys that the app chose.
+ * Variables inherited from the process that launched the app: those of an outer agent session, and keys that the app
+ * chooses itself. Other keys pass, because a model provider or tool server in the user's own settings may need them.
  */
-const LEAKED = /^(CLAUDE(?!_CONFIG_DIR$)|ANTHROPIC_|AI_AGENT|BAGGAGE|SENTRY_|WRENFIELD_MCP_TOKEN$)|_API_KEY$/
+const LEAKED =
+  /^(CLAUDE(?!_CONFIG_DIR$)|ANTHROPIC_|AI_AGENT|BAGGAGE|SENTRY_|(OPENCODE|OPENCODE_ZEN|OPENROUTER)_API_KEY$)/
 
 /** The user's own Codex settings, which must not mix with the app's profile. */
 const PERSONAL_CODEX = ['CODEX_CONFIG', 'CODEX_PATH', 'DEFAULT_AUTH_REQUEST', 'MODEL_PROVIDER']
+
+const LOOPBACK = ['localhost', '127.0.0.1', '::1']
 
 /** Returns the environment of an agent that a driver starts. */
 export function buildAgentEnv(
@@ -41,7 +44,19 @@ export function buildAgentEnv(
   )
   const env = Object.fromEntries(kept)
   if (profile) env.CODEX_HOME = profile
-  return withBinPath(env, homedir, platform)
+  return withBinPath({ ...env, ...proxyExemptions(env) }, homedir, platform)
+}
+
+/**
+ * Returns the variables that keep an agent's calls to the app's own tool servers away from the user's proxy. It can't
+ * reach this computer, and would read the servers' secrets.
+ */
+export function proxyExemptions(env: Environment): Environment {
+  const names = Object.keys(env).filter((name) => name.toUpperCase() === 'NO_PROXY')
+  const exempt = (hosts = '') =>
+    // Some programs know the asterisk, which exempts all hosts, only when it stands alone.
+    hosts.trim() === '*' ? hosts : [...new Set([...hosts.split(','), ...LOOPBACK])].filter(Boolean).join(',')
+  return Object.fromEntries((names.length ? names : ['NO_PROXY']).map((name) => [name, exempt(env[name])]))
 }
 
 /** Returns the environment for running a vendor's tool directly: version, login, settings. */

@@ -67,11 +67,14 @@ text((await tools.exec_command({ cmd: 'echo 늦은 결과' })).output)`,
 
 /** A key in the environment from which the app is started. No agent may see it. */
 export const FOREIGN_KEY = 'key-of-the-surrounding-environment'
-const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENAI_API_KEY', 'OPENROUTER_API_KEY']
+const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENROUTER_API_KEY']
+/** The proxy of a company: it reaches nothing on this computer. */
+const PROXY = 'http://127.0.0.1:9'
 
 /** A real agent program with a home of its own, on a sample model. Sessions are made one after the other. */
 export async function startAgentRig({ vendor, options }: AgentColumn) {
   for (const name of FOREIGN_VARIABLES) vi.stubEnv(name, FOREIGN_KEY)
+  for (const name of ['HTTP_PROXY', 'HTTPS_PROXY']) vi.stubEnv(name, PROXY)
   const model = await startSampleModel({ scenarios: [...TEST_SCENARIOS, COUPON_SCENARIO, ...SCENARIOS] })
   const coupons = await startCouponServer()
   const { folder: home, remove } = makeHomeFolder(vendor)

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -46,4 +46,12 @@ it('passes on the connection to the browser, but lets a review only read', async
   const review = await options(true)
   expect(review).toMatchObject({ strictMcpConfig: true, tools: ['Read', 'Glob', 'Grep', 'ToolSearch'] })
   expect(review).not.toHaveProperty('extraArgs')
+})
+
+it("exempts this computer from a proxy in the user's own settings", async () => {
+  mkdirSync(join(home, '.claude'))
+  writeFileSync(join(home, '.claude/settings.json'), '{"env":{"no_proxy":"bank.example"}}')
+  const program = { env: { HOME: home }, executable: { ok: false, checkedPaths: [], skipped: [] } } as const
+  const { settings } = await buildQueryOptions({ cwd: '/shop' }, program as never)
+  expect(settings).toMatchObject({ env: { no_proxy: 'bank.example,localhost,127.0.0.1,::1' } })
 })

@@ -3,11 +3,12 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
-import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
+import { buildAgentEnv, type Environment, proxyExemptions } from '../../sessions/child-environment.js'
 import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { type SdkServer, valuesByName } from '../../sessions/session-servers.js'
 import type { VendorBinary } from '../../shared/diagnosis.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
+import { readConnectionSettings } from './connection-settings.js'
 
 function toSdkServer(server: McpServerEntry | null | undefined): [string, SdkServer][] {
   if (!server?.name) return []
@@ -54,6 +55,16 @@ async function usesBrowser(env: Environment): Promise<boolean> {
   }
 }
 
+/** The settings files may name proxies and exemptions of their own, which replace those of the environment. */
+function exemptionsOverSettings(cwd: string, env: Environment): Environment {
+  try {
+    return proxyExemptions(readConnectionSettings(cwd, env).env)
+  } catch {
+    // Claude Code ignores a damaged file.
+    return proxyExemptions(env)
+  }
+}
+
 /** Returns Claude Code's environment and the executable to start in it. */
 export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, 'env'>) {
   const childEnv = buildAgentEnv('claude', env)
@@ -74,7 +85,11 @@ export async function buildQueryOptions(
     permissionMode: 'default',
     // In plan mode, Claude Code would otherwise have a model of its own approve tools, and never ask the app. The
     // user's and the project's hooks are shell commands, which a review must not run.
-    settings: { disableAutoMode: 'disable', ...(strictMcp && { disableAllHooks: true }) },
+    settings: {
+      disableAutoMode: 'disable',
+      env: exemptionsOverSettings(cwd, env),
+      ...(strictMcp && { disableAllHooks: true }),
+    },
     // The user's own Claude Code may not support the other way.
     settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,
