@@ -245,6 +245,19 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(existsSync(join(rig.folder, 'greeting.txt'))).toBe(false)
   })
 
+  // OpenCode waits for it at its start, Codex not at all.
+  itIf(column.vendor === 'claude')("answers soon beside a tool server of the user's own that hangs", async () => {
+    const path = join(rig.home, '.claude.json')
+    const hanging = { type: 'stdio', command: 'sleep', args: ['100'] }
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), mcpServers: { hanging } }))
+    const other = await rig.open()
+    const began = performance.now()
+    await other.session.prompt('쿠폰 목록을 보여 줘')
+    other.session.dispose()
+    expect(other.textSince()).toContain('5월 쿠폰: 첫 구매 10%')
+    expect(performance.now() - began).toBeLessThan(20_000)
+  })
+
   // Claude Code and OpenCode have no limit there.
   itIf(column.vendor === 'codex')('reads the instructions of its folder to their end', async () => {
     const cwd = prepareWorkspace(join(rig.home, 'workspace'))

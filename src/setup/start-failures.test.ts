@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
 import { createAgentSession } from '../drivers/create-agent-session.js'
 import { failureOf } from '../sessions/failure-words.js'
 import { describeStartFailure, type StartFailureCode, startWithin } from './start-failures.js'
@@ -76,4 +76,14 @@ it.each([
   const talks = startFailure(vendor, 'talks', 'echo "<html>hello"; exec sleep 60', 1_000)
   const ends = startFailure(vendor, 'ends', 'exit 3')
   expect(await Promise.all([talks, ends])).toEqual(['handshake_timeout', atItsEnd])
+})
+
+it("waits for an OpenCode that waits for the user's own tool servers", async () => {
+  vi.useFakeTimers()
+  const start = () => new Promise<never>((resolve) => setTimeout(resolve, 40_000))
+  const starts = ['claude', 'opencode'].map((vendor) => startWithin({ start, opts: { vendor } as never }))
+  const outcomes = Promise.allSettled(starts)
+  await vi.advanceTimersByTimeAsync(40_000)
+  vi.useRealTimers()
+  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])
 })

@@ -9,11 +9,14 @@ export type StartFailureCode = Extract<
   'binary_missing' | 'spawn_failed' | 'login_required' | 'handshake_timeout' | 'handshake_failed'
 >
 
-const LONGEST_START_MS = 30_000
+/** OpenCode alone waits half a minute for tool servers of the user's own that don't answer. */
+export const longestStartMs = (vendor: string) => (vendor === 'opencode' ? 60_000 : 30_000)
 
 /** Starts a session, or fails when it isn't ready in time. The caller then disposes it. */
-export const startWithin = (session: Pick<AgentSessionBase, 'start'>, timeoutMs = LONGEST_START_MS) =>
-  withTimeout(session.start(), timeoutMs, `에이전트가 ${Math.round(timeoutMs / 1000)}초 안에 준비되지 않았어요.`)
+export const startWithin = (
+  session: Pick<AgentSessionBase, 'start' | 'opts'>,
+  timeoutMs = longestStartMs(session.opts.vendor),
+) => withTimeout(session.start(), timeoutMs, `에이전트가 ${Math.round(timeoutMs / 1000)}초 안에 준비되지 않았어요.`)
 
 /**
  * Matches the error messages of agent programs that can't start; the first match counts. A program that never ran may

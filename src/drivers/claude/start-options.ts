@@ -37,6 +37,8 @@ const SWITCHES = {
   // Uses the to-do tool that writes the whole list, which the chat shows as a plan.
   CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
   CLAUDE_CODE_ENABLE_TASKS: '0',
+  // The first answer waits for the user's own tool servers: half a minute for one that hangs. The rest connect later.
+  CLAUDE_CODE_MCP_STARTUP_WAIT_MS: '5000',
 }
 /** Tools that would resume the agent later and can't be switched off by a variable. */
 const RESUMING_TOOLS = ['Monitor', 'ScheduleWakeup']

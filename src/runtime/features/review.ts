@@ -8,6 +8,7 @@ import type { ReviewAccount } from '../../review/review-session.js'
 import type { Reviews } from '../../review/reviews.js'
 import type { ReviewStart } from '../../review/turn-review.js'
 import { openWithFallback } from '../../review/vendor-fallback.js'
+import { longestStartMs } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { McpServerEntry, VendorId } from '../../shared/sessions.js'
 import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
@@ -86,7 +87,7 @@ export function addReview(
         screenName: context.screenEntry.name,
         options: model ? { model } : {},
         signal,
-        readySeconds: 30,
+        readySeconds: longestStartMs(vendor) / 1_000,
       },
       { createSession },
     )
