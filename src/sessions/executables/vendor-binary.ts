@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { homedir as userHome } from 'node:os'
-import { join } from 'node:path'
+import { join, posix, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ChosenBinary, VendorBinary } from '../../shared/diagnosis.js'
 import { buildCliEnv, type Environment } from '../child-environment.js'
@@ -9,6 +9,8 @@ import { compareSemver, parseSemver, SKIP, type Version } from './versions.js'
 
 /** The oldest installed Codex whose app server the driver can talk to. */
 export const CODEX_MIN_VERSION = '0.154.0'
+/** The oldest installed programs that work with the drivers. The Claude Agent SDK refuses older ones. */
+const OLDEST = { claude: '2.1.326', codex: CODEX_MIN_VERSION, opencode: null }
 
 export type ExecutableVendor = 'claude' | 'codex' | 'opencode'
 
@@ -83,6 +85,10 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
       ...(platform === 'win32'
         ? [join(env.ProgramData ?? 'C:\\ProgramData', 'chocolatey', 'bin'), inHome('scoop', 'shims')]
         : ['/opt/homebrew/bin', '/usr/local/bin']),
+      // Version managers have folders of their own.
+      ...(options.checkEnv?.PATH ?? env.PATH ?? '')
+        .split((platform === 'win32' ? win32 : posix).delimiter)
+        .filter(Boolean),
     ]
     // The second major version may be installed under a separate name, without the first.
     const installed = ['opencode', 'opencode2'].flatMap((name) =>
@@ -159,12 +165,13 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
     const trial = typeof outcome === 'boolean' ? { starts: outcome, version: null } : outcome
     const version = folderVersion ?? trial.version
     const parsed = parseSemver(version) ?? ([0, 0, 0] as const)
-    const isOldCodex = vendor === 'codex' && version && compareSemver(parsed, parseSemver(CODEX_MIN_VERSION)!) < 0
+    const oldest = OLDEST[vendor]
+    const isTooOld = oldest && version && compareSemver(parsed, parseSemver(oldest)!) < 0
 
     if (!trial.starts && candidate.source !== 'bundled') {
       skipped.push({ path: candidate.command, reason: NOT_STARTING })
-    } else if (isOldCodex && candidate.source === 'cli') {
-      const reason = `${version} 버전은 너무 오래됐어요(${CODEX_MIN_VERSION} 이상 필요)`
+    } else if (isTooOld && candidate.source === 'cli') {
+      const reason = `${version} 버전은 너무 오래됐어요(${oldest} 이상 필요)`
       skipped.push({ path: candidate.command, reason })
     } else {
       usable.push({ ...candidate, version, parsed })
