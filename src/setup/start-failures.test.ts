@@ -80,8 +80,8 @@ it.each([
 
 it("waits for an OpenCode that waits for the user's own tool servers", async () => {
   vi.useFakeTimers()
-  const start = () => new Promise<never>((resolve) => setTimeout(resolve, 40_000))
-  const starts = ['claude', 'opencode'].map((vendor) => startWithin({ start, opts: { vendor } as never }))
+  const start = () => new Promise<void>((resolve) => setTimeout(resolve, 40_000))
+  const starts = ['claude', 'opencode'].map((vendor) => startWithin({ start, opts: { vendor } } as never))
   const outcomes = Promise.allSettled(starts)
   await vi.advanceTimersByTimeAsync(40_000)
   vi.useRealTimers()
