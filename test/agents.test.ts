@@ -156,6 +156,12 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(text).toContain('늦은 결과')
   })
 
+  itIf(column.vendor === 'codex')('tells what a script repeats from what its model does again', async () => {
+    const { updates } = await ask('되풀이하는 스크립트')
+    const runs = updates.flatMap((update) => (update.sessionUpdate === 'tool_call' ? (update.scriptRun ?? []) : []))
+    expect(runs.map((run) => run - runs[0]!)).toEqual([0, 0, 1, 1])
+  })
+
   it('reports a command that fails', async () => {
     const { updates } = await ask('틀린 명령')
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'failed' }))

@@ -31,6 +31,7 @@ export interface AgentColumn {
   failures: readonly [request: string, error: { message: string; code?: string }][]
 }
 
+const REPEATING_SCRIPT = { script: "for (const time of [1, 2]) text(await tools.exec_command({ cmd: 'exit 3' }))" }
 const TEST_SCENARIOS: Scenario[] = [
   {
     name: 'long command',
@@ -52,6 +53,11 @@ text((await tools.exec_command({ cmd: 'echo 늦은 결과' })).output)`,
       },
       { say: ({ results }) => `${results}` },
     ],
+  },
+  {
+    name: 'scripts that repeat a failing command',
+    when: /^되풀이하는 스크립트$/,
+    steps: [{ call: [REPEATING_SCRIPT] }, { call: [REPEATING_SCRIPT] }, { say: '끝.' }],
   },
   { name: 'failing command', when: /^틀린 명령$/, steps: [{ call: [{ shell: 'exit 3' }] }, { say: '끝.' }] },
   {
