@@ -18,6 +18,6 @@ export const codex: AgentColumn = {
   failures: [
     ['한도 초과', { message: '사용량 한도에 닿았어요', code: 'rate_limit' }],
     ['로그인 오류', { message: '로그인이 필요해요' }],
-    ['거절되는 요청', { message: 'Agent 서버가 이 요청을 거절했어요.' }],
+    ['거절되는 요청', { message: '새 대화에서 다시 시도해 주세요. The request was rejected.' }],
   ],
 }
