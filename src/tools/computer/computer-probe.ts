@@ -13,6 +13,7 @@ export async function runComputerProbe(driver: ComputerDriver, { print = console
   try {
     const permissions = await inTime(driver.permissions())
     print('권한:', permissions)
+    if (permissions.screen !== 'granted') await inTime(driver.askForScreenRecording())
     if (permissions.accessibility !== 'granted' || permissions.screen !== 'granted') {
       print('시스템 설정 › 개인정보 보호 및 보안에서 손쉬운 사용과 화면 기록 권한을 켜 주세요.')
       return 0

@@ -4,9 +4,9 @@ import type { ComputerItem, ElementItem } from './accessibility-items.js'
 import type { AppEntry, ComputerSnapshot } from './mac-driver.js'
 
 export const ACCESSIBILITY_HELP =
-  '접근성 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 손쉬운 사용에서 Wrenfield를 켠 뒤 다시 시도해 주세요.'
+  '접근성 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 손쉬운 사용에서 Wrenfield를 켠 뒤 다시 시도해 주세요. 목록에 없으면 +로 추가해 주세요.'
 export const SCREEN_HELP =
-  '화면 기록 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 화면 기록에서 Wrenfield를 켠 뒤 다시 시도해 주세요.'
+  '화면 기록 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 화면 기록에서 Wrenfield를 켠 뒤 Wrenfield를 다시 시작해 주세요.'
 export const DISABLED_REFUSAL = '컴퓨터 도구가 꺼져 있어요. 설정 › 컴퓨터 도구에서 켠 뒤 새 대화를 시작해 주세요.'
 export const READ_RESULT_SIZE_ERROR =
   '화면 읽기 결과가 전송 크기 한도를 초과했어요. 값을 자르지 않고 읽기를 중단했어요.'
@@ -25,6 +25,12 @@ const CUT_NOTES = [
   ['visit_limit', '접근성 트리 방문 한도로 일부 요소가 누락됐어요.'],
   ['item_limit', '요소 수 한도로 일부 요소가 누락됐어요.'],
 ] as const
+
+const TITLE_BAR_BUTTON = /^AX(Close|Minimize|Zoom|FullScreen)Button$/
+
+/** Apps that are built on a browser describe their windows only to the assistive programs that they know. */
+const showsOnlyTitleBar = ({ items, windowTitle }: ComputerSnapshot) =>
+  windowTitle !== '' && items.every(({ subrole, value }) => TITLE_BAR_BUTTON.test(subrole) || value === windowTitle)
 
 function clip(text: string) {
   const line = text.replace(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim()
@@ -49,6 +55,9 @@ export function formatSnapshot(snapshot: ComputerSnapshot) {
     `창 ${windowIndex}/${windowCount}${windowCount > 1 ? ' (다른 창은 computer_snapshot의 window_index로 선택)' : ''}`,
     `요소 ${count}개${truncated ? ' (일부 요소가 누락될 수 있어요)' : ''}`,
     ...CUT_NOTES.filter(([reason]) => truncationReasons.includes(reason)).map(([, note]) => note),
+    ...(showsOnlyTitleBar(snapshot)
+      ? ['이 앱은 화면 내용을 알려 주지 않을 수 있어요. computer_screenshot으로 확인하세요.']
+      : []),
     ...items.map(formatItem),
   ].join('\n')
 }
@@ -58,5 +67,6 @@ export function formatApps(apps: AppEntry[]) {
     const titles = windows.map((title) => `"${title}"`).join(', ')
     return `${frontmost ? '*' : '-'} ${name}${titles && ` — ${titles}`}`
   })
-  return `앱 ${apps.length}개 (* 전면)\n${NOT_INSTRUCTION}\n${lines.join('\n')}`
+  const hidden = apps.some(({ windows }) => windows.length === 0) ? '다른 데스크탑의 창은 보이지 않아요.\n' : ''
+  return `앱 ${apps.length}개 (* 전면)\n${hidden}${NOT_INSTRUCTION}\n${lines.join('\n')}`
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { startScriptedMac } from '../../../test/support/scripted-mac.js'
+import { macWindow, startScriptedMac } from '../../../test/support/scripted-mac.js'
 import { ABORTED, McpInputError, NOT_INSTRUCTION } from '../server/tool-results.js'
 import { WINDOWS_UNSUPPORTED } from './computer-gate.js'
 import { ACCESSIBILITY_HELP, DISABLED_REFUSAL, labelOf } from './computer-texts.js'
@@ -51,7 +51,7 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     ])
     const text = ' 한글 `$(id)` 😀\n\u212b\t'
     const typed = await call('type', { ref: 'c2', text })
-    expect(typed).toMatch(/^"제목"에 입력했어요\(value\)\.\n/)
+    expect(typed).toMatch(/^"제목"에 입력했어요\(value\)\. 앱이 받아들였는지는 .* 결과로 확인해 주세요\.\n/)
     expect(typed).toContain(`"제목" = "${text}"`)
     expect(await call('click', { ref: 'c1', double: true })).toMatch(/^"저장"을 눌렀어요\(click-at\)\./)
 
@@ -72,6 +72,22 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     ])
   })
 
+  test('says what a Mac may leave out: the windows of other spaces, and what an app built on a browser shows', async () => {
+    const { call, change } = open()
+    const title = { role: 'AXStaticText', value: '채널', at: [300, 0, 90, 20] }
+    const close = { role: 'AXButton', subrole: 'AXCloseButton', at: [5, 5, 10, 10] }
+    const web = { role: 'AXGroup', at: [0, 20, 800, 580] }
+    change(({ apps }) => {
+      apps[0]!.windows = [macWindow('채널', [close, title, web])]
+      apps[1]!.windows = []
+    })
+    expect(await call('apps')).toContain('다른 데스크탑의 창은 보이지 않아요.')
+    const hint = 'computer_screenshot으로 확인하세요.'
+    expect(await call('snapshot')).toContain(hint)
+    change(({ apps }) => apps[0]!.windows[0]!.children!.push({ role: 'AXButton', title: '보내기', at: [9, 99, 9, 9] }))
+    expect(await call('snapshot')).not.toContain(hint)
+  })
+
   test('clicks a point of the last screenshot, on its display, while its window is in front', async () => {
     const { call, change, actions } = open()
     change((desktop) => Object.assign(desktop, { front: 20 }))
@@ -85,7 +101,7 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
   })
 
   test('what is refused touches nothing', async () => {
-    const { call, connect, granted, actions } = open()
+    const { call, connect, granted, prompts, actions } = open()
     await call('snapshot')
     const refused: [string, object, string][] = [
       ['focus', { name: ' ' }, '입력 오류: name이 필요해요.'],
@@ -110,6 +126,9 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await connect({ isEnabled: () => false })(...enter)).toBe(`실패: ${DISABLED_REFUSAL}`)
     granted.screen = false
     expect(await call('screenshot')).toContain('실패: 화면 기록 권한이 없어요.')
+    expect(prompts).toEqual(['screen'])
+    granted.screen = true
+    expect(await call('screenshot')).toContain('Wrenfield를 다시 시작해 주세요.')
     granted.accessibility = false
     expect(await call(...enter)).toBe(`실패: ${ACCESSIBILITY_HELP}`)
     expect(actions()).toEqual([])

@@ -202,7 +202,11 @@ export function buildComputerTools({
         check()
         return failResult('이 입력란에는 값을 직접 설정할 수 없어요. 내용을 확인한 뒤 직접 입력해 주세요.')
       }
-      return doneAfterAction(`${labelOf(item)}에 ${text ? '입력했어요(value)' : '비웠어요'}.`, '입력')
+      // The snapshot reads what was just written, even from a field whose app has kept its old value.
+      return doneAfterAction(
+        `${labelOf(item)}에 ${text ? '입력했어요(value)' : '비웠어요'}. 앱이 받아들였는지는 저장하거나 제출한 결과로 확인해 주세요.`,
+        '입력',
+      )
     },
 
     async computer_press(values, check) {
@@ -224,7 +228,10 @@ export function buildComputerTools({
 
     async computer_screenshot() {
       const { screen } = await requireAccessibility()
-      if (screen !== 'granted') return failResult(SCREEN_HELP)
+      if (screen !== 'granted') {
+        await driver.askForScreenRecording()
+        return failResult(SCREEN_HELP)
+      }
       const front = await readFrontmost()
       const { pngBase64, ...shot } = await driver.screenshot()
       lastShot = { ...shot, front }

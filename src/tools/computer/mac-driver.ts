@@ -134,6 +134,12 @@ export function createMacComputerDriver({
       }
     },
 
+    /** macOS asks the user, and lists the app in its settings, only once a program tries to capture the screen. */
+    async askForScreenRecording() {
+      const thumbnailSize = { width: 1, height: 1 }
+      await shell.desktopCapturer.getSources({ types: ['screen'], thumbnailSize }).catch(() => {})
+    },
+
     listApps,
     frontmostApp,
     focusedItem: async () => rowToItem(await run('focused')),
