@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { messageOf } from '../src/shared/message-of.js'
 import { packagerConfig, runPackager } from './packager-config.js'
-import { createRun, requireSettings, withTemporaryFolder } from './tooling.js'
+import { createRun, requireAddresses, requireSettings, withTemporaryFolder } from './tooling.js'
 
 /** Reads the newest version of a Secret Manager entry; `--out-file=…` writes it to a file instead. */
 export async function readSecret(
@@ -41,6 +41,7 @@ export async function signingEnv(options: SigningOptions): Promise<NodeJS.Proces
 }
 
 export function main(values: string[]) {
+  requireAddresses()
   const config = packagerConfig('darwin', requireSettings(['appId', 'downloadBase']))
   return withTemporaryFolder('wrenfield-sign-', async (dir) =>
     runPackager(config, ['--mac', ...values], await signingEnv({ dir })),

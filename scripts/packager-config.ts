@@ -68,7 +68,8 @@ export function packagerConfig(
     ...(platform === 'darwin' && ENGINE),
     // A version with a tag would get a feed of another name, which no release publishes.
     detectUpdateChannel: false,
-    publish: downloadBase ? { provider: 'generic', url: downloadBase } : null,
+    // The bucket refuses a request for several ranges, and the updater would then download the whole archive.
+    publish: downloadBase ? { provider: 'generic', url: downloadBase, useMultipleRangeRequest: false } : null,
     electronFuses: {
       // The guardian, the proxy and the workers are the app's own program run as Node.
       runAsNode: true,

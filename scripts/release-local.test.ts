@@ -43,14 +43,15 @@ const NEW = { feed: '1.1.0', history: '1.1.0' }
 describe.skipIf(process.platform === 'win32')('the release procedure', () => {
   test('publishes files, tag, page, feed and history in this order, and leaves nothing behind', async () => {
     const rig = await start()
-    expect(await rig.release()).toBe('done')
+    const commit = rig.shell('git rev-parse HEAD')
+    expect(await rig.release({ ON_UPLOAD: 'git commit --allow-empty -m next && git push origin main' })).toBe('done')
     const steps = rig.read('calls').match(/(?<=storage cp \S*\/)[^/ ]+(?= gs)|gh release create/g)!
     const kinds = steps.map((step) => step.replace(/^Wrenfield.*\./, '')).join(' ')
     expect(kinds).toBe(`dmg dmg zip zip ${'blockmap '.repeat(4)}gh release create latest-mac.yml releases.json`)
     expect(rig.published()).toEqual(NEW)
     expect(parseFeed(rig.read('bucket/latest-mac.yml')).releaseNotes).toBe('Faster start.\nFewer questions.')
     expect(rig.read('page')).toContain('- Fewer questions.\n')
-    expect(rig.shell('git ls-remote --tags origin')).toContain('refs/tags/v1.1.0')
+    expect(rig.shell('git ls-remote --tags origin')).toBe(`${commit}\trefs/tags/v1.1.0`)
     expect(existsSync(join(rig.root, 'release'))).toBe(false)
     rig.expectSecretsGone()
     expect(await rig.release()).toBe('이미 배포 태그가 있습니다.')
@@ -103,6 +104,8 @@ describe.skipIf(process.platform === 'win32')('the release procedure', () => {
       { AFTER_BUILD: '[ $4 = --arm64 ] || rm release/*arm64.zip' },
       '맞지 않습니다',
     ],
+    ['the source is edited meanwhile', { MEANWHILE: 'touch ../app/draft' }, '커밋하지 않은 변경'],
+    ['a change is committed meanwhile', { MEANWHILE: 'git commit --allow-empty -m next' }, '커밋이 바뀌었습니다'],
     ['an upload fails', { FAIL: '*cp *x64.zip *' }, 'refused'],
     ['the push fails', { MEANWHILE: 'git remote set-url origin ../gone' }, 'git push'],
     ['the page is refused', { FAIL: 'gh release create*' }, 'refused'],
@@ -124,11 +127,16 @@ describe.skipIf(process.platform === 'win32')('the release procedure', () => {
     expect(await rig.release(RESUME, ['1.1.0', '--no-upload'])).toContain('함께 사용할 수 없습니다')
     const settings = { ...RELEASE_SETTINGS, ...rig.settings, bucket: '' }
     await expect(main(['1.1.0'], { ...rig, settings })).rejects.toThrow(/값이 없어요: bucket$/)
+    const constants = { PRODUCT_DOMAIN: 'shop.example', KEY_PAGES: {}, STORES: { ios: 'https://a.test/id0000000000' } }
+    await expect(main(['1.1.0'], { ...rig, constants })).rejects.toThrow(/주소가 없어요: PRODUCT_DOMAIN, STORES$/)
     expect(rig.read('calls')).toBe('')
 
     expect(await rig.release({ WARNING: 'deprecated\n' })).toContain('업데이트 정보 generation이 숫자가 아닙니다')
     rig.put('bucket/latest-mac.yml', 'version: 1.1.0\n')
     expect(await rig.release()).toContain('버킷의 현재 버전 1.1.0 보다 새 버전만')
+    rig.put('bucket/latest-mac.yml', 'version: 1.0.0\n')
+    rig.put('bucket/Wrenfield-1.1.0-mac-arm64.dmg', 'from a broken upload')
+    expect(await rig.release()).toContain('이미 1.1.0 파일이 있습니다')
     rig.put('app/draft', '')
     expect(await rig.release()).toBe('커밋하지 않은 변경이 있습니다.')
     rig.shell('git add . && git commit -m two')

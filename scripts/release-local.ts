@@ -25,8 +25,10 @@ import {
   createRun,
   ensure,
   orRefuse,
+  PRODUCT_CONSTANTS,
   type ReleaseSettings,
   type Run,
+  requireAddresses,
   requireSettings,
   runToEnd,
   sourceVersion,
@@ -135,16 +137,19 @@ async function prepareNotes(release: Release) {
   release.log(`   릴리즈 노트: v${version}`)
 }
 
-async function checkRepository({ version, mode, root, run, settings, log }: Release) {
+async function readCleanCommit({ run }: Release) {
+  ensure(!(await run('git', ['status', '--porcelain'])), '커밋하지 않은 변경이 있습니다.')
+  return run('git', ['rev-parse', 'HEAD'])
+}
+
+async function checkRepository({ version, mode, root, run, settings, log }: Release, commit: string) {
   const git = (...values: string[]) => run('git', values)
-  ensure(!(await git('status', '--porcelain')), '커밋하지 않은 변경이 있습니다.')
   await git('fetch', 'origin', '--prune')
   if (mode === 'recovery') {
     const verify = () => verifyRelease(version, { cwd: root, run, bucket: settings.bucket })
     return log(verifiedLine(await orRefuse('기존 배포 산출물 검증 실패', verify)))
   }
-  const isOnMain = (await git('rev-parse', 'HEAD')) === (await git('rev-parse', 'origin/main'))
-  ensure(isOnMain, 'origin/main과 같은 커밋에서만 배포합니다.')
+  ensure(commit === (await git('rev-parse', 'origin/main')), 'origin/main과 같은 커밋에서만 배포합니다.')
   ensure(!(await git('ls-remote', '--tags', 'origin', `refs/tags/v${version}`)), '이미 배포 태그가 있습니다.')
   ensure(!(await git('tag', '--list', `v${version}`)), '로컬에 같은 태그가 있습니다.')
 }
@@ -159,6 +164,10 @@ async function checkVersion(release: Release) {
   const published = String(feed.version)
   const isNewer = semver.gt(version, published) || (mode === 'recovery' && version === published)
   ensure(isNewer, `버킷의 현재 버전 ${published} 보다 새 버전만 배포할 수 있습니다.`)
+  if (mode === 'release') {
+    const isUploaded = await describeObject(release, uploadOrder(version)[0]!, 'generation').catch(() => '')
+    ensure(!isUploaded, `버킷에 이미 ${version} 파일이 있습니다. 다음 버전 번호로 배포하세요.`)
+  }
   release.log(`   버킷 현재 ${published} → 새 버전 ${version}`)
 }
 
@@ -238,11 +247,11 @@ async function testAndBuild(release: Release) {
  * Recovery needs the tag and its release page. So a failure here reports the remaining steps, and keeps the page's
  * text.
  */
-async function publishTag(release: Release, tag: string) {
+async function publishTag(release: Release, tag: string, commit: string) {
   const notes = `${BUILD_FOLDER}/${GITHUB_NOTES}`
   copyFileSync(join(release.temporary, GITHUB_NOTES), built(release, GITHUB_NOTES))
   const steps: [command: string, ...values: string[]][] = [
-    ['git', 'tag', '--no-sign', tag],
+    ['git', 'tag', '--no-sign', tag, commit],
     ['git', 'push', 'origin', `refs/tags/${tag}`],
     ['gh', 'release', 'create', tag, '--verify-tag', '--title', tag, '--notes-file', notes],
   ]
@@ -259,7 +268,7 @@ async function publishTag(release: Release, tag: string) {
 }
 
 /** In this order, so that a stop at any point leaves no feed that names a missing file. */
-async function publish(release: Release, generations: { feed: string; history: string }) {
+async function publish(release: Release, commit: string, generations: { feed: string; history: string }) {
   const { version, mode, temporary, settings, run, log } = release
   const tag = `v${version}`
   log('== 5/8 릴리스 노트 갱신')
@@ -270,7 +279,7 @@ async function publish(release: Release, generations: { feed: string; history: s
     for (const name of uploadOrder(version)) {
       await upload(release, built(release, name), name, '0', '--cache-control=public,max-age=31536000,immutable')
     }
-    await publishTag(release, tag)
+    await publishTag(release, tag, commit)
   }
   const uncached = '--cache-control=no-cache,max-age=0'
   await upload(release, built(release, FEED), FEED, generations.feed, uncached)
@@ -328,10 +337,18 @@ async function removeBuild(release: Release) {
 
 export async function main(
   values: string[],
-  { root = APP_ROOT, env = process.env, settings = RELEASE_SETTINGS, log = console.log, warn = console.warn } = {},
+  {
+    root = APP_ROOT,
+    env = process.env,
+    settings = RELEASE_SETTINGS,
+    constants = PRODUCT_CONSTANTS,
+    log = console.log,
+    warn = console.warn,
+  } = {},
 ) {
   const { version, mode } = readArguments(values, env)
   requireSettings(['bucket', 'downloadBase', ...(mode === 'recovery' ? [] : BUILD_SETTINGS)], settings)
+  if (mode !== 'recovery') requireAddresses(constants)
   await withTemporaryFolder('wrenfield-release-', async (temporary) => {
     const run = createRun({ cwd: root, env })
     const release: Release = { version, mode, root, env, settings, temporary, run, log, warn }
@@ -342,14 +359,17 @@ export async function main(
     )
     const generations = mode === 'rehearsal' ? null : await readGenerations(release)
     await prepareNotes(release)
-    if (mode !== 'rehearsal') await checkRepository(release)
+    const commit = mode === 'rehearsal' ? '' : await readCleanCommit(release)
+    if (commit) await checkRepository(release, commit)
     await checkVersion(release)
 
     if (mode !== 'recovery') await testAndBuild(release)
     else log('== 복구: 검증된 기존 산출물을 사용하며 빌드·서명·산출물 업로드·태그 생성을 건너뜁니다.')
     if (!generations) return log('== --no-upload: 여기서 끝냅니다. release/ 에 산출물이 있습니다.')
 
-    await publish(release, generations)
+    // The tests and both builds read the working tree, which takes an hour or more.
+    ensure((await readCleanCommit(release)) === commit, '빌드하는 동안 커밋이 바뀌었습니다.')
+    await publish(release, commit, generations)
     await removeBuild(release)
     log('끝. 고객 앱은 다음 실행 때 업데이트 버튼이 뜹니다.')
   })

@@ -5,23 +5,33 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { childProcesses } from '../src/base/child-processes.js'
 import { type RunOptions, runProgram } from '../src/base/run-program.js'
-import { RELEASE_SETTINGS } from '../src/shared/product-constants.js'
+import * as constants from '../src/shared/product-constants.js'
 
 export const APP_ROOT = fileURLToPath(new URL('..', import.meta.url))
 /** Starts another tool when its name follows. */
 export const TOOL_RUNNER = join(APP_ROOT, 'scripts/run.mjs')
 
-export type ReleaseSettings = typeof RELEASE_SETTINGS
+/** The product's addresses and the release settings. */
+export const PRODUCT_CONSTANTS: object = constants
+export type ReleaseSettings = typeof constants.RELEASE_SETTINGS
 
 /** Refuses with the names of the settings that have no value. */
 export function requireSettings<Name extends keyof ReleaseSettings>(
   names: readonly Name[],
-  settings = RELEASE_SETTINGS,
+  settings = constants.RELEASE_SETTINGS,
 ): Pick<ReleaseSettings, Name> {
   const empty = names.filter((name) => !settings[name].trim())
   if (empty.length)
     throw new Error(`src/shared/product-constants.ts의 RELEASE_SETTINGS에 값이 없어요: ${empty.join(', ')}`)
   return settings
+}
+
+/** Refuses with the names of the product's constants that still hold a placeholder. */
+export function requireAddresses(values = PRODUCT_CONSTANTS) {
+  const names = Object.entries(values)
+    .filter(([, value]) => /\bexample\b|\bid0+\b/.test(JSON.stringify(value)))
+    .map(([name]) => name)
+  ensure(!names.length, `src/shared/product-constants.ts에 실제 주소가 없어요: ${names.join(', ')}`)
 }
 
 /** Runs a command and returns its trimmed output; fails unless it exits with 0. */

@@ -51,7 +51,7 @@ function checkout({ entries = {}, program = 'exec sleep 600', probed = 0, aliveM
   }
   const file = put('release-store/Wrenfield.appx', zip(content))
   const env = { PATH: process.env.PATH, STORE_VERSION: '0.5.13', GITHUB_SHA: 'abc' }
-  return { root, file, env, settings, aliveMs, probe: async () => probed }
+  return { root, file, env, settings, constants: {}, aliveMs, probe: async () => probed }
 }
 
 test("the packager's schema accepts the Store and the macOS configuration", async () => {

@@ -57,6 +57,7 @@ case "$1 $2 $3" in
     esac;;
   'storage hash '*) echo "[{\\"digest_format\\":\\"base64\\",\\"crc32c_hash\\":\\"$(crc "$3")\\"}]";;
   'storage cp '*) object="$RIG/bucket/\${4##*/}"
+    eval "$ON_UPLOAD"
     [ "\${5#*=}" = "$(generation "$object")" ] || { echo 'precondition failed' >&2; exit 1; }
     cp "$3" "$object";;
   *) exit 1;;
@@ -119,5 +120,5 @@ export async function startReleaseRig() {
   const named = Object.fromEntries(Object.keys(RELEASE_SETTINGS).map((name) => [name, name]))
   const settings = { ...RELEASE_SETTINGS, ...named, downloadBase: await serveFolder(join(folder, 'bucket')) }
   const read = (name: string) => (existsSync(join(folder, name)) ? readFileSync(join(folder, name), 'utf8') : '')
-  return { folder, root, env, settings, put, read, shell }
+  return { folder, root, env, settings, constants: {}, put, read, shell }
 }
