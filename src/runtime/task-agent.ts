@@ -16,6 +16,7 @@ import { handleConversationRequests } from './requests/conversation-requests.js'
 import { handleProjectRequests } from './requests/project-requests.js'
 import type { Services } from './services.js'
 import { createAgentOptions } from './session/agent-options.js'
+import { createAgentRest } from './session/agent-rest.js'
 import { createTaskSessions } from './session/task-sessions.js'
 import { createTaskShop } from './shop/task-shop.js'
 import { createTaskConversation } from './task-conversation.js'
@@ -99,28 +100,20 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
+  const rest = createAgentRest(sessions)
+  cleanUp.push(rest.dispose)
 
   // A change that needs another session waits until the running turn has ended.
   const restartScheduler = createRestartScheduler({
     isTurnRunning: () => state.get().turn.running,
-    restart: (when) => void restart(when),
+    restart,
   })
-  async function restart({ atTurnEnd }: { atTurnEnd: boolean }) {
-    const { resume } = task.features().accounts.takeRestart()
-    const carried = resume ? sessions.knownId() : null
-    if (!carried) conversation.handOver()
+  function restart({ atTurnEnd }: { atTurnEnd: boolean }) {
+    task.features().accounts.changeApplied()
     sessions.invalidateCurrentSession()
-    if (carried) sessions.resumeNext(carried)
-    const started = sessions.startSession(pause(RESTART_MS))
-    const { startGen } = sessions
-    // The page hasn't saved the end of the last answer yet.
-    if (!carried && atTurnEnd) {
-      void chat.save().then(() => {
-        if (sessions.startGen === startGen && !sessions.current) conversation.handOver()
-      })
-    }
-    await started
-    if (carried && sessions.startGen === startGen && !sessions.current?.resumed) conversation.handOver()
+    void sessions.continueSession(pause(RESTART_MS))
+    // The page hasn't saved the end of the last answer yet, which a summary should include.
+    if (atTurnEnd) void chat.save()
   }
 
   // Handlers of the chat page's requests.
@@ -138,6 +131,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   handleChatRequests(services, task, requests, {
     shop,
     sessions,
+    rest,
     options,
     askBroker,
     turnSteps,
@@ -197,15 +191,16 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     subagents: subagents.list,
     shopName: () => shop.current()?.name ?? undefined,
     leaveRemovedProject,
+    shown: rest.shown,
+    hidden: rest.hidden,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */
     async disconnectWrenfield() {
       await shop.link.disconnect()
       features.screen.clearData()
       task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
-      conversation.handOver()
       sessions.invalidateCurrentSession()
-      await sessions.startSession()
+      await sessions.continueSession()
     },
 
     reconnectWrenfield() {
@@ -244,9 +239,9 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       await started
       // The caller of a newer start has already chosen that session's context.
       const session = sessions.current
-      if (!record || sessions.startGen !== startGen || session?.resumed) return
+      if (!record || sessions.startGen !== startGen || !session || session.resumed) return
       conversation.summarize()
-      if (session?.opts.resume) task.notice(session.resumeError ?? RESUME_FAILED)
+      if (session.opts.resume) task.notice(session.resumeError ?? RESUME_FAILED)
     },
   }
 }

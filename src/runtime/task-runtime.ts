@@ -238,6 +238,7 @@ export function createTaskRuntime(
     },
     activate() {
       if (closed || !isActive()) return
+      agent?.shown()
       // Also before the task is ready: a click into the chat's place means that the user wants to write.
       taskWindow.setDrawer(true)
       if (startStage !== 'ready') return
@@ -251,6 +252,7 @@ export function createTaskRuntime(
       if (closed) return
       agent?.features.browser.hide()
       chat?.setChatVisible(false)
+      agent?.hidden()
     },
     seen() {
       activity.seen()

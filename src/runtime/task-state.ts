@@ -7,14 +7,14 @@ import type { TaskActivity } from '../tasks/task-activity.js'
 import type { Services } from './services.js'
 import type { UiState } from './ui-state.js'
 
-/** The environment has priority over the stored conversation, and that over the user's last choice. */
+/** A stored conversation keeps its agent. For a new one, the environment has priority over the user's last choice. */
 export function chooseVendor(
   { config, onboarding }: Pick<Services, 'config' | 'onboarding'>,
   record: Pick<ConversationRecord, 'vendor'> | null,
   env: NodeJS.ProcessEnv = process.env,
 ): VendorId {
-  const wanted = record?.vendor || onboarding.read().vendor
-  return [env.AGENT_VENDOR, wanted, config.vendor].find(isVendorId) ?? 'claude'
+  const candidates = [record?.vendor, env.AGENT_VENDOR, onboarding.read().vendor, config.vendor]
+  return candidates.find(isVendorId) ?? 'claude'
 }
 
 /** The app-wide settings that a task's pages draw, and that change nothing else in the task. */

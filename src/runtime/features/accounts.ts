@@ -30,7 +30,6 @@ export function addAccounts(
   const { task, options, sessions } = parts
   const { state, notice } = task
   const { codex, opencode, usage } = accounts
-  let claudeAuthChanged = false
 
   handleAccountRequests(services, parts, accounts)
 
@@ -115,12 +114,7 @@ export function addAccounts(
       if (vendor === 'codex') void usage.refreshAccountUsage('codex')
     },
 
-    takeRestart() {
-      const resume = claudeAuthChanged && state.get().vendor === 'claude'
-      claudeAuthChanged = false
-      state.set({ accountChangePending: null })
-      return { resume }
-    },
+    changeApplied: () => state.set({ accountChangePending: null }),
 
     recordKeyStatus({ opts: { opencodeAccountId: id } }, status) {
       if (!id) return
@@ -143,7 +137,6 @@ export function addAccounts(
       if (vendor !== 'claude') options.forgetOptions(vendor)
       const { vendor: current, onboardingCompleted, turn } = state.get()
       if (vendor !== current || !onboardingCompleted) return
-      claudeAuthChanged ||= vendor === 'claude'
       if (turn.running) showPendingChange(vendor)
       parts.requestRestart()
     },
@@ -151,7 +144,6 @@ export function addAccounts(
     agentWorks(vendor) {
       const { vendor: current, agent } = state.get()
       if (vendor !== current || !UNUSABLE_STATUSES.includes(agent.status)) return
-      claudeAuthChanged ||= vendor === 'claude'
       parts.requestRestart()
     },
 

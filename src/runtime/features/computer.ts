@@ -28,7 +28,7 @@ const MARK_FAILED =
 /** Offers a task's sessions the computer tools while the setting is on. Their failure never blocks a session. */
 export function addComputer(
   { shell, userDataDir }: Pick<Services, 'shell' | 'userDataDir'>,
-  { task, sessions, conversation, cleanUp }: Pick<TaskParts, 'task' | 'sessions' | 'conversation' | 'cleanUp'>,
+  { task, sessions, cleanUp }: Pick<TaskParts, 'task' | 'sessions' | 'cleanUp'>,
   { platform, isEnabled }: ComputerUse,
   diagnostics: Pick<Diagnostics, 'markPrivateConversation'>,
 ): ComputerFeature {
@@ -86,9 +86,8 @@ export function addComputer(
       task.state.set({ computerUse: { supported, enabled } })
       if (enabled) return
       closeComputerMcp()
-      conversation.handOver()
       sessions.invalidateCurrentSession()
-      void sessions.startSession()
+      void sessions.continueSession()
     },
   }
 }

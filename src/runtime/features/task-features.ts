@@ -184,8 +184,8 @@ export interface AccountsFeature extends AccountTask {
   sessionFailed(vendor: VendorId): void
   /** The agent can be used: replaces a session that had failed to start or had lost its login. */
   agentWorks(vendor: VendorId): void
-  /** Applies the pending change at a restart. `resume`: the next session can resume the agent's own one. */
-  takeRestart(): { resume: boolean }
+  /** The session restarts, on the account that is active now. */
+  changeApplied(): void
   /** Stores whether the key of a session's OpenCode account worked in a turn; null when it did. */
   recordKeyStatus(session: AgentSessionBase, status: AccountStatus | null): void
   /** When a usage limit of the session's account resets, in seconds since the epoch. */

@@ -44,7 +44,7 @@ export function handleAgentRequests(
     }
     if (next === vendor && sessions.newest) return { ok: true, vendor }
     // Agents can't read each other's sessions.
-    conversation.handOver()
+    if (next !== vendor) conversation.handOver()
     const vendorLabel = VENDORS[next].label
     state.set({ vendor: next, vendorLabel })
     // Onboarding stores its choice when it completes.
@@ -54,7 +54,7 @@ export function handleAgentRequests(
     } catch (error) {
       console.warn('[vendor] 선택을 저장하지 못했어요:', messageOf(error))
     }
-    const started = sessions.startSession()
+    const started = next === vendor ? sessions.continueSession() : sessions.startSession()
     notice(`${vendorLabel}(으)로 전환하는 중…`, started)
     await started
     return { ok: true, vendor: next }
@@ -62,8 +62,7 @@ export function handleAgentRequests(
   requests.handle('agent.setVendor', (_event, next) => selectVendor(next))
 
   requests.handle('agent.restart', async () => {
-    conversation.handOver()
-    await sessions.startSession()
+    await sessions.continueSession()
     return { ok: true }
   })
 

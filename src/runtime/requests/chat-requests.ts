@@ -8,6 +8,7 @@ import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { UserInput } from '../outside/user-input.js'
 import type { Services } from '../services.js'
 import type { AgentOptions } from '../session/agent-options.js'
+import type { AgentRest } from '../session/agent-rest.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
@@ -22,6 +23,7 @@ const UNKNOWN_METHOD = -32601
 interface ChatRequestDependencies {
   shop: Pick<TaskShop, 'prepareTurn'>
   sessions: TaskSessions
+  rest: Pick<AgentRest, 'asked'>
   options: AgentOptions
   askBroker: ReturnType<typeof createAskBroker>
   turnSteps: TurnSteps
@@ -38,7 +40,7 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
 ) {
-  const { shop, sessions, options, askBroker, turnSteps, turnWatch, answerTracker, userInput, runPrompt } = parts
+  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, answerTracker, userInput, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
   /** Requests that have arrived and are not sent to the agent yet. */
@@ -89,6 +91,7 @@ export function handleChatRequests(
   }
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
+    rest.asked()
     const { screen, browser, taskCardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.

@@ -23,9 +23,18 @@ const EXITED = '에이전트 프로세스가 종료됐어요.'
 
 type Resume = { sessionId: string } | null
 
+/** The agent's own session of the conversation, while none is ready. */
+interface SavedSession {
+  sessionId: string
+  /** `conversation.memberChanges` at that time. */
+  member: number
+  /** Where it has worked; null when it is the task's own folder. */
+  cwd: string | null
+}
+
 interface TaskSessionsOptions extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity' | 'workspace'>
-  conversation: Pick<TaskConversation, 'memberChanges'>
+  conversation: Pick<TaskConversation, 'memberChanges' | 'handOver'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */
   onShopReconnect(): void
@@ -54,9 +63,12 @@ export function createTaskSessions(
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
-  /** `conversation.memberChanges` when `pendingResume` was set, and when the last start was prepared. */
-  let savedFor = 0
+  /** Kept until a session is ready, so that a start after a failed one resumes it, too. */
+  let saved: SavedSession | null = null
+  /** `conversation.memberChanges` when the last start was prepared. */
   let preparedFor = 0
+  /** Nothing starts until `wake`. */
+  let isResting = false
 
   function disposeSessions() {
     opening?.dispose()
@@ -75,14 +87,21 @@ export function createTaskSessions(
     state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
-  async function doStartSession(isNewest: () => boolean, saved: Resume, retried = false): Promise<void> {
+  /** The id with which this conversation can be resumed later; null for a session that has had no prompt. */
+  const knownId = () =>
+    current && (current.prompted || current.resumed) && preparedFor === conversation.memberChanges
+      ? current.sessionId
+      : null
+
+  async function doStartSession(isNewest: () => boolean, wanted: Resume, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
     if (!prepared) return
     preparedFor = conversation.memberChanges
-    // Another member may have signed in since.
-    const resume = savedFor === preparedFor ? saved : null
+    // Another member may have signed in since. And no session can follow the task to another folder.
+    const isSame = saved?.member === preparedFor && (saved.cwd ?? prepared.values.cwd) === prepared.values.cwd
+    const resume = isSame ? wanted : null
     const { servers, isUnreachable } = prepared.shopServers
 
     const session = makeSession({ vendor, values: prepared.values, resume, isNewest, onLost: lose })
@@ -108,6 +127,7 @@ export function createTaskSessions(
 
     opening = null
     current = session
+    saved = null
     steps.started(vendor, session, init)
     options.captureSessionOptions(session)
     state.set({
@@ -194,6 +214,7 @@ export function createTaskSessions(
     steps.beforeReplace()
     const gen = startGen
     const isNewest = () => gen === startGen && !task.closed
+    if (pendingResume?.gen !== gen) saved = null
     // No caller needs that session any more, so the new start doesn't wait for its time limit.
     opening?.dispose()
     startChain = startChain
@@ -201,11 +222,39 @@ export function createTaskSessions(
         const taken = takePendingResume(pendingResume, gen)
         pendingResume = taken.pending
         await ready
-        if (isNewest()) await tryStart(isNewest, taken.resume)
+        if (isNewest() && !isResting) await tryStart(isNewest, taken.resume)
       })
       // A rejection would block the later starts.
       .catch((error) => console.error('[session] 시작을 마치지 못했어요:', messageOf(error)))
     return startChain
+  }
+
+  function keepCurrent() {
+    const sessionId = knownId()
+    if (current && sessionId) saved = { sessionId, member: preparedFor, cwd: current.opts.cwd }
+  }
+
+  /** Closes the session at once, without starting another. */
+  function invalidateCurrentSession() {
+    keepCurrent()
+    nextGeneration()
+    steps.beforeReplace()
+    disposeSessions()
+    report.ready({ mcpConnected: false, refreshing: true })
+    state.set({ agent: { status: 'refreshing', mcpConnected: false } })
+  }
+
+  /**
+   * Replaces the session by one that remembers the conversation: the agent resumes its own session, or gets a summary
+   * when it can't.
+   */
+  async function continueSession(ready?: Promise<unknown>) {
+    keepCurrent()
+    if (saved) pendingResume = { sessionId: saved.sessionId, gen: startGen + 1 }
+    const started = startSession(ready)
+    const gen = startGen
+    await started
+    if (gen === startGen && current && !current.resumed) conversation.handOver()
   }
 
   return {
@@ -217,11 +266,7 @@ export function createTaskSessions(
     get newest() {
       return opening ?? current
     },
-    /** The id with which this conversation can be resumed later; null for a session that has had no prompt. */
-    knownId: () =>
-      current && (current.prompted || current.resumed) && preparedFor === conversation.memberChanges
-        ? current.sessionId
-        : null,
+    knownId,
     /** The shop's tools are missing: polls until they are available. */
     reconnectShop: shopReconnect.start,
     consentRefusal: steps.consentRefusal,
@@ -243,17 +288,22 @@ export function createTaskSessions(
     resumeNext(sessionId: string) {
       if (!SESSION_ID.test(sessionId)) return
       pendingResume = { sessionId, gen: startGen + 1 }
-      savedFor = conversation.memberChanges
+      saved = { sessionId, member: conversation.memberChanges, cwd: null }
     },
 
     startSession,
-    /** Closes the session at once, without starting another. */
-    invalidateCurrentSession() {
-      nextGeneration()
-      steps.beforeReplace()
-      disposeSessions()
-      report.ready({ mcpConnected: false, refreshing: true })
-      state.set({ agent: { status: 'refreshing', mcpConnected: false } })
+    continueSession,
+    invalidateCurrentSession,
+
+    /** Ends the agent until `wake`. */
+    rest() {
+      isResting = true
+      invalidateCurrentSession()
+    },
+    wake() {
+      if (!isResting) return
+      isResting = false
+      void continueSession()
     },
 
     dispose() {
