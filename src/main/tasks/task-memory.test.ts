@@ -1,0 +1,112 @@
+import { expect, test, vi } from 'vitest'
+import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
+import { chooseVendor } from '../../runtime/task-state.js'
+
+const { place, store, open } = prepareTasks()
+const PAST = { sessionId: 'saved-7', memberId: '1' }
+
+/** A stored conversation whose agent finds its sessions again, opened by its own member. */
+async function openPast(script: Parameters<typeof open>[0] = {}) {
+  place.account = { memberId: 1, tenant: { tenantId: 7 } }
+  const app = await open({ stored: store(PAST), resumes: true, ...script })
+  return {
+    ...app,
+    /** What the app sees when the login changes in the web app. */
+    signIn(account: object | number) {
+      place.account = account
+      const login = { name: 'authjs.session-token', domain: '127.0.0.1' }
+      for (const { webContents } of app.windows[0]!.views) {
+        webContents.session.cookies.emit('changed', {}, login, '', account === 401)
+      }
+    },
+    async promptAfter(text: string) {
+      void app.ask('agent.send', text)
+      await prompted(app.session)
+      return promptOf(app.session())
+    },
+  }
+}
+
+test('an agent resumes its session after a new login of the same member, also when one start interrupts another', async () => {
+  const { until, agents, session, state, signIn, promptAfter } = await openPast()
+  await until('ready')
+  let letStart = () => {}
+  agents.script.start = () => new Promise<void>((resolve) => (letStart = resolve))
+  const before = agents.sessions.length
+  signIn(401)
+  await vi.waitUntil(() => agents.sessions.length > before, 3_000)
+  agents.script.start = undefined
+  signIn({ memberId: 1, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => state().agent.status === 'refreshing', 3_000)
+  letStart()
+  await until('ready')
+  expect(await promptAfter('다음은?')).toBe('다음은?')
+  expect(session()).toMatchObject({ resumed: true, sessionId: 'saved-7' })
+})
+
+test('an agent that goes on without the tools of the shop remembers the conversation', async () => {
+  const { until, ask, session, promptAfter } = await openPast()
+  await until('ready')
+  await ask('agent.disconnect')
+  expect(await promptAfter('다음은?')).toBe('다음은?')
+  expect(session().sessionId).toBe('saved-7')
+})
+
+test.each([
+  [true, '다음은?'],
+  [false, expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)],
+])('another try after a failed start resumes the saved session; the agent finds it: %s', async (resumes, prompt) => {
+  const { until, ask, agents, session, promptAfter } = await openPast({
+    resumes,
+    start({ opts }) {
+      if (opts.resume) throw new Error('에이전트가 30초 안에 준비되지 않았어요.')
+    },
+  })
+  await until('failed')
+  agents.script.start = undefined
+  await ask('agent.restart')
+  expect(session().opts.resume).toEqual({ sessionId: 'saved-7' })
+  expect(await promptAfter('다음은?')).toEqual(prompt)
+})
+
+test('an agent that nobody asked anything ends ten minutes after its task was left, until that is shown or asked', async () => {
+  const { until, ask, agents, session, state, promptAfter } = await openPast()
+  await until('ready')
+  const unused = session()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const leave = () => ask('agent.newTask', null)
+  await leave()
+  await vi.advanceTimersByTimeAsync(9 * 60_000)
+  await leave()
+  expect(unused.disposed).toBe(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(unused.disposed).toBe(true)
+
+  // A restart of all agents doesn't start it.
+  const count = agents.sessions.length
+  await ask('agent.restart')
+  expect(agents.sessions).toHaveLength(count)
+
+  await ask('agent.openTask', 'past-1')
+  await until('ready')
+  expect(session()).toMatchObject({ resumed: true, sessionId: 'saved-7' })
+
+  await leave()
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(state().agent.status).not.toBe('ready')
+  expect(await promptAfter('다음은?')).toBe('다음은?')
+  const asked = session()
+  await leave()
+  await vi.advanceTimersByTimeAsync(20 * 60_000)
+  expect(asked).toMatchObject({ sessionId: 'saved-7', disposed: false })
+})
+
+test.each([
+  ['codex', 'opencode', 'codex'],
+  [undefined, 'opencode', 'opencode'],
+  [undefined, undefined, 'claude'],
+] as const)('a conversation of %s with %s in the environment opens with %s', (vendor, AGENT_VENDOR, chosen) => {
+  const services = { config: { vendor: 'quorlix' }, onboarding: { read: () => ({ vendor: 'claude' }) } }
+  const record = vendor ? store({ vendor, items: said })! : null
+  expect(chooseVendor(services as unknown as Parameters<typeof chooseVendor>[0], record, { AGENT_VENDOR })).toBe(chosen)
+})
