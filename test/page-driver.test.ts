@@ -32,6 +32,9 @@ const PAGES = {
     <button onpointerdown="document.title = 'down'">누르기</button>
     <button style="pointer-events: none">먹통</button>`,
   '/orders': `<p>주문 60건</p><table>${Array.from({ length: 60 }, (_, at) => `<tr>${'<td>값'.repeat(5)}<td>주문 ${at + 1}`).join('')}</table>`,
+  '/stock': `<img alt="크림 앞면" src="data:,"><img src="data:,"><div role="grid" aria-rowcount="1001">${[1, 2]
+    .map((row) => `<div role="row" aria-rowindex="${row}"><span role="gridcell">크림 ${row}</span></div>`)
+    .join('')}</div>`,
   '/done': '끝',
 }
 const openTab = useDrivenTabs(PAGES)
@@ -211,4 +214,9 @@ test('a list that leaves something out says so, and leads to the rest', async ()
   expect((await snapshot({ selector: 'tr:last-child' })).text).toMatch(/"주문 60"$/)
   const code = "[...document.querySelectorAll('td:last-child')].map((cell) => cell.innerText)"
   expect((await act({ action: 'evaluate', code })).value).toHaveLength(60)
+
+  await open('/stock')
+  expect((await snapshot()).text.replace(/\[\w+] /g, '')).toMatch(
+    /^image "크림 앞면"\ngridcell "크림 1"\ngridcell "크림 2"\n\(표에 줄이 더 있어요.*\)$/,
+  )
 })

@@ -18,6 +18,8 @@ const PAGE = [
   node('label', 'StaticText', 'open'),
   node('•', 'StaticText', 'title'),
   node('3', 'StaticText', 'title'),
+  node('photo', 'image', 'title'),
+  node('icon', 'image', 'open'),
   node('field', 'textbox', 'title'),
   node('typed', 'StaticText', 'field'),
   node('widget', 'generic', 'title', focusable),
@@ -26,13 +28,13 @@ const PAGE = [
 ]
 
 test.each<[CompactOptions, string, number]>([
-  [{}, 'row open 3 field widget', 0],
+  [{}, 'row open 3 photo field widget', 0],
   [{ interactiveOnly: true }, 'open field widget', 0],
-  [{ maxItems: 4 }, 'open 3 field widget', 1],
-  [{ maxItems: 2 }, '3 field', 3],
+  [{ maxItems: 5 }, 'open 3 photo field widget', 1],
+  [{ maxItems: 2 }, '3 photo', 4],
   [{ rootNodeId: 'row' }, 'row open', 0],
   [{ rootNodeId: 'row', maxDepth: 0 }, 'row', 0],
-  [{ maxDepth: 2 }, 'row 3 field widget', 0],
+  [{ maxDepth: 2 }, 'row 3 photo field widget', 0],
 ])('compacts with %j', (options, names, truncated) => {
   const { items, truncatedCount } = compactAxTree(PAGE, options)
   expect([items.map(({ name }) => name).join(' '), truncatedCount]).toEqual([names, truncated])

@@ -37,7 +37,9 @@ const MAX_NAME = 80
 const MAX_VALUE = 120
 const roles = (list: string): ReadonlySet<string> => new Set(list.split(' '))
 
-export const PASSIVE_ROLES = roles('StaticText cell heading img')
+/** Chromium has used both names. */
+const PICTURE_ROLES = roles('img image')
+export const PASSIVE_ROLES = roles('StaticText cell heading img image')
 export const INTERACTIVE_ROLES = roles(
   'button link textbox searchbox checkbox radio combobox listbox option menuitem tab switch slider columnheader ' +
     'spinbutton Date DateTime InputTime ColorWell gridcell',
@@ -45,13 +47,19 @@ export const INTERACTIVE_ROLES = roles(
 export const KEEP_ROLES: ReadonlySet<string> = new Set([...INTERACTIVE_ROLES, ...PASSIVE_ROLES])
 /** What is inside these cannot be operated alone, and shows as their value. */
 const VALUE_HOST_ROLES = roles('textbox searchbox spinbutton Date DateTime InputTime')
-/** A text child of these repeats their name. */
+/** A text or a picture in these repeats their name. */
 const NAME_PARENT_ROLES = roles('link button heading cell columnheader option tab menuitem gridcell')
 const TABLE_ROLES = roles('table grid treegrid')
 const NO_FALLBACK_ROLES = roles('RootWebArea Iframe IframePresentational')
 const PROP_KEYS = roles('checked selected expanded disabled focused level pressed required')
 
 export const axRole = (node?: AxNode) => String(node?.role?.value ?? '')
+
+/** A rich-text editor is often a bare editable box, which has no role and would not be listed. */
+export function roleOf(node: AxNode) {
+  const has = (property: string) => node.properties?.some(({ name, value }) => name === property && value?.value)
+  return axRole(node) === 'generic' && has('editable') && has('focusable') ? 'textbox' : axRole(node)
+}
 
 const wholeName = (node: AxNode) =>
   String(node.name?.value ?? '')
@@ -106,8 +114,9 @@ export function compactAxTree(
     const isNamedStop = isFocusable(node) && wholeName(node) !== ''
     if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return null
     if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return null
-    if (role === 'StaticText') {
+    if (role === 'StaticText' || PICTURE_ROLES.has(role)) {
       if (NAME_PARENT_ROLES.has(axRole(parentOf(node)))) return null
+      // Bullets and icons.
       if (!/[\p{L}\p{N}]/u.test(wholeText ? wholeName(node) : axName(node))) return null
     }
     let steps = 0

@@ -1,11 +1,11 @@
-import { axName } from '../../../tools/ax-tree.js'
+import { axName, roleOf } from '../../../tools/ax-tree.js'
 import type { DriverOptions } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import type { Point } from './input.js'
 import { ACTION_STATE, type ActionState, HIT, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
-import { type Observe, roleOf } from './snapshot.js'
+import type { Observe } from './snapshot.js'
 
 export type PageElement = Remote & { item: BrowserRef }
 

@@ -1,4 +1,5 @@
-import { type AxNode, axRole, compactAxTree, inTreeOrder } from '../../../tools/ax-tree.js'
+import { type AxNode, compactAxTree, inTreeOrder, roleOf } from '../../../tools/ax-tree.js'
+import { HAS_UNDRAWN_ROWS, UNDRAWN_ROWS } from '../../../tools/undrawn-rows.js'
 import { createSnapshotStore } from '../snapshot-store.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
@@ -10,12 +11,7 @@ import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusa
 const MAX_FRAME_ADDRESS = 160
 const CUT =
   '\n(요소가 더 있어요. 표 안의 글부터 뺐어요. 개수나 합계를 내기 전에 나머지도 읽으세요: selector로 좁히거나, browser_act의 evaluate로 표의 글을 한 번에 읽으면 돼요.)'
-
-/** A rich-text editor is often a bare editable box, which has no role and would not be listed. */
-export function roleOf(node: AxNode) {
-  const has = (property: string) => node.properties?.some(({ name, value }) => name === property && value?.value)
-  return axRole(node) === 'generic' && has('editable') && has('focusable') ? 'textbox' : axRole(node)
-}
+const CELL_ROLES = ['cell', 'gridcell']
 
 /** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
 async function readFrame(command: PageCommand, frame: FrameEntry, position: number, isWhole = true): Promise<AxNode[]> {
@@ -90,11 +86,21 @@ function render(items: BrowserSnapshotItem[]) {
   return lines.join('\n')
 }
 
+/** Only frames whose scripts are known are asked: a table that draws its rows itself needs some. */
+async function hasUndrawnRows(command: PageCommand, frames: FrameEntry[]) {
+  const contexts = frames.flatMap(({ frameId }) => command.page.contextOf(frameId) ?? [])
+  const answers = contexts.map((context) => command.read<boolean>(HAS_UNDRAWN_ROWS, context).catch(unlessEnded))
+  return (await Promise.all(answers)).includes(true)
+}
+
 async function readItems(command: PageCommand, options: SnapshotOptions) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
-  const compacted = await readCompacted(command, frames, options)
+  const [compacted, isPartlyDrawn] = await Promise.all([
+    readCompacted(command, frames, options),
+    hasUndrawnRows(command, frames),
+  ])
   if (page.generation !== generation) throw refusal('stale_ref')
 
   const { issue, issued } = page.refs.begin(generation, page.info().url)
@@ -109,7 +115,8 @@ async function readItems(command: PageCommand, options: SnapshotOptions) {
     }
   })
   const text = render(items)
-  const note = compacted.truncatedCount > 0 ? CUT : ''
+  const showsRows = items.some(({ role }) => CELL_ROLES.includes(role))
+  const note = (compacted.truncatedCount > 0 ? CUT : '') + (isPartlyDrawn && showsRows ? `\n(${UNDRAWN_ROWS})` : '')
   if (options.maxChars && Buffer.byteLength(text + note) > options.maxChars) throw refusal('snapshot_too_large')
   page.refs.replace(issued)
   return { items, text, note }
