@@ -28,7 +28,7 @@ interface SavedSession {
   sessionId: string
   /** `conversation.memberChanges` at that time. */
   member: number
-  /** Where it has worked; null when it is the task's own folder. */
+  /** Where it has worked. Null for a stored conversation, whose folder was compared when the task opened. */
   cwd: string | null
 }
 
