@@ -9,6 +9,17 @@ const NOTE_PLAYBACKS = `{
   undefined
 }`
 
+/** Counts the blocks that the recorder takes, and those until the first Enter. */
+const COUNT_BLOCKS = `{
+  const { getChannelData } = AudioBuffer.prototype
+  Object.assign(globalThis, { blocks: 0, blocksAtEnter: 0 })
+  AudioBuffer.prototype.getChannelData = function (channel) {
+    blocks++
+    return getChannelData.call(this, channel)
+  }
+  addEventListener('keydown', () => (blocksAtEnter = blocks), { capture: true, once: true })
+}`
+
 test.skipIf(process.platform === 'win32')(
   'from the download of the models to a spoken question and answer',
   async () => {
@@ -56,9 +67,12 @@ test.skipIf(process.platform === 'win32')(
     await mic.waitFor()
     expect(await input.inputValue()).toBe('이번 주  ')
 
+    await chat.evaluate(COUNT_BLOCKS)
     await speak(chat)
     await chat.keyboard.press('Enter')
     await expect.poll(() => input.inputValue(), { timeout: 60_000 }).toBe('이번 주 매출을 보여 줘.')
+    // The block that was being filled holds the last syllable.
+    expect(await chat.evaluate('blocks - blocksAtEnter')).toBe(1)
     expect(await chat.getByRole('log').innerText()).not.toContain('매출을 보여 줘.')
 
     await input.fill('')

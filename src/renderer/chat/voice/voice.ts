@@ -41,7 +41,8 @@ export function addVoice(page: ChatPage) {
   function finishDictation(cancels: boolean) {
     if (!recording) return
     isCancelled = cancels
-    recording.stop()
+    if (cancels) recording.cancel()
+    else recording.stop()
   }
 
   /** Records until the user or a pause ends it. Returns null when it was cancelled. */
