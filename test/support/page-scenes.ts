@@ -98,7 +98,7 @@ const VOICE = {
   voices: ['F1'],
 }
 /** The bench has no microphone and no media server. */
-const SILENT_MICROPHONE = `void (navigator.mediaDevices.getUserMedia = async () =>
+export const SILENT_MICROPHONE = `void (navigator.mediaDevices.getUserMedia = async () =>
   new AudioContext().createMediaStreamDestination().stream)`
 const SERVE_PICTURES = `{
   const { set } = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')

@@ -1,7 +1,7 @@
 import { type TranscriptItem, type UserItem, WAITING } from '../../../shared/transcript.js'
 import { byId } from '../../shared/elements.js'
 import { isComposing } from '../../shared/keyboard.js'
-import { isPlaying, play, stop } from '../../shared/voice-playback.js'
+import { play, stop } from '../../shared/voice-playback.js'
 import type { ChatPage } from '../chat-page.js'
 
 /** The answer since the user's last message. A queued message doesn't count as the last one. */
@@ -21,24 +21,30 @@ export function createReadAloud({ conversation, composer, notice }: ChatPage, ma
   /** Incremented by every stop and every new reading. Speech of an older generation is not played. */
   let generation = 0
 
+  function hideStopButton() {
+    if (document.activeElement === stopButton) composer.focus()
+    stopButton.hidden = true
+  }
+
   function stopReading() {
     generation += 1
     stop()
+    hideStopButton()
   }
 
   async function readLastAnswer() {
     const markdown = lastAnswer(conversation.transcript.items)
-    if (!markdown || !mayRead()) return
-    const mine = ++generation
+    if (!markdown) return
     const status = await voice.status()
-    if (!status.ok || !status.value.settings.readAloud || !status.value.models.tts.installed) return
-    const spoken = await voice.speak(markdown)
-    if (!spoken.ok) return notice(spoken.error, true)
-    if (!spoken.value || mine !== generation || !mayRead()) return
+    if (!status.ok || !status.value.settings.readAloud || !status.value.models.tts.installed || !mayRead()) return
+    const mine = ++generation
+    // A long answer takes many seconds to synthesise.
     stopButton.hidden = false
-    await play(spoken.value.pcm, spoken.value.sampleRate)
-    if (document.activeElement === stopButton) composer.focus()
-    stopButton.hidden = !isPlaying()
+    const spoken = await voice.speak(markdown)
+    if (mine !== generation) return
+    if (!spoken.ok) notice(spoken.error, true)
+    else if (spoken.value) await play(spoken.value.pcm, spoken.value.sampleRate)
+    if (mine === generation) hideStopButton()
   }
 
   composer.onDictationSent(() => {
@@ -52,7 +58,7 @@ export function createReadAloud({ conversation, composer, notice }: ChatPage, ma
   })
   stopButton.addEventListener('click', stopReading)
   document.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || !isPlaying()) return
+    if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event) || stopButton.hidden) return
     event.preventDefault()
     stopReading()
   })
