@@ -9,7 +9,7 @@ import { createVoice } from '../src/media/voice/voice.js'
 import { checkVoice } from '../src/media/voice/voice-check.js'
 import type { VoiceProgress } from '../src/shared/voice.js'
 import { makeTestFolder } from './support/run-app.js'
-import { startModelHub, tone } from './support/tiny-speech-models.js'
+import { knocking, startModelHub, tone } from './support/tiny-speech-models.js'
 
 const workerPath = fileURLToPath(new URL('../dist/media/voice/speech-worker.js', import.meta.url))
 
@@ -62,9 +62,10 @@ test('a download that fails, is cut or is stopped installs nothing, and the next
 
   hub.faults.clear()
   hub.requests.length = 0
+  hub.faults.set('main/voice_styles/M5.json', 404)
   const reports: VoiceProgress[] = []
   await voice.download('tts', (progress) => reports.push(progress))
-  expect(hub.requests).toEqual(addresses.slice(5))
+  expect(hub.requests).toEqual([...addresses.slice(5), `/${MODELS.tts.copy}/voice_styles/M5.json`])
   const { bytes, installed } = voice.status().models.tts
   expect([installed, reports.at(-1)]).toEqual([true, { kind: 'tts', received: bytes, total: bytes, done: true }])
 
@@ -89,8 +90,14 @@ test('speaks and transcribes in one process, and recovers from its death, a hang
   expect(await checkVoice(voice, '매출을 보여줘', () => {})).toBe(true)
   expect(await checkVoice(voice, '쿠폰을 만들어 줘', () => {})).toBe(false)
 
-  const heard = [tone(300, 2), tone(4000, 2), tone(0, 1), tone(300, 54)].map((samples) => voice.transcribe(samples))
-  expect(await Promise.all(heard)).toEqual(['매출을 보여 줘.', 'Show sales.', '', '매출을 보여 줘.'])
+  const sounds = [tone(300, 2), tone(4000, 2), tone(0, 1), knocking(), tone(300, 54)]
+  expect(await Promise.all(sounds.map((samples) => voice.transcribe(samples)))).toEqual([
+    '매출을 보여 줘.',
+    'Show sales.',
+    '',
+    'Show sales.',
+    '매출을 보여 줘.',
+  ])
   voice.setSettings({ language: 'en', voice: 'M1' })
   expect(await voice.transcribe(tone(300, 2))).toBe('Show sales.')
 
@@ -100,6 +107,10 @@ test('speaks and transcribes in one process, and recovers from its death, a hang
   }
   expect(await speak('안녕하세요.', { voice: '../x' })).toEqual([25_142, '0.300'])
   expect(await speak('안녕하세요.\n\n안녕하세요.', { voice: 'F1', speed: 2 })).toEqual([2 * 12_571 + 7_200, '0.050'])
+  expect(await speak('⚠️ 안녕')).toEqual([20_571, '0.300'])
+  // Of a text that is too long for the model, words would be missing.
+  const items = Array.from({ length: 9 }, (_, index) => `여름 린넨 셔츠: ${index + 101}건 (지난주보다 많음)`)
+  expect(await speak(items.map((item) => `- ${item}`).join('\n'))).toEqual(await speak(items.join('. ')))
   expect(start).toHaveBeenCalledTimes(1)
 
   const interrupted = voice.transcribe(tone(300, 54))

@@ -6,6 +6,9 @@ import { renameFile } from '../../base/rename-file.js'
 import type { VoiceModelKind, VoiceModelStatus, VoiceProgress } from '../../shared/voice.js'
 import { MODELS, modelFolder } from './models.js'
 
+/** The hub's answers for a repository that was removed, renamed or closed. */
+const WITHDRAWN = [401, 403, 404]
+
 type OnProgress = (progress: VoiceProgress) => void
 
 const totalBytes = (kind: VoiceModelKind) => MODELS[kind].files.reduce((sum, { bytes }) => sum + bytes, 0)
@@ -17,14 +20,20 @@ export function createModelStore(modelsFolder: string, hubUrl: () => Promise<str
   const markFile = (kind: VoiceModelKind) => join(modelFolder(modelsFolder, kind), '.complete')
   const isInstalled = (kind: VoiceModelKind) => existsSync(markFile(kind))
 
-  async function fetchFile(url: string, path: string, signal: AbortSignal, onProgress: (received: number) => void) {
+  async function fetchFile(
+    [url, copyUrl]: [url: string, copyUrl: string | null],
+    path: string,
+    signal: AbortSignal,
+    onProgress: (received: number) => void,
+  ) {
     let refusedWith: number | undefined
-    const fetchChecked: typeof fetch = async (...request) => {
-      const response = await fetchImpl(...request)
+    const fetchChecked: typeof fetch = async (address, options) => {
+      const response = await fetchImpl(address, options)
       if (response.ok && response.body) return response
       refusedWith = response.status
       await response.body?.cancel()
-      throw new Error(`${response.status} for ${url}`)
+      if (copyUrl && address !== copyUrl && WITHDRAWN.includes(response.status)) return fetchChecked(copyUrl, options)
+      throw new Error(`${response.status} for ${address}`)
     }
     try {
       await mkdir(dirname(path), { recursive: true })
@@ -39,14 +48,18 @@ export function createModelStore(modelsFolder: string, hubUrl: () => Promise<str
 
   async function install(kind: VoiceModelKind, signal: AbortSignal, onProgress: OnProgress) {
     await removals.get(kind)
-    const { repo, files } = MODELS[kind]
+    const { repo, copy, files } = MODELS[kind]
     const hub = (await hubUrl()).replace(/\/+$/, '')
     const total = totalBytes(kind)
     let done = 0
     for (const file of files) {
       const path = join(modelFolder(modelsFolder, kind), file.path)
       const report = (bytes: number) => onProgress({ kind, received: Math.min(total, done + bytes), total })
-      if (!existsSync(path)) await fetchFile(`${hub}/${repo}/resolve/main/${file.path}`, path, signal, report)
+      const urls: [string, string | null] = [
+        `${hub}/${repo}/resolve/main/${file.path}`,
+        copy ? `${hub}/${copy}/${file.path}` : null,
+      ]
+      if (!existsSync(path)) await fetchFile(urls, path, signal, report)
       done += file.bytes
     }
     signal.throwIfAborted()

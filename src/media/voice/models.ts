@@ -5,6 +5,8 @@ interface Model {
   name: string
   /** Its path on the model hub. */
   repo: string
+  /** A copy on the same hub, at a fixed revision, for when the publisher has withdrawn the first. */
+  copy?: string
   /** In download order. The sizes serve progress only: the hub's files may differ. */
   files: { path: string; bytes: number }[]
 }
@@ -26,6 +28,7 @@ export const MODELS: Record<VoiceModelKind, Model> = {
   tts: {
     name: 'Supertonic 3',
     repo: 'Supertone/supertonic-3',
+    copy: 'supertone-oss-archive/supertonic-3/resolve/aafc6e32416a594460b32413efc49d7fe4ce6d46',
     files: [
       { path: 'onnx/tts.json', bytes: 8_253 },
       { path: 'onnx/unicode_indexer.json', bytes: 277_676 },
