@@ -1,7 +1,17 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../src/shared/message-of.js'
+import { fieldsOf, parseJson } from '../../src/shared/read-value.js'
 import { shellWord } from '../shared/shell-word.js'
 import { codexModelCatalog } from './codex-models.js'
 
@@ -86,6 +96,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
         ANTHROPIC_BASE_URL: modelUrl,
         // A login rather than a key: only then does Claude Code report when a usage limit ends.
         CLAUDE_CODE_OAUTH_TOKEN: KEY,
+        // With the second one, Claude Code knows the plan's usage.
+        CLAUDE_CODE_OAUTH_SCOPES: 'user:inference user:profile',
         DISABLE_AUTOUPDATER: '1',
         DISABLE_TELEMETRY: '1',
         DISABLE_ERROR_REPORTING: '1',
@@ -93,6 +105,21 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
       },
     }),
   )
+  // Claude Code would otherwise ask its maker for the account.
+  const claudeState = join(home, '.claude.json')
+  const account = {
+    accountUuid: '00000000-0000-4000-8000-000000000001',
+    organizationUuid: '00000000-0000-4000-8000-000000000002',
+    emailAddress: 'sample@example.com',
+    billingType: 'stripe_subscription',
+    accountCreatedAt: '2026-01-01T00:00:00Z',
+    subscriptionCreatedAt: '2026-01-01T00:00:00Z',
+    ccOnboardingFlags: {},
+    // It asks again when this is a day old.
+    profileFetchedAt: Date.now() + 365 * 86_400_000,
+  }
+  const known = existsSync(claudeState) ? fieldsOf(parseJson(readFileSync(claudeState, 'utf8'))) : {}
+  write('.claude.json', JSON.stringify({ ...known, oauthAccount: account }))
   // The app reads the usage with this login.
   write('.claude/.credentials.json', JSON.stringify({ claudeAiOauth: { accessToken: KEY } }))
   // Onboarding checks each program for a login. On Windows, Codex would take it to its maker's server.

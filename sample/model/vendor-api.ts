@@ -35,15 +35,31 @@ function opencodeUsage(key: string) {
   }
 }
 
+/** Claude's service reports the usage with each answer, as HTTP headers. */
+function reportClaudeUsage(response: ServerResponse) {
+  const { five_hour: short, seven_day: long } = claudeUsage()
+  const report = (name: string, value: string) => response.setHeader(`anthropic-ratelimit-unified-${name}`, value)
+  report('status', 'allowed')
+  for (const [name, { utilization, resets_at: resetsAt }] of Object.entries({ '5h': short, '7d': long })) {
+    report(`${name}-status`, 'allowed')
+    report(`${name}-utilization`, `${utilization / 100}`)
+    report(`${name}-reset`, `${Math.round(Date.parse(resetsAt) / 1_000)}`)
+  }
+}
+
 /**
- * Answers for the vendors' usage and OpenRouter's model list; false for other paths. Keys with "expired" are refused.
+ * Answers for the vendors' usage and OpenRouter's model list; false for other paths. Keys with "expired" are refused,
+ * and for Claude's usage every program but Claude Code.
  */
 export function answerVendorApi({ url, headers }: IncomingMessage, response: ServerResponse): boolean {
   const key = headers.authorization?.replace('Bearer ', '') ?? ''
+  if (url?.startsWith('/v1/messages')) reportClaudeUsage(response)
   const usage = url === '/api/oauth/usage' ? claudeUsage() : url === '/zen/go/v1/usage' ? opencodeUsage(key) : null
   if (url === '/api/v1/models') sendJson(response, 200, { data: OPENROUTER_MODELS })
   else if (!usage) return false
   else if (!key || key.includes('expired')) sendJson(response, 401, { error: { message: 'invalid key' } })
+  else if (url === '/api/oauth/usage' && !/^claude-(code|cli)\//.test(headers['user-agent'] ?? ''))
+    sendJson(response, 429, { error: { type: 'rate_limit_error', message: 'Rate limited. Please try again later.' } })
   else sendJson(response, 200, usage)
   return true
 }

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import { singleFlight } from '../base/single-flight.js'
+import { withTimeout } from '../base/with-timeout.js'
 import { makeOpencodeConfig } from '../drivers/opencode/opencode-config.js'
 import { choosePlan, planSource } from '../drivers/opencode/opencode-plans.js'
 import { buildCliEnv, type Environment } from '../sessions/child-environment.js'
@@ -22,15 +23,17 @@ import type { CodexTask } from './codex/codex-quiesce.js'
 import { createCodexUsageReader } from './codex/codex-usage.js'
 import { makeOpenRouterAccounts } from './openrouter-accounts.js'
 import { DEFAULT_OPENROUTER_MODEL, fetchAllModels, type ModelCache, VERIFIED_MODELS } from './openrouter-models.js'
-import { USAGE_DEFERRED } from './usage-record.js'
+import { REQUEST_TIMEOUT_MS, USAGE_DEFERRED } from './usage-record.js'
 import { createUsageRefresh } from './usage-refresh.js'
-import { readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './vendor-usage.js'
+import { claudeUsageOf, readClaudeCredential, readClaudeUsage, readOpenCodeUsage } from './vendor-usage.js'
 
 export const UNKNOWN_REQUEST = '알 수 없는 요청이에요.'
 
 /** The part of an open task that the accounts use. */
 export interface AccountTask extends CodexTask {
   setAccountUsage(usage: AccountUsage): void
+  /** Asks the task's Claude session for the figures of the plan's usage; null when it has none. */
+  claudeUsage(): Promise<unknown>
   /** Shows the new state, and replaces a session of that vendor as soon as no turn is running. */
   credentialsChanged(vendor: AccountVendor): void
 }
@@ -88,6 +91,15 @@ export function createAccounts(
   /** One server that replaces those of all vendors, as in the sample. */
   const origin = environment.WRENFIELD_VENDOR_API_URL || undefined
 
+  /** Claude's service may refuse the app, but not Claude Code. */
+  async function usageOfClaudeSession() {
+    for (const task of tasks()) {
+      const figures = await withTimeout(task.claudeUsage(), REQUEST_TIMEOUT_MS, 'no answer').catch(() => null)
+      if (figures) return claudeUsageOf(figures)
+    }
+    return null
+  }
+
   const usage = createUsageRefresh(
     {
       claude: {
@@ -95,7 +107,8 @@ export function createAccounts(
         async read() {
           // The login from the keychain is sent to Anthropic only.
           const credential = await readCredential({ home: homeDir, ...(origin && { useKeychain: false }) })
-          return readClaudeUsage({ credential, origin, fetchImpl })
+          const record = await readClaudeUsage({ credential, appVersion: app.appVersion, origin, fetchImpl })
+          return record.status === 'ok' ? record : ((await usageOfClaudeSession()) ?? record)
         },
       },
       opencode: {

@@ -1,6 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CodexRpcChannel } from '../drivers/codex/codex-rpc.js'
 import type { UsageRecord } from '../shared/accounts.js'
+import { type AccountTask, createAccounts } from './accounts.js'
 import { createCodexUsageReader } from './codex/codex-usage.js'
 import { emptyUsage, USAGE_DEFERRED, type UsageEntry } from './usage-record.js'
 import { createUsageRefresh } from './usage-refresh.js'
@@ -11,6 +15,8 @@ const brief = ({ status, windows }: UsageRecord) =>
   status === 'ok' ? windows.map((one) => `${one.limitId} ${one.usedPercent} ${one.resetsAt}`) : status
 const answering = (answer: number | object) => async () =>
   typeof answer === 'number' ? new Response('', { status: answer }) : Response.json(answer)
+
+const app = { appVersion: '1.0.0' }
 
 const chatgpt = { account: { type: 'chatgpt', email: 'me@shop.example' } }
 const codex = { primary: { usedPercent: 23.5, resetsAt: 2e9 }, secondary: { usedPercent: 150 } }
@@ -54,13 +60,14 @@ test.each([
   [401, 'login-required'],
   [403, 'unavailable'],
 ])('Claude answers %j', async (answer, expected) => {
-  const record = await readClaudeUsage({ credential: { accessToken: 'token' }, fetchImpl: answering(answer) })
+  const record = await readClaudeUsage({ ...app, credential: { accessToken: 'token' }, fetchImpl: answering(answer) })
   expect(brief(record)).toEqual(expected)
 })
 
 test.each([
   [{ usage: { monthly: { percent: 4 } } }, ['월간 4 null']],
-  [403, 'login-required'],
+  [401, 'login-required'],
+  [403, 'unavailable'],
   [500, 'unavailable'],
 ])('OpenCode answers %j', async (answer, expected) => {
   expect(brief(await readOpenCodeUsage({ key: 'key', fetchImpl: answering(answer) }))).toEqual(expected)
@@ -73,8 +80,31 @@ test('the keychain is asked with the user name and without, and an expired token
   const credential = await readClaudeCredential({ useKeychain: true, home: '/nonexistent', run })
   expect(credential).toEqual(stored)
   const fetchImpl = vi.fn(answering(200))
-  expect(brief(await readClaudeUsage({ credential, fetchImpl }))).toBe('login-required')
+  expect(brief(await readClaudeUsage({ ...app, credential, fetchImpl }))).toBe('login-required')
+  // Claude Code can renew it, so the user needn't log in.
+  const renewable = { ...credential, refreshToken: 'token' }
+  expect(brief(await readClaudeUsage({ ...app, credential: renewable, fetchImpl }))).toBe('unavailable')
   expect(fetchImpl).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ five_hour: { utilization: 18 } }, ['5시간 18 null']],
+  [null, 'unavailable'],
+])("Claude's service refuses the app, and a session answers %j", async (figures, expected) => {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'usage-'))
+  onTestFinished(() => rmSync(userDataDir, { recursive: true }))
+  const task = { claudeUsage: async () => figures, setAccountUsage() {} } as unknown as AccountTask
+  const fetchImpl = vi.fn(answering(429))
+  const { usage } = createAccounts(
+    { ...app, userDataDir, tasks: () => [task] },
+    { environment: {}, homeDir: userDataDir, fetchImpl, readCredential: async () => ({ accessToken: 'token' }) },
+  )
+  await usage.refreshAccountUsage('claude')
+  expect(brief(usage.get().claude.default!)).toEqual(expected)
+  expect(fetchImpl).toHaveBeenCalledWith(
+    expect.stringContaining('/api/oauth/usage'),
+    expect.objectContaining({ headers: expect.objectContaining({ 'User-Agent': 'Wrenfield/1.0.0' }) }),
+  )
 })
 
 test('the pass that started last counts, a deferred account keeps its record, and a login forgets it', async () => {

@@ -75,17 +75,27 @@ function percentWindow(label: string, percent: unknown, resetsAt: unknown): Usag
 
 export async function readClaudeUsage({
   credential,
+  appVersion,
   origin = ANTHROPIC_API_URL,
   fetchImpl = fetch,
-}: Source & { credential: Credential | null }): Promise<UsageRecord> {
-  const { accessToken, expiresAt } = credential ?? {}
-  if (!accessToken || (typeof expiresAt === 'number' && expiresAt <= Date.now())) return emptyUsage('login-required')
+}: Source & { credential: Credential | null; appVersion: string }): Promise<UsageRecord> {
+  const { accessToken, expiresAt, refreshToken } = credential ?? {}
+  if (!accessToken) return emptyUsage('login-required')
+  // Claude Code renews the login when it runs next.
+  if (typeof expiresAt === 'number' && expiresAt <= Date.now())
+    return emptyUsage(refreshToken ? 'unavailable' : 'login-required')
   const { status, body } = await getJson(fetchImpl, `${origin}/api/oauth/usage`, {
     Authorization: `Bearer ${accessToken}`,
     'anthropic-beta': 'oauth-2025-04-20',
     'anthropic-version': '2023-06-01',
+    'User-Agent': `Wrenfield/${appVersion}`,
   })
-  if (status === 401) return emptyUsage('login-required')
+  return status === 401 ? emptyUsage('login-required') : claudeUsageOf(body)
+}
+
+/** Converts the figures of Claude's service, which a Claude session passes on as they are. */
+export function claudeUsageOf(figures: unknown): UsageRecord {
+  const body = fieldsOf(figures)
   const period = (label: string, value: unknown) =>
     percentWindow(label, fieldsOf(value).utilization, fieldsOf(value).resets_at)
   const perModel = (Array.isArray(body.limits) ? body.limits : []).map(fieldsOf).flatMap((limit) => {
@@ -106,7 +116,8 @@ export async function readOpenCodeUsage({
   const { status, body } = await getJson(fetchImpl, `${origin}/zen/go/v1/usage`, {
     Authorization: `Bearer ${key.trim()}`,
   })
-  if (status === 401 || status === 403) return emptyUsage('login-required')
+  // A 403 also comes for keys that work.
+  if (status === 401) return emptyUsage('login-required')
   const { rolling, weekly, monthly } = fieldsOf(body.usage)
   const period = (label: string, value: unknown) =>
     percentWindow(label, fieldsOf(value).percent, fieldsOf(value).resetsAt)

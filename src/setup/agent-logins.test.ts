@@ -29,6 +29,7 @@ function open(script = '', task: Partial<AccountTask> = {}) {
   const changed: string[] = []
   const holder: AccountTask = {
     setAccountUsage() {},
+    claudeUsage: async () => null,
     credentialsChanged: (vendor) => changed.push(vendor),
     codexConnection: () => ({ rpc: null }),
     codexTurnRunning: () => false,

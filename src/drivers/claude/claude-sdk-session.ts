@@ -352,6 +352,14 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     return this.#figma.startLogin()
   }
 
+  /** Returns how much of the plan's limits is used, as Claude itself asks for it. */
+  async readUsage() {
+    const usage = await this.#connection?.query.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET?.({
+      skipBehaviors: true,
+    })
+    return usage?.rate_limits ?? null
+  }
+
   /**
    * Rewrites an answer of this session in plain words. Resolves with the original when the rewrite fails a check or
    * times out.

@@ -9,7 +9,16 @@ export interface ClaudeSdk {
 /** One running Claude Code process. Some versions lack the members under `Partial`. */
 export type ClaudeQuery = AsyncIterable<SDKMessage> &
   Pick<Query, 'initializationResult' | 'interrupt' | 'setModel' | 'applyFlagSettings'> &
-  Partial<Pick<Query, 'close' | 'mcpServerStatus' | 'setMcpServers' | 'reconnectMcpServer'>> & {
+  Partial<
+    Pick<
+      Query,
+      | 'close'
+      | 'mcpServerStatus'
+      | 'setMcpServers'
+      | 'reconnectMcpServer'
+      | 'usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET'
+    >
+  > & {
     /** Exists in the SDK but is missing from its types. */
     mcpAuthenticate?(serverName: string): Promise<{ authUrl?: unknown; callbackExpected?: unknown } | undefined>
   }

@@ -3,6 +3,7 @@ import { DEFAULT_ACCOUNT } from '../../accounts/agent-accounts.js'
 import { publicClaudeAccount } from '../../accounts/claude-account.js'
 import { waitForChildExit } from '../../base/wait-for-child-exit.js'
 import { withTimeout } from '../../base/with-timeout.js'
+import { ClaudeSdkSession } from '../../drivers/claude/claude-sdk-session.js'
 import { CodexAppServerSession } from '../../drivers/codex/codex-app-server-session.js'
 import { hasPlanModels, planPrefix } from '../../drivers/opencode/opencode-plans.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
@@ -109,6 +110,8 @@ export function addAccounts(
       state.set({ agent: { account: (opts.vendor === 'claude' && publicClaudeAccount(init.account)) || undefined } })
       // The refresh was postponed during the start.
       if (opts.vendor === 'codex') void usage.refreshAccountUsage('codex')
+      // The usage may be known to a session only.
+      if (opts.vendor === 'claude') void usage.refreshAccountUsage('claude')
     },
     sessionFailed(vendor) {
       if (vendor === 'codex') void usage.refreshAccountUsage('codex')
@@ -129,6 +132,13 @@ export function addAccounts(
       return vendor === 'quorlix' ? null : resetSecondsFromUsage(usage.get()[vendor][id])
     },
 
+    async claudeUsage() {
+      const { current } = sessions
+      return current instanceof ClaudeSdkSession ? current.readUsage() : null
+    },
+    claudeLimitsKnown() {
+      if (usage.get().claude[DEFAULT_ACCOUNT]?.status !== 'ok') void usage.refreshAccountUsage('claude')
+    },
     setAccountUsage: (accountUsage) => state.set({ accountUsage }),
 
     credentialsChanged(vendor) {

@@ -182,6 +182,8 @@ export interface AccountsFeature extends AccountTask {
   checkSession(session: AgentSessionBase): void
   sessionStarted(session: AgentSessionBase, init: SessionInit): void
   sessionFailed(vendor: VendorId): void
+  /** An answer has told a Claude session how much of the plan's limits is used. */
+  claudeLimitsKnown(): void
   /** The agent can be used: replaces a session that had failed to start or had lost its login. */
   agentWorks(vendor: VendorId): void
   /** The session restarts, on the account that is active now. */

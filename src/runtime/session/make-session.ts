@@ -75,7 +75,10 @@ export function createSessionMaker(
       onConfigOptions: whileLive(() => options.captureSessionOptions(session)),
       onFallback: () => notice('Tavoni 기본 엔진을 현재 사용할 수 없어 이번 요청은 예비 엔진으로 처리해요.'),
       onDiagnostic(event) {
-        if (event.type === 'claude.rate_limit') services.lastRateLimit.report = event.data
+        if (event.type === 'claude.rate_limit') {
+          services.lastRateLimit.report = event.data
+          void runStep('accounts', () => features().accounts.claudeLimitsKnown())
+        }
         void runStep('diagnostics', () => features().diagnostics.recordSessionEvent(event))
       },
       onMetrics,
