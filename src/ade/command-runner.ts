@@ -1,8 +1,9 @@
 import type { ChildProcess } from 'node:child_process'
 import { childProcesses } from '../base/child-processes.js'
+import { userShell } from '../base/user-shell.js'
 import type { AdeOutput } from '../shared/ade.js'
 import { textOr } from '../shared/read-value.js'
-import { defaultShell, type ShellProgram } from './terminal-session.js'
+import type { ShellProgram } from './terminal-session.js'
 
 export const MAX_OUTPUT = 400 * 1024
 const MAX_COMMAND = 2_000
@@ -19,6 +20,11 @@ interface ExecOptions {
   shell?: ShellProgram
 }
 
+/** A login shell's profile may have replaced the search path: a command finds the same programs as git and the agents. */
+function withSearchPath(command: string, path: string | undefined) {
+  return path ? `export PATH='${path.replaceAll("'", `'\\''`)}':"$PATH"\n${command}` : command
+}
+
 /** Runs the user's shell commands in a folder, one at a time. Cancelling one ends its child processes too. */
 export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platform: string) {
   const isWindows = platform === 'win32'
@@ -28,7 +34,7 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
   const loginShell = (command: string): ShellProgram =>
     isWindows
       ? { file: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', `"${command}"`] }
-      : { file: defaultShell(env, platform).file, args: ['-lc', command] }
+      : { file: userShell(env, platform), args: ['-lc', withSearchPath(command, env.PATH)] }
 
   function cancel() {
     if (!running) return false

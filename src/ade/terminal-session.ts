@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { profileEnvironment, userShell } from '../base/user-shell.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
 
@@ -27,15 +27,17 @@ export type SpawnTerminal = (
 ) => TerminalChild
 
 /** A login shell, which reads the user's profile: an app that is started from the desktop gets a short PATH. */
-export function defaultShell(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform): ShellProgram {
-  if (platform === 'win32') return { file: env.COMSPEC || 'powershell.exe', args: [] }
-  const fallback = platform === 'darwin' || existsSync('/bin/zsh') ? '/bin/zsh' : '/bin/sh'
-  return { file: env.SHELL || fallback, args: ['-l'] }
-}
+export const defaultShell = (
+  env: NodeJS.ProcessEnv = process.env,
+  platform: string = process.platform,
+): ShellProgram =>
+  platform === 'win32'
+    ? { file: env.COMSPEC || 'powershell.exe', args: [] }
+    : { file: userShell(env, platform), args: ['-l'] }
 
 /** Without the variables that would make Node programs in the terminal behave like the app's own. */
 export function terminalEnv(
-  env: NodeJS.ProcessEnv = process.env,
+  env: NodeJS.ProcessEnv = profileEnvironment(),
   platform: string = process.platform,
 ): Record<string, string> {
   const kept = Object.entries(env).filter(

@@ -2,6 +2,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { withSystemProxy } from '../base/proxied-fetch.js'
 import { useSystemNetwork } from '../base/system-network.js'
+import { completeSearchPath } from '../sessions/search-path.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Shell } from '../shell/shell.js'
 import { loadConfig } from './config.js'
@@ -56,6 +57,7 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
 
 async function launch(values: string[]) {
   const opening = openPlatform(readStartOptions(values), { appFolder: join(builtFolder, '..') })
+  completeSearchPath()
   // The app's own modules load while the browser starts.
   const modules = Promise.all([import('./start-app.js'), import('../media/open-media.js')])
   const platform = await opening

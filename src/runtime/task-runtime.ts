@@ -1,3 +1,4 @@
+import { searchPathComplete } from '../sessions/search-path.js'
 import type { AccountsState } from '../shared/accounts.js'
 import type { AppState } from '../shared/app-state.js'
 import type { SendEvent } from '../shared/bridge/tables.js'
@@ -175,7 +176,8 @@ export function createTaskRuntime(
     const pagesLoaded = Promise.all([chatReady, webApp.load()])
     startStage = 'ready'
     // The agent's process competes for the CPU with the pages, which the user is waiting for.
-    void agent.start(Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)]))
+    const drawn = Promise.race([pagesLoaded.then(() => after(DRAWING_MS)), after(LONGEST_LOAD_MS)])
+    void agent.start(Promise.all([drawn, searchPathComplete()]))
   }
 
   const runtime: TaskRuntime = {

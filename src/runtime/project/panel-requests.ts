@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { type Ade, createAde } from '../../ade/ade.js'
 import { STILL_RUNNING } from '../../ade/command-runner.js'
 import { buildCliEnv } from '../../sessions/child-environment.js'
+import { searchPathComplete } from '../../sessions/search-path.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
@@ -24,6 +25,7 @@ export function handlePanelRequests(
   async function currentAde() {
     const folder = await effectiveProject()
     if (!folder || folder.missing) return null
+    await searchPathComplete()
     const { vendor } = task.state.get()
     // A running command goes on when the user chooses another agent.
     if (ade?.projectPath !== folder.path || (ade.vendor !== vendor && !ade.isRunning())) {
