@@ -50,6 +50,23 @@ test('a child that ignores signals ends with all that it has started', async () 
   processes.killAll()
 })
 
+/** A shell and, in a group of its own, a job that starts another process when it should end. */
+const SUPERVISOR = `set -m
+sh -c 'trap "sleep 600 & echo number \\$!" TERM; echo number $$; while :; do sleep 0.05; done' &
+trap "kill $!; sleep 0.5; exit" TERM
+wait`
+
+test.skipIf(process.platform === 'win32')('a job ends with what it has started after the signal', async () => {
+  const processes = createChildProcesses()
+  const child = processes.start('/bin/bash', ['-c', SUPERVISOR])
+  const both = readNumbers(child, 2)
+  await readNumbers(child, 1)
+  await processes.end(child)
+  const numbers = await both
+  await vi.waitUntil(() => living(numbers) === 0)
+  processes.killAll()
+})
+
 test('what a child has started ends with it when it breaks down at its work', async () => {
   const processes = createChildProcesses({ pollMs: 50 })
   const stopTracking = processes.trackDescendants()
