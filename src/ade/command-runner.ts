@@ -12,7 +12,7 @@ export const STILL_RUNNING = '앞 명령이 아직 실행 중이에요. 중지�
 const PIPE_WAIT_MS = 1_000
 
 export type AdeExecResult =
-  { code: number | null; signal: string | null; truncated: boolean; stopped: boolean } | { code: null; error: string }
+  { code: number | null; signal: string | null; truncated: boolean } | { code: null; error: string }
 
 interface ExecOptions {
   onOutput?(chunk: Omit<AdeOutput, 'id'>): void
@@ -29,7 +29,6 @@ function withSearchPath(command: string, path: string | undefined) {
 export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platform: string) {
   const isWindows = platform === 'win32'
   let running: ChildProcess | null = null
-  let stopped = false
 
   const loginShell = (command: string): ShellProgram =>
     isWindows
@@ -38,7 +37,6 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
 
   function cancel() {
     if (!running) return false
-    stopped = true
     void childProcesses.end(running)
     return true
   }
@@ -58,7 +56,6 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
       windowsVerbatimArguments: isWindows && !shell,
     })
     running = child
-    stopped = false
     let size = 0
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream]?.setEncoding('utf8').on('data', (text: string) => {
@@ -81,7 +78,7 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
     })
     const result = await new Promise<AdeExecResult>((resolve) => {
       child.on('error', ({ message }) => resolve({ code: null, error: message }))
-      child.once('close', (code, signal) => resolve({ code, signal, truncated: size > MAX_OUTPUT, stopped }))
+      child.once('close', (code, signal) => resolve({ code, signal, truncated: size > MAX_OUTPUT }))
     })
     clearTimeout(pipeTimer)
     running = null

@@ -19,10 +19,10 @@ export const LOCK_NAME = '.registry-lock'
 export const HASH_RE = /^[0-9a-f]{40,64}$/i
 export const ORIGIN_REFS = 'refs/remotes/origin/'
 export const ID_RE = /^[A-Za-z0-9][A-Za-z0-9-]{0,127}$/
-const NOT_PREPARED = '별도 작업 공간의 저장소를 준비하지 못했어요.'
+const NOT_PREPARED = '작업 격리 저장소를 준비하지 못했어요.'
 
 export const lockMessage = (root: string) =>
-  `다른 별도 작업 공간을 준비 중이거나 잠금이 남아 있어요. 다른 앱 실행과 작업이 없는지 확인하고 앱을 종료한 뒤 잠금을 수동으로 확인해 주세요. 잠금 경로: ${join(root, LOCK_NAME)}`
+  `다른 격리 작업이 진행 중이거나 잠금이 남아 있어요. 다른 앱 실행과 작업이 없는지 확인하고 앱을 종료한 뒤 잠금을 수동으로 확인해 주세요. 잠금 경로: ${join(root, LOCK_NAME)}`
 
 export interface WorktreeMetadata {
   schemaVersion: typeof SCHEMA_VERSION
@@ -80,7 +80,7 @@ export function readMetadata({ metadata }: TaskPaths): unknown {
 }
 
 export function writeMetadata({ folder, metadata }: TaskPaths, record: WorktreeMetadata) {
-  orFail('별도 작업 공간 정보를 저장하지 못했어요. 생성된 작업 공간을 보존했어요.', () => {
+  orFail('작업 격리 정보를 저장하지 못했어요. 생성된 작업 공간을 보존했어요.', () => {
     if (pathExists(metadata) && !lstatSync(metadata).isFile()) throw new Error('unexpected metadata file')
     const temporary = join(folder, `.metadata-${randomUUID()}.tmp`)
     writeFileAtomically(metadata, `${JSON.stringify(record)}\n`, { temporary })
@@ -104,7 +104,7 @@ export function createWorktreeStorage(userDataDir: string) {
 
   /** A root that was moved, replaced or deleted is never recreated, and a link in its place never followed. */
   function verified(path: string) {
-    requirePlainFolder(path, '별도 작업 공간의 저장소 경로가 변경되었어요. 기존 작업을 확인해 주세요.')
+    requirePlainFolder(path, '작업 격리 저장소 경로가 변경되었어요. 기존 작업을 확인해 주세요.')
     return path
   }
 

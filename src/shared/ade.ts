@@ -43,7 +43,5 @@ export interface AdeDone {
   code?: number | null
   signal?: string | null
   truncated?: boolean
-  /** The user has stopped it. */
-  stopped?: boolean
   error?: string
 }

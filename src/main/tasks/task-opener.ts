@@ -50,14 +50,14 @@ export function createTaskOpener(
       throw new Error('개발 프로젝트를 선택한 새 작업에서만 별도 작업 공간을 만들 수 있어요.')
     const { id: projectId, path: projectPath } = project
     if (!projectPath) {
-      throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 개발 프로젝트에서 만들어 주세요.')
+      throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 경로가 있는 공간 폴더에서 만들어 주세요.')
     }
     const worktree = await worktrees.create({
       taskId: id,
       projectPath,
       validateProject() {
         if (projects.get(projectId)?.path === projectPath) return
-        throw new Error('프로젝트가 목록에서 빠져서 작업 공간을 만들 수 없어요.')
+        throw new Error('프로젝트가 목록에서 삭제되어 작업 공간을 만들 수 없어요.')
       },
     })
     const saved = conversations.save({
@@ -71,7 +71,7 @@ export function createTaskOpener(
       items: [],
       createOnly: true,
     })
-    if (!saved.saved) throw new Error('별도 작업 공간 정보를 저장하지 못했어요. 작업 공간은 보존했어요.')
+    if (!saved.saved) throw new Error('격리 작업 정보를 저장하지 못했어요. 작업 공간은 보존했어요.')
     return { record: saved.record, worktree }
   }
 

@@ -27,7 +27,7 @@ export function addAde(
     if (!project.worktree) return
     const record = services.conversations.head(task.id)
     if (!(await resolveTaskIsolation({ manager, id: task.id, record, project: project.current(), anyBranch }))) {
-      throw new Error('별도 작업 공간 정보가 없어 작업을 중단했어요.')
+      throw new Error('격리 작업 정보가 없어 작업을 중단했어요.')
     }
     if (project.current()?.missing) throw new Error('원본 프로젝트를 찾지 못해 별도 작업 공간을 열 수 없어요.')
   }

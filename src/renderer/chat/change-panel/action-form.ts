@@ -2,7 +2,7 @@ import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
 import { isComposing } from '../../shared/keyboard.js'
 import type { ChatPage } from '../chat-page.js'
-import { NO_ANSWER, pullRequestText, submitText } from './panel-words.js'
+import { NO_ANSWER, pullRequestText } from './panel-words.js'
 
 const FORMS = {
   commit: { action: '커밋…', submit: '커밋', fields: { message: '커밋 메시지 (전체 변경을 담아요)' } },
@@ -37,7 +37,6 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   /** They keep their text while another action is done first, or the form is closed. */
   const fields = { commit: fieldsOf('commit'), branch: fieldsOf('branch'), pr: fieldsOf('pr') }
   let kind: Kind = 'commit'
-  let fileCount = 0
   /** The message says why the last action failed, which is untrue of another one. */
   let hasFailed = false
   const buttons = { commit: action('commit'), branch: action('branch'), pr: action('pr') }
@@ -63,7 +62,7 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
     kind = next
     const cancel = el('button', 'button ghost', '취소')
     cancel.addEventListener('click', close)
-    const submit = el('button', 'button primary', kind === 'commit' ? submitText(fileCount) : FORMS[kind].submit)
+    const submit = el('button', 'button primary', FORMS[kind].submit)
     submit.type = 'submit'
     const end = el('div', 'actions end')
     end.append(cancel, submit)
@@ -76,13 +75,6 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
 
   function empty(controls: ReturnType<typeof field>[]) {
     for (const control of controls) control.value = ''
-  }
-
-  /** A commit takes all files, also those that have changed since the form was opened. */
-  function countFiles(count: number) {
-    fileCount = count
-    const submit = form.querySelector('[type=submit]')
-    if (submit && kind === 'commit') submit.textContent = submitText(count)
   }
 
   async function send(value: (name: string) => string): Promise<Outcome> {
@@ -131,7 +123,6 @@ export function createActionForm(agent: ChatPage['agent'], { isIsolated, showMes
   return {
     row,
     form,
-    countFiles,
     clear() {
       form.hidden = true
       empty(Object.values(fields).flat())

@@ -73,7 +73,6 @@ export function createChangesPane({ agent, getState }: Pick<ChatPage, 'agent' | 
       ? '바뀐 파일이 없어요.'
       : 'git 저장소가 아니에요. 명령 실행 탭에서 git init 을 할 수 있어요.'
     files.show(status.files, whenEmpty)
-    actions.countFiles(status.files.length)
     select(status.files.some(({ path }) => path === adeSelected) ? adeSelected : null)
   }
 

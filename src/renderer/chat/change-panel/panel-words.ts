@@ -35,17 +35,12 @@ export function diffRuns({ diff, truncated }: AdeDiff) {
   return truncated ? [...runs, { style: 'head', text: '\n[너무 길어 여기서 잘랐어요]' }] : runs
 }
 
-export const submitText = (files: number) => (files > 0 ? `파일 ${files}개 커밋` : '커밋')
-
 export function pullRequestText({ url, output, existed, uncommitted }: AdePullRequest) {
   if (!url && output) return output
   const left = uncommitted > 0 ? `커밋하지 않은 파일 ${uncommitted}개는 빼고 ` : ''
   return `${left}${existed ? '이미 있는 PR 에 올렸어요' : 'PR 을 올렸어요'}${url ? ':' : '.'}`
 }
 
-export function endLine({ error, code, signal, stopped, truncated }: AdeDone) {
-  if (error) return `\n[실행 실패: ${error}]\n`
-  // The output itself ends with the reason.
-  if (truncated) return ''
-  return stopped ? '\n[중지했어요]\n' : `\n[종료 코드 ${code ?? `신호 ${signal ?? '?'}`}]\n`
+export function endLine({ error, code, signal }: AdeDone) {
+  return error ? `\n[실행 실패: ${error}]\n` : `\n[종료 코드 ${code ?? `신호 ${signal ?? '?'}`}]\n`
 }
