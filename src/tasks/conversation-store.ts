@@ -206,6 +206,9 @@ export function makeConversationStore(
       return record
     },
 
+    /** Also true for a damaged file. */
+    has: (id: string) => isTaskId(id) && files.head(nameOf(id)).state !== 'missing',
+
     /** A stored conversation without its transcript; cheap while the file is unchanged. */
     head: (id: string) => (isTaskId(id) ? storedHead(nameOf(id)) : null),
 

@@ -11,7 +11,7 @@ export async function explainWorktreeLeftovers(
   worktrees: Pick<TaskWorktreeManager, 'leftovers'>,
   windowReady: Promise<unknown>,
 ) {
-  const found = worktrees.leftovers((id) => conversations.head(id) !== null)
+  const found = worktrees.leftovers(conversations.has)
   if (!found || (!found.lock && found.folders.length === 0)) return
   await windowReady
   if (window.isDestroyed()) return
