@@ -51,7 +51,7 @@ it.skipIf(process.platform === 'win32')(
     await enter('실행할 명령', String.raw`printf '10%%\r20%%\r\033[31m'; cat greeting.txt; sleep 600`)
     await panel.getByText('둘째', { exact: true }).last().waitFor()
     await press('중지')
-    await panel.getByText('[중지했어요]').waitFor()
+    await panel.getByText('[종료 코드 신호 SIGTERM]').waitFor()
 
     expect(await chat.evaluate('typeof xterm')).toBe('undefined')
     const terminal = await openTerminal(chat)
@@ -79,7 +79,7 @@ it.skipIf(process.platform === 'win32')(
     await next.app.exited
     const window = await (await restart()).app.openWindow()
     const explanation = await window.getByText('중단된 작업 공간 준비 기록이 있어요.').innerText()
-    expect(explanation.match(/(?<=작업 공간 경로: )[^,]+/g)).toEqual([third])
+    expect(explanation.match(/(?<=워크트리 경로: )[^,]+/g)).toEqual([third])
     expect(explanation).toContain('.registry-lock')
     expect(readFileSync(join(String(third), 'greeting.txt'), 'utf8')).toBe('처음\n')
   },

@@ -46,6 +46,7 @@ withShell('lists and shows files whatever their names, and nothing outside the p
   const folder = temporaryFolder()
   const project = makeProject(join(folder, 'shop'), { '*.txt': 'star\n', 'a.txt': 'one\n', old: 'moved\n' })
   git(project, 'mv', 'old', 'renamed')
+  git(project, 'config', 'diff.external', 'true')
   writeFiles(project, { '*.txt': '별\n', 'a.txt': 'two\n', '새 폴더/메모.md': '안녕\n', long: 'x'.repeat(9e6) })
   const ade = open(project)
   const { files } = await ade.status()
@@ -108,8 +109,27 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   writeFiles(folder, { gh: "#!/bin/sh\necho 'please run: gh auth login' >&2; exit 4" }, 0o755)
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치는 올렸어요.')
   await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 을(를) 찾지 못했어요.')
+  writeFiles(project, { '.git/hooks/pre-push': "#!/bin/sh\necho 'FAIL cart.test.ts'; exit 1" }, 0o755)
+  await expect(ade.createPr({ title: 'x' })).rejects.toThrow('FAIL cart.test.ts')
   git(project, 'switch', '--detach')
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치 위에서만')
+})
+
+withShell('a clone of one branch learns of a push, and a failing hook undoes no branch', async () => {
+  const folder = temporaryFolder()
+  makeProject(join(folder, 'shop'))
+  const clone = initRepository(join(folder, 'clone'))
+  git(clone, 'remote', 'add', '-t', 'main', 'origin', join(folder, 'shop.git'))
+  git(clone, 'pull', 'origin', 'main')
+  writeFiles(clone, { '.git/hooks/post-checkout': '#!/bin/sh\nexit 1' }, 0o755)
+  const ade = open(clone, makeGh(folder))
+  expect(await ade.createBranch('feature')).toEqual({ branch: 'feature' })
+  await expect(ade.createBranch('feature')).rejects.toThrow('feature')
+  writeFiles(clone, { 'b.txt': '' })
+  await ade.commit('변경')
+  await ade.createPr({ title: 'x' })
+  expect(git(clone, 'rev-parse', 'origin/feature')).toBe(git(clone, 'rev-parse', 'HEAD'))
+  expect(await ade.status()).toMatchObject({ ahead: 0 })
 })
 
 test('the base branch is never pushed', async () => {
@@ -124,7 +144,7 @@ test('the base branch is never pushed', async () => {
 })
 
 withShell(
-  'a commit takes no conflict marker and no secrets, and leaves the staging area alone when it fails',
+  'a commit takes no conflict marker, secret or other repository, and leaves the staging area alone when it fails',
   async () => {
     const project = makeProject(join(temporaryFolder(), 'shop'))
     const ade = open(project)
@@ -144,6 +164,9 @@ withShell(
     writeFiles(project, { 'a.txt': 'later\n' })
     await expect(ade.commit('변경')).rejects.toThrow('app/.env 에 비밀 값이')
     writeFiles(project, { '.gitignore': '.env\n' })
+    commitFiles(initRepository(join(project, 'theme')), { 'a.txt': '' })
+    await expect(ade.commit('변경')).rejects.toThrow('theme/ 는 따로 된 git 저장소')
+    writeFiles(project, { '.gitignore': '.env\ntheme\n' })
     writeFiles(project, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint: no" >&2; exit 1' }, 0o755)
     await expect(ade.commit('변경')).rejects.toThrow('lint: no')
     expect(git(project, 'status', '--porcelain')).toBe('MM a.txt\n?? .gitignore')
@@ -159,7 +182,7 @@ withShell('streams whole characters, cuts a flood, and stops a command with what
   }
   const split = run(String.raw`printf '\355\225'; sleep 0.1; printf '\234'; pwd >&2; exit 3`)
   await expect(ade.exec('true')).rejects.toThrow('아직 실행 중')
-  expect(await split.done).toEqual({ code: 3, signal: null, truncated: false, stopped: false })
+  expect(await split.done).toEqual({ code: 3, signal: null, truncated: false })
   expect(split.output).toEqual({ stdout: '한', stderr: `${folder}\n` })
 
   const flood = run('yes')
@@ -170,7 +193,7 @@ withShell('streams whole characters, cuts a flood, and stops a command with what
   const waiting = run('sleep 600 & echo started; wait')
   await vi.waitUntil(() => waiting.output.stdout, 30_000)
   expect(ade.cancel()).toBe(true)
-  expect(await waiting.done).toMatchObject({ signal: 'SIGTERM', stopped: true })
+  expect(await waiting.done).toMatchObject({ signal: 'SIGTERM' })
   expect(ade.cancel()).toBe(false)
   expect(await ade.exec('x', { shell: { file: 'no-shell', args: [] } })).toMatchObject({
     code: null,

@@ -24,6 +24,8 @@ const OUTSIDE = '프로젝트 폴더 안의 파일만 볼 수 있어요.'
  * patterns, and no index lock that the agent's own git could run into.
  */
 const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
+/** Not the output of another program that the user's settings name. */
+const DIFF = ['diff', '--no-ext-diff', '--no-color']
 
 const trimmed = (value: unknown) => textOr(value, '').trim()
 
@@ -34,8 +36,9 @@ function outputOf(program: string, { code, stdout, stderr, failure }: ProgramRes
   if (failure?.reason === 'missing' || stderr.startsWith('xcode-select:')) {
     throw new Error(`${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
   }
-  // "nothing to commit" goes to standard output.
-  throw new Error(failure?.message || stderr.trim() || stdout.trim() || `${program} 실행이 코드 ${code} 로 끝났어요.`)
+  // "nothing to commit" and what a hook before a push prints go to standard output.
+  const output = [stdout.trim(), stderr.trim()].filter(Boolean).join('\n')
+  throw new Error(failure?.message || output || `${program} 실행이 코드 ${code} 로 끝났어요.`)
 }
 
 /** The change panel's back end for one folder: status, diff, commit, branch, pull request and one command. */
@@ -102,20 +105,13 @@ export function createAde({
     result.failure?.reason === 'output' ? result.stdout : outputOf(git, result)
 
   async function trackedDiff(path: string) {
-    const result = await read('diff', 'HEAD', '--no-color', '--', path)
+    const result = await read(...DIFF, 'HEAD', '--', path)
     const hasNoCommit = /bad revision|ambiguous argument 'HEAD'|unknown revision/i.test(result.stderr)
-    return hasNoCommit ? (await read('diff', '--cached', '--no-color', '--', path)).stdout : diffText(result)
+    return hasNoCommit ? (await read(...DIFF, '--cached', '--', path)).stdout : diffText(result)
   }
 
   async function untrackedDiff(path: string) {
-    const result = await read(
-      'diff',
-      '--no-index',
-      '--no-color',
-      '--',
-      platform === 'win32' ? 'NUL' : '/dev/null',
-      path,
-    )
+    const result = await read(...DIFF, '--no-index', '--', platform === 'win32' ? 'NUL' : '/dev/null', path)
     // Exit code 1 means that there are differences.
     return result.code === 1 ? result.stdout : diffText(result)
   }
@@ -124,7 +120,7 @@ export function createAde({
   async function requireSolved(files: AdeFile[]) {
     const unmerged = files.filter(({ status }) => status === 'U').map(({ path }) => path)
     if (unmerged.length === 0) return
-    const { stdout } = await read('diff', '--check')
+    const { stdout } = await read(...DIFF, '--check')
     const marked = [...stdout.matchAll(/^(.+):\d+: leftover conflict marker$/gm)].map(([, path]) => path)
     const open = unmerged.find((path) => marked.includes(path))
     if (open) throw new Error(`${open} 에 충돌 표시가 남아 있어요. 고친 뒤 커밋해 주세요.`)
@@ -172,6 +168,12 @@ export function createAde({
       if (secret) {
         throw new Error(`${secret.path} 에 비밀 값이 있을 수 있어 커밋하지 않았어요. .gitignore 에 넣어 주세요.`)
       }
+      const repository = files.find(({ path, untracked }) => untracked && path.endsWith('/'))
+      if (repository) {
+        throw new Error(
+          `${repository.path} 는 따로 된 git 저장소라 파일이 커밋에 담기지 않아요. 그 안의 .git 을 옮기거나 .gitignore 에 넣어 주세요.`,
+        )
+      }
       await requireSolved(files)
       const output = await commitAll(message)
       return { hash: await run(git, ['rev-parse', '--short', 'HEAD']), output }
@@ -185,7 +187,10 @@ export function createAde({
       if ((await read('check-ref-format', '--branch', branch)).stdout.trim() !== branch) {
         throw new Error('브랜치 이름으로 쓸 수 없는 글자가 있어요.')
       }
-      await run(git, ['switch', '-c', branch])
+      const { branch: before } = await status()
+      const result = await runProgram(git, ['switch', '-c', branch], options)
+      // A hook may fail after the switch.
+      if (branch === before || (await status()).branch !== branch) outputOf(git, result)
       return { branch }
     },
 
@@ -197,6 +202,8 @@ export function createAde({
       if (!branch || branch === 'HEAD') throw new Error('브랜치 위에서만 PR 을 만들 수 있어요.')
       await requireOwnBranch(branch, base)
       await run(git, ['push', '-u', 'origin', 'HEAD'], LONG_TIMEOUT)
+      // A clone of one branch doesn't record that another was pushed, and `gh` would refuse to go on.
+      await run(git, ['update-ref', `refs/remotes/origin/${branch}`, 'HEAD'])
       const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
       const result = await runProgram(gh, values, { ...options, timeoutMs: LONG_TIMEOUT })
       if (result.code === SIGNED_OUT) {

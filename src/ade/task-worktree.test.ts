@@ -34,7 +34,7 @@ test("a worktree starts at the remote's head, without the checkout's own files o
   git(projectPath, 'reset', '--hard', 'HEAD~1')
   git(projectPath, 'update-ref', 'refs/remotes/origin/main', 'HEAD')
   writeFiles(projectPath, { 'a.txt': 'unsaved\n', '.env': 'KEY=1' })
-  writeFiles(projectPath, { '.git/hooks/post-checkout': '#!/bin/sh\necho "[$OPENAI_API_KEY]" > seen' }, 0o755)
+  writeFiles(projectPath, { '.git/hooks/post-checkout': '#!/bin/sh\necho "[$OPENAI_API_KEY]" > seen; exit 1' }, 0o755)
   expect(await manager.resolve(task)).toBeNull()
 
   const made = await manager.create(task)
@@ -47,7 +47,7 @@ test("a worktree starts at the remote's head, without the checkout's own files o
   commitFiles(made.worktreePath, { 'b.txt': '' })
   git(projectPath, 'tag', made.branch)
   expect(await open().resolve(task)).toEqual(made)
-  await expect(manager.create(task)).rejects.toThrow('이미 이 작업의 별도 작업 공간이 있어요.')
+  await expect(manager.create(task)).rejects.toThrow('이미 이 작업의 격리 공간이 있어요.')
   expect(await manager.create({ ...task, taskId: 't2', baseRef: made.baseRef })).toMatchObject({ baseCommit })
 })
 
@@ -83,6 +83,18 @@ test('the folder of a task on another branch is verified, for the repair', async
   await expect(manager.resolve({ ...task, anyBranch: true })).rejects.toThrow('경로가 변경')
 })
 
+test("a rebase of the task's own branch is no other branch", async () => {
+  const { manager, task, projectPath } = setUp()
+  const made = await manager.create(task)
+  commitFiles(projectPath, { 'a.txt': 'theirs\n' })
+  commitFiles(made.worktreePath, { 'a.txt': 'ours\n' })
+  for (const way of ['--merge', '--apply']) {
+    expect(() => git(made.worktreePath, 'rebase', way, 'main')).toThrow()
+    expect(await manager.resolve(task)).toEqual(made)
+    git(made.worktreePath, 'rebase', '--abort')
+  }
+})
+
 test('a worktree is removed with its task when all its work is on a branch, and frees its project', async () => {
   const { projectPath, root, manager, task } = setUp()
   const { worktreePath, branch } = await manager.create(task)
@@ -93,6 +105,9 @@ test('a worktree is removed with its task when all its work is on a branch, and 
   commitFiles(worktreePath, {})
   await refuses()
   git(worktreePath, 'switch', '-C', branch)
+  git(projectPath, 'worktree', 'lock', worktreePath)
+  await refuses()
+  git(projectPath, 'worktree', 'unlock', worktreePath)
   await manager.checkRemoval('t1')
   await manager.remove('t1')
   expect([readdirSync(root), git(projectPath, 'worktree', 'list').split('\n').length]).toEqual([[], 1])
@@ -123,12 +138,12 @@ function editRecord({ worktreePath }: TaskWorktree, change: object) {
 
 test.each<[string, (made: TaskWorktree) => unknown]>([
   ['원본 폴더로 대신 실행하지 않아요', (made) => rmSync(made.worktreePath, { recursive: true })],
-  ['별도 작업 공간의 경로가 변경', (made) => replaceByLink(made.worktreePath)],
-  ['별도 작업 공간의 폴더 경로가 올바르지', (made) => replaceByLink(dirname(made.worktreePath))],
-  ['별도 작업 공간의 저장소 경로가 변경', (made) => replaceByLink(dirname(dirname(made.worktreePath)))],
+  ['작업 워크트리 경로가 변경', (made) => replaceByLink(made.worktreePath)],
+  ['작업 격리 폴더 경로가 올바르지', (made) => replaceByLink(dirname(made.worktreePath))],
+  ['작업 격리 저장소 경로가 변경', (made) => replaceByLink(dirname(dirname(made.worktreePath)))],
   ['등록이 바뀌었어요', (made) => writeFiles(made.projectPath, { '.git/worktrees/worktree/gitdir': '/x/.git' })],
   ['기준 커밋이 작업 이력에서', (made) => git(made.worktreePath, 'commit', '--amend', '-m', 'other')],
-  ['공간 정보가 손상', (made) => editRecord(made, { worktreePath: made.projectPath })],
+  ['작업 격리 정보가 손상', (made) => editRecord(made, { worktreePath: made.projectPath })],
   ['프로젝트가 일치하지', (made) => editRecord(made, { commonDir: made.projectPath })],
   ['프로젝트 폴더를 찾지 못했어요', (made) => renameSync(made.projectPath, `${made.projectPath}-moved`)],
 ])('a damaged worktree is refused with "%s"', async (words, damage) => {
@@ -153,7 +168,7 @@ test('creations and removals exclude each other, and a project with a worktree s
   writeFiles(root, { '.DS_Store': '' })
   const remove = (path: string) => manager.withProjectRemoval(path, () => 'removed')
   expect(await remove(folder)).toBe('removed')
-  await expect(remove(projectPath)).rejects.toThrow('별도 작업 공간이 있어')
+  await expect(remove(projectPath)).rejects.toThrow('연결된 격리 작업이 있어')
   await expect(remove(join(folder, 'gone'))).rejects.toThrow('연결을 확인할 수 없어요')
   const lock = join(root, '.registry-lock')
   mkdirSync(lock)

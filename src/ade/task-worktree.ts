@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
 import { isRecord } from '../shared/read-value.js'
 import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath } from './real-paths.js'
-import { createWorktreeGit } from './worktree-git.js'
+import { createWorktreeGit, isHeld } from './worktree-git.js'
 import {
   createWorktreeStorage,
   ID_RE,
@@ -46,23 +46,23 @@ interface WorktreeQuery {
 }
 
 const KEEP_AND_REPAIR = '기존 작업 공간을 보존하고 복구해 주세요.'
-const DAMAGED = `별도 작업 공간 정보가 손상되었어요. ${KEEP_AND_REPAIR}`
+const DAMAGED = `작업 격리 정보가 손상되었어요. ${KEEP_AND_REPAIR}`
 const SYSTEM_FILES = ['.DS_Store', 'Thumbs.db']
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code
 const interruptedMessage = ({ worktreePath, branch }: TaskPaths) =>
-  `중단된 작업 공간 준비 기록이 있어요. 작업 공간 경로: ${worktreePath}, 예상 브랜치: ${branch}. 기존 작업을 확인한 뒤 복구해 주세요.`
+  `중단된 작업 공간 준비 기록이 있어요. 워크트리 경로: ${worktreePath}, 예상 브랜치: ${branch}. 기존 작업을 확인한 뒤 복구해 주세요.`
 
 function makeTaskFolder(folder: string) {
   try {
     mkdirSync(folder, { mode: 0o700 })
   } catch (cause) {
-    const exists = '이미 이 작업의 별도 작업 공간이 있어요. 기존 작업을 확인해 주세요.'
-    throw new Error(codeOf(cause) === 'EEXIST' ? exists : '별도 작업 공간의 폴더를 만들지 못했어요.', { cause })
+    const exists = '이미 이 작업의 격리 공간이 있어요. 기존 작업을 확인해 주세요.'
+    throw new Error(codeOf(cause) === 'EEXIST' ? exists : '작업 격리 폴더를 만들지 못했어요.', { cause })
   }
 }
 
 function locateProject(path: string) {
-  const unknown = '프로젝트 폴더를 확인하지 못해 목록에서 뺄 수 없어요.'
+  const unknown = '프로젝트 폴더를 확인하지 못해 삭제할 수 없어요.'
   if (!isAbsolutePath(path)) throw new Error(unknown)
   try {
     return { path: realPath(path), missing: false }
@@ -74,13 +74,11 @@ function locateProject(path: string) {
 
 /** Throws when a record belongs to the project, or when that can't be ruled out. */
 function requireNoWorktrees(root: string, project: ReturnType<typeof locateProject>) {
-  for (const name of orFail('별도 작업 공간을 확인하지 못해 프로젝트를 목록에서 뺄 수 없어요.', () =>
-    readdirSync(root),
-  )) {
+  for (const name of orFail('격리 작업 목록을 확인하지 못해 프로젝트를 삭제할 수 없어요.', () => readdirSync(root))) {
     if (name === LOCK_NAME || (SYSTEM_FILES.includes(name) && lstatSync(join(root, name)).isFile())) continue
     const paths = taskPaths(root, name)
     const record = orFail(
-      '별도 작업 공간의 기록이 손상되었거나 준비 중이어서 프로젝트를 목록에서 뺄 수 없어요. 기존 작업을 복구해 주세요.',
+      '격리 작업 기록이 손상되었거나 준비 중이어서 프로젝트를 삭제할 수 없어요. 기존 작업을 복구해 주세요.',
       () => {
         const value = isPlainFolder(paths.folder) && readMetadata(paths)
         if (!isReadyRecord(value, paths)) throw new Error('invalid metadata')
@@ -89,11 +87,11 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
     )
     if (project.missing) {
       throw new Error(
-        '프로젝트 폴더를 찾지 못해 별도 작업 공간과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요.',
+        '프로젝트 폴더를 찾지 못해 격리 작업과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요.',
       )
     }
     if (samePath(record.projectPath, project.path)) {
-      throw new Error('이 프로젝트의 별도 작업 공간이 있어 목록에서 뺄 수 없어요. 그 작업을 먼저 지워 주세요.')
+      throw new Error('이 프로젝트에 연결된 격리 작업이 있어 삭제할 수 없어요. 그 작업을 먼저 지워 주세요.')
     }
   }
 }
@@ -136,7 +134,7 @@ export function createTaskWorktrees({
     const root = storage.findRoot()
     const paths = root && taskPaths(root, taskId)
     if (!paths || !pathExists(paths.folder)) return null
-    if (!isPlainFolder(paths.folder)) throw new Error('별도 작업 공간의 폴더 경로가 올바르지 않아요.')
+    if (!isPlainFolder(paths.folder)) throw new Error('작업 격리 폴더 경로가 올바르지 않아요.')
     return paths
   }
 
@@ -174,7 +172,7 @@ export function createTaskWorktrees({
     async resolve({ taskId, projectPath, anyBranch }: WorktreeQuery): Promise<TaskWorktree | null> {
       const paths = findPaths(taskId)
       if (!paths) return null
-      const record = orFail(`별도 작업 공간 정보가 없거나 손상되었어요. ${KEEP_AND_REPAIR}`, () => readMetadata(paths))
+      const record = orFail(`작업 격리 정보가 없거나 손상되었어요. ${KEEP_AND_REPAIR}`, () => readMetadata(paths))
       if (!isRecord(record)) throw new Error(DAMAGED)
       if (record.status !== 'ready') throw new Error(interruptedMessage(paths))
       return verifyReady(projectPath, record, paths, anyBranch)
@@ -186,6 +184,11 @@ export function createTaskWorktrees({
       if (!paths || !pathExists(paths.worktreePath)) return
       // Without it git would look at a repository around the folder.
       const isWorktree = pathExists(join(paths.worktreePath, '.git'))
+      if (isWorktree && isHeld(paths)) {
+        throw new Error(
+          `서브모듈이 있거나 잠긴 작업 공간이라 지우지 않았어요. 필요한 내용이 없으면 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
+        )
+      }
       if (isWorktree && (await git.isCommitted(paths).catch(() => false))) return
       throw new Error(
         `별도 작업 공간에 커밋하지 않은 변경이 있어 지우지 않았어요. 커밋하거나 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,

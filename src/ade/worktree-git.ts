@@ -1,5 +1,7 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { runProgram } from '../base/run-program.js'
+import { fieldsOf } from '../shared/read-value.js'
 import { buildGitEnvironment } from './git-environment.js'
 import { directoryRealPath, realPath, requirePlainFolder, samePath } from './real-paths.js'
 import { HASH_RE, ORIGIN_REFS, type TaskPaths, type WorktreeMetadata } from './worktree-storage.js'
@@ -31,6 +33,26 @@ function isPathOf(path: string, folder: string) {
     return false
   }
 }
+
+/** The path of a file that git keeps for this worktree alone. */
+function gitFile(worktreePath: string, name: string) {
+  const link = join(worktreePath, '.git')
+  try {
+    return resolve(worktreePath, readFileSync(link, 'utf8').replace(/^gitdir: |\r?\n$/g, ''), name)
+  } catch {
+    return join(link, name)
+  }
+}
+
+/** A rebase leaves the branch, and returns to it at its end. */
+const isRebasing = ({ worktreePath, branch }: TaskPaths) =>
+  ['rebase-merge', 'rebase-apply']
+    .map((kind) => gitFile(worktreePath, `${kind}/head-name`))
+    .some((file) => existsSync(file) && readFileSync(file, 'utf8').trim() === `refs/heads/${branch}`)
+
+/** Git removes no worktree that is locked, or has submodules: their commits may exist only there. */
+export const isHeld = ({ worktreePath }: TaskPaths) =>
+  ['locked', 'modules'].some((name) => existsSync(gitFile(worktreePath, name)))
 
 /** The git calls behind task worktrees. What git prints never becomes part of an error's message. */
 export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv: NodeJS.ProcessEnv) {
@@ -79,7 +101,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   /** Fetches the remote's branch, and verifies that it is the commit which the remote has reported. */
   async function baseCommit(project: string, wanted?: string | null) {
-    await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 별도 작업 공간을 만들 수 없어요.')
+    await git(project, ['remote', 'get-url', 'origin'], 'origin 원격 저장소가 없어 격리 작업을 만들 수 없어요.')
     const expected = await (wanted ? namedBranch(project, wanted) : defaultBranch(project))
     await git(project, ['fetch', '--prune', 'origin'], `원격 저장소를 갱신하지 못했어요. ${CHECK_ACCESS}`)
     const baseRef = ORIGIN_REFS + expected.name
@@ -101,15 +123,19 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     return { baseRef, baseCommit: commit }
   }
 
-  const addWorktree = ({ projectPath, branch, worktreePath, baseCommit }: WorktreeMetadata) =>
-    git(
-      projectPath,
-      ['worktree', 'add', '-b', branch, '--', worktreePath, baseCommit],
-      '별도 작업 공간을 만들지 못했어요. 기존 파일과 브랜치를 보존했어요.',
-    )
+  async function addWorktree({ projectPath, branch, worktreePath, baseCommit }: WorktreeMetadata) {
+    const failure = '작업 워크트리를 만들지 못했어요. 기존 파일과 브랜치를 보존했어요.'
+    try {
+      await git(projectPath, ['worktree', 'add', '-b', branch, '--', worktreePath, baseCommit], failure)
+    } catch (error) {
+      // Git removes the folder unless only a hook has failed, after the checkout.
+      const { code } = fieldsOf((error as Error).cause)
+      if (code === null || !existsSync(join(worktreePath, '.git'))) throw error
+    }
+  }
 
   const recovery = ({ branch, worktreePath }: TaskPaths) =>
-    `예상 브랜치: ${branch}, 작업 공간 경로: ${worktreePath}. 변경 사항을 확인한 뒤 해당 브랜치를 복구해 주세요.`
+    `예상 브랜치: ${branch}, 워크트리 경로: ${worktreePath}. 변경 사항을 확인한 뒤 해당 브랜치를 복구해 주세요.`
 
   async function checkProject(path: unknown, record: WorktreeMetadata) {
     const { projectPath, commonDir } = await repository(path)
@@ -121,7 +147,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   async function checkCheckout(record: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
     const { worktreePath } = paths
-    const unknown = '별도 작업 공간을 확인하지 못했어요.'
+    const unknown = '작업 워크트리를 확인하지 못했어요.'
     const [top, commonDir, head] = await gitLines(
       worktreePath,
       [...READ_FOLDERS_ARGS, '--symbolic-full-name', 'HEAD'],
@@ -130,7 +156,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     const isSame =
       samePath(directoryRealPath(top, unknown), worktreePath) &&
       samePath(directoryRealPath(commonDir, '작업 저장소를 확인하지 못했어요.'), record.commonDir)
-    if (!isSame) throw new Error(`별도 작업 공간이 바뀌었어요. ${recovery(paths)}`)
+    if (!isSame) throw new Error(`작업 워크트리 또는 브랜치가 바뀌었어요. ${recovery(paths)}`)
     if (!anyBranch && head !== `refs/heads/${record.branch}`) {
       throw new Error(`이 작업의 브랜치가 바뀌었어요. 터미널에서 git switch ${record.branch} 로 돌아와 주세요.`)
     }
@@ -138,7 +164,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   async function checkRegistration({ projectPath }: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
     const list = (...more: string[]) =>
-      git(projectPath, ['worktree', 'list', '--porcelain', ...more], '별도 작업 공간의 등록을 확인하지 못했어요.')
+      git(projectPath, ['worktree', 'list', '--porcelain', ...more], '작업 워크트리 등록을 확인하지 못했어요.')
     // Git supports `-z` here since 2.36.
     const output = await list('-z').catch(async () => (await list()).replaceAll('\n', '\0'))
     const isRegistered = output.split('\0\0').some((entry) => {
@@ -147,7 +173,7 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
       const hasBranch = anyBranch || lines.includes(`branch refs/heads/${paths.branch}`)
       return path && hasBranch && isPathOf(path, paths.worktreePath)
     })
-    if (!isRegistered) throw new Error(`별도 작업 공간의 등록이 바뀌었어요. ${recovery(paths)}`)
+    if (!isRegistered) throw new Error(`작업 워크트리 등록이 바뀌었어요. ${recovery(paths)}`)
   }
 
   async function checkHistory({ baseCommit }: WorktreeMetadata, { worktreePath }: TaskPaths) {
@@ -156,15 +182,11 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
   }
 
   async function checkWorktree(record: WorktreeMetadata, paths: TaskPaths, anyBranch: boolean) {
-    requirePlainFolder(
-      paths.folder,
-      '별도 작업 공간의 폴더 경로가 변경되었어요.',
-      '별도 작업 공간의 폴더를 찾지 못했어요.',
-    )
+    requirePlainFolder(paths.folder, '작업 격리 폴더 경로가 변경되었어요.', '작업 격리 폴더를 찾지 못했어요.')
     requirePlainFolder(
       paths.worktreePath,
-      '별도 작업 공간의 경로가 변경되었어요.',
-      '별도 작업 공간을 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.',
+      '작업 워크트리 경로가 변경되었어요.',
+      '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.',
     )
     await allInOrder(
       checkCheckout(record, paths, anyBranch),
@@ -175,7 +197,10 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
 
   /** Returns the project's real path. Every prompt waits for this, so its git calls are few and run in parallel. */
   async function verify(projectPath: unknown, record: WorktreeMetadata, paths: TaskPaths, anyBranch = false) {
-    const [realProject] = await allInOrder(checkProject(projectPath, record), checkWorktree(record, paths, anyBranch))
+    const [realProject] = await allInOrder(
+      checkProject(projectPath, record),
+      checkWorktree(record, paths, anyBranch || isRebasing(paths)),
+    )
     return realProject
   }
 

@@ -70,13 +70,13 @@ test('an isolated task keeps its worktree, project and record, and stops while t
   expect(session.opts.cwd).toBe(path)
   expect(await ask('adeBranch', 'other')).toEqual(refused('브랜치를 바꿀 수 없어요'))
   expect(await ask('selectProject', null)).toEqual(refused('프로젝트는 바꿀 수 없어요'))
-  expect(await ask('removeProject', project.id)).toEqual(refused('별도 작업 공간이 있어'))
+  expect(await ask('removeProject', project.id)).toEqual(refused('연결된 격리 작업이 있어'))
   writeFiles(path, { 'memo.txt': '' })
   await first.ask('openTask', first.id)
   expect(await first.ask('deleteConversation', id)).toEqual(refused(path))
 
   renameSync(path, `${path}-away`)
-  const error = '별도 작업 공간을 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.'
+  const error = '작업 워크트리를 찾지 못했어요. 원본 폴더로 대신 실행하지 않아요.'
   expect(await ask('send', '질문')).toEqual({ error })
   expect(await ask('termOpen', {})).toEqual({ ok: false, error })
   expect([session.prompts, await row()]).toMatchObject([[], { isolated: true, worktreeError: error }])
@@ -130,16 +130,17 @@ onUnix('turns and changes of the panel never overlap in one folder', async () =>
   expect(await other.ask('adeBranch', 'x')).toMatchObject({ ok: true })
 })
 
-onUnix('a server in the panel keeps neither the agent nor a commit waiting', async () => {
+onUnix('a command in the panel holds up a commit, but not the agent', async () => {
   const { project, newTask } = await setUp()
   const { ask, chat, talk } = await newTask()
   expect(await ask('adeRun', 'sleep 600')).toEqual({ ok: true, id: '1' })
   expect(await ask('adeRun', 'ls')).toEqual({ ...refused('아직 실행 중'), runningId: '1' })
   await talk()
   writeFiles(project.path!, { 'a.txt': 'two\n' })
-  expect(await ask('adeCommit', '변경')).toMatchObject({ ok: true })
+  expect(await ask('adeCommit', '변경')).toEqual(refused('중지를 눌러'))
   expect(await ask('adeCancel')).toEqual({ ok: true, cancelled: true })
   await until(() => chat.received('agent.onAdeDone').length)
+  expect(await ask('adeCommit', '변경')).toMatchObject({ ok: true })
 })
 
 test('a stop while the worktree is checked keeps the request from the agent', async () => {

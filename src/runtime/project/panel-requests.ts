@@ -11,7 +11,9 @@ import type { TaskParts } from '../features/task-parts.js'
 import type { FolderGuard } from './folder-guard.js'
 import type { ProjectFolder } from './task-project.js'
 
-/** Handles the change panel's requests. A command disturbs others only at its start: it may be a server. */
+const COMMAND_RUNS = '명령이 실행 중이에요. 끝나길 기다리거나 중지를 눌러 주세요. 서버는 터미널에서 실행해 주세요.'
+
+/** Handles the change panel's requests. */
 export function handlePanelRequests(
   { task, project, requests }: Pick<TaskParts, 'task' | 'project' | 'requests'>,
   effectiveProject: () => Promise<ProjectFolder | null>,
@@ -47,6 +49,9 @@ export function handlePanelRequests(
   }
 
   const mutate = <Data extends object>(operation: Operation<Data>) => guard.change(() => withAde(operation))
+  /** A commit would take what the command has half written. The agent doesn't wait: the command may be a server. */
+  const mutateAlone = <Data extends object>(operation: Operation<Data>) =>
+    runningId ? refuse(COMMAND_RUNS) : mutate(operation)
 
   async function runCommand(current: Ade, id: string, command: unknown) {
     runningId = id
@@ -61,13 +66,13 @@ export function handlePanelRequests(
 
   requests.handle('agent.adeStatus', () => withAde((current) => current.status()))
   requests.handle('agent.adeDiff', (_event, file) => withAde((current) => current.diff(file)))
-  requests.handle('agent.adeCommit', (_event, message) => mutate((current) => current.commit(message)))
+  requests.handle('agent.adeCommit', (_event, message) => mutateAlone((current) => current.commit(message)))
   requests.handle('agent.adeBranch', (_event, name) =>
     project.worktree
       ? refuse('별도 작업 공간에서는 브랜치를 바꿀 수 없어요. 현재 작업 브랜치에서 계속해 주세요.')
-      : mutate((current) => current.createBranch(name)),
+      : mutateAlone((current) => current.createBranch(name)),
   )
-  requests.handle('agent.adePr', (_event, request) => mutate((current) => current.createPr(fieldsOf(request))))
+  requests.handle('agent.adePr', (_event, request) => mutateAlone((current) => current.createPr(fieldsOf(request))))
   requests.handle('agent.adeRun', (_event, command) => {
     if (runningId) return { ...refuse(STILL_RUNNING), runningId }
     return mutate((current) => {
