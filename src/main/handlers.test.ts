@@ -18,7 +18,11 @@ test('every request and notice of the bridge has a handler', async () => {
   const bridge = createPageBridge(shell.ipcMain)
   const spies = [vi.spyOn(bridge, 'handle'), vi.spyOn(bridge, 'on')]
   const config = loadConfig('/', { WRENFIELD_URL: 'http://127.0.0.1:9', TALVERN_URL: 'http://127.0.0.1:9' })
-  await startApp(shell, { config, builtFolder: '/built' }, { ...createScriptedAgent(), bridge })
+  await startApp(
+    shell,
+    { config, builtFolder: '/built', isSignalled: () => true },
+    { ...createScriptedAgent(), bridge },
+  )
 
   const registered = spies.flatMap(({ mock }) => mock.calls.map(([name]): string => name))
   const declared = Object.entries(BRIDGE).flatMap(([object, table]) =>

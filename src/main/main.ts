@@ -52,7 +52,7 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
   }
   if (windowUrl) console.log(`window ${windowUrl}`)
   if (quitRequested) shell.app.exit()
-  else await startApp(shell, { config, builtFolder })
+  else await startApp(shell, { config, builtFolder, isSignalled: () => quitRequested })
 }
 
 async function launch(values: string[]) {

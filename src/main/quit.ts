@@ -2,6 +2,7 @@ import { askToLeave } from '../base/ask-to-leave.js'
 import type { ChildProcesses } from '../base/child-processes.js'
 import { singleFlight } from '../base/single-flight.js'
 import { withTimeout } from '../base/with-timeout.js'
+import type { AppUpdates } from '../runtime/features/updates.js'
 import { hasUnsavedWork } from '../runtime/views/unsaved-work.js'
 import type { Shell } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
@@ -10,24 +11,39 @@ import { showWindow, type WindowFrame } from './window/window-frame.js'
 
 /** Chat pages get this long to save what they hold. */
 const SAVE_MS = 1_000
+/** An update that can't be installed after all must not leave the app running without a window. */
+const INSTALL_MS = 10_000
 
 /** Ends the app in order, whatever triggers it: pages save, tasks close, child processes end, the app exits. */
 export function connectQuit(
   shell: Shell,
-  { frame, tasks, panels }: { frame: WindowFrame; tasks: TaskRegistry; panels: Panels },
+  {
+    frame,
+    tasks,
+    panels,
+    updates,
+  }: {
+    frame: Pick<WindowFrame, 'window' | 'closePages'>
+    tasks: Pick<TaskRegistry, 'runtimes' | 'closing' | 'beginClosing' | 'dispose'>
+    panels: Pick<Panels, 'dispose'>
+    updates: Pick<AppUpdates, 'lastStatus'>
+  },
   childProcesses: Pick<ChildProcesses, 'endAll'>,
+  { isSignalled, platform = process.platform }: { isSignalled(): boolean; platform?: NodeJS.Platform },
 ) {
   const { window } = frame
   let pages: 'open' | 'saving' | 'saved' = 'open'
   let childrenEnded = false
+  let isEnding = false
+  const isInstalling = () => updates.lastStatus()?.phase === 'installing'
   /** Signals, updates and the end of the system's session quit the app without a question. */
-  let isQuitting = false
+  const isQuitting = () => isEnding || isInstalling()
 
   // Pressing twice opens one dialog.
   const mayClose = singleFlight(async () => {
     const inUse = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
     const answers = await Promise.all(inUse.map(hasUnsavedWork))
-    if (!answers.includes(true) || isQuitting) return true
+    if (!answers.includes(true) || isQuitting()) return true
     const detail = '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.'
     return askToLeave(shell.dialog, window, { detail, leave: '끝내기' })
   })
@@ -52,7 +68,7 @@ export function connectQuit(
       tasks.beginClosing()
       if (pages === 'open') void save()
     }
-    if (isQuitting) leave()
+    if (isQuitting()) leave()
     else void mayClose().then((isAllowed) => isAllowed && leave(), leave)
   })
   window.on('session-end', () => {
@@ -73,12 +89,20 @@ export function connectQuit(
     // The user has started the app while it was ending. Without its package, this run belongs to a terminal.
     else if (shell.app.isPackaged) shell.app.relaunch()
   })
-  shell.app.on('window-all-closed', () => shell.app.quit())
+  shell.app.on('window-all-closed', () => {
+    // The updater ends the app itself. Ended before, it would not start again.
+    if (isInstalling()) setTimeout(() => shell.app.quit(), INSTALL_MS)
+    else shell.app.quit()
+  })
   shell.app.on('before-quit', (event) => {
-    isQuitting = true
-    tasks.beginClosing()
     // The window closes first, after its pages have saved.
-    if (!window.isDestroyed() || childrenEnded) return
+    if (!window.isDestroyed()) {
+      // On a Mac this is also the Dock, ⌘Tab or a log-off, and there the user is asked.
+      if (platform === 'darwin' && !isSignalled()) return
+      isEnding = true
+      return tasks.beginClosing()
+    }
+    if (childrenEnded) return
     event.preventDefault()
     childProcesses
       .endAll()

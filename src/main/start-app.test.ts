@@ -9,7 +9,11 @@ import type { TaskView } from '../shared/tasks.js'
 import { loadConfig } from './config.js'
 import { startApp } from './start-app.js'
 
-const options = { config: loadConfig('/', { WRENFIELD_URL: 'http://shop.test' }), builtFolder: '/built' }
+const options = {
+  config: loadConfig('/', { WRENFIELD_URL: 'http://shop.test' }),
+  builtFolder: '/built',
+  isSignalled: () => true,
+}
 const agents = createScriptedAgent()
 
 let userDataDir: string

@@ -62,7 +62,16 @@ import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 /** Makes the app-wide objects in their order, opens the window and starts the first task. */
 export async function startApp(
   shell: Shell,
-  { config, builtFolder }: { config: Config; builtFolder: string },
+  {
+    config,
+    builtFolder,
+    isSignalled,
+  }: {
+    config: Config
+    builtFolder: string
+    /** A signal ends the app. */
+    isSignalled(): boolean
+  },
   {
     createSession = createAgentSession,
     bridge = createPageBridge(shell.ipcMain),
@@ -88,7 +97,7 @@ export async function startApp(
   const conversations = makeConversationStore(userDataDir)
   const projects = makeProjectRegistry(userDataDir)
   const tasks = createTaskRegistry({ bridge, conversations, projects, uiState }, frame)
-  const diagnostics = openDiagnostics({ shell, config, userDataDir, conversations }, tasks)
+  const diagnostics = openDiagnostics({ shell, window: frame.window, config, userDataDir, conversations }, tasks)
   const memberShops = createMemberShops({ shell, config, userDataDir }, (shop) => [
     skills.begin(shop),
     notices.begin(shop),
@@ -169,7 +178,7 @@ export async function startApp(
   connectVoice(services, builtFolder)
   connectUsageCard(services, frame, panels)
   connectWindow(frame, panels, tasks)
-  connectQuit(shell, { frame, tasks, panels }, childProcesses)
+  connectQuit(shell, { frame, tasks, panels, updates }, childProcesses, { isSignalled })
   shell.Menu.setApplicationMenu(shell.Menu.buildFromTemplate(buildMenu({ tasks, panels, frame, pages })))
 
   panels.layout()

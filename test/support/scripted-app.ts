@@ -27,7 +27,7 @@ export async function startScriptedApp(
   const agents = createScriptedAgent(script)
   Object.assign(agents.accountEffects, accountEffects)
   const config = loadConfig('/', { WRENFIELD_URL: shopUrl, TALVERN_URL: NOWHERE })
-  await startApp(desktop.shell, { config, builtFolder }, { ...agents, ...effects })
+  await startApp(desktop.shell, { config, builtFolder, isSignalled: () => true }, { ...agents, ...effects })
 
   /** The app's own pages with this name, the newest last. */
   const pages = (name: string) =>

@@ -6,7 +6,13 @@ import type { TaskRegistry } from '../tasks/task-registry.js'
 
 /** Starts the app's one recorder, passes it all unhandled errors, and stops it when the app quits. */
 export function openDiagnostics(
-  { shell, config, userDataDir, conversations }: Pick<Services, 'shell' | 'config' | 'userDataDir' | 'conversations'>,
+  {
+    shell,
+    window,
+    config,
+    userDataDir,
+    conversations,
+  }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'conversations'>,
   tasks: TaskRegistry,
 ) {
   const diagnostics = createDiagnostics({
@@ -19,7 +25,7 @@ export function openDiagnostics(
   diagnostics.start().catch((error) => console.warn('[diagnostics] 시작 실패:', error.message))
   // Before the tasks close, so that a running turn is recorded as cut off by the quit and not as failed.
   const stop = () => void diagnostics.stop().catch(() => {})
-  shell.app.on('before-quit', stop)
+  window.on('closed', stop)
 
   const reportMainError = createErrorReporter(diagnostics.recordUrgent)
   process.on('unhandledRejection', (reason) => {

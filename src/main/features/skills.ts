@@ -13,11 +13,11 @@ const SYNC_MS = 60 * 60_000
 /** Keeps the skills of all shops, and sends each idle conversation to the hub as the member who has held it. */
 export function openSkills(
   {
-    shell,
+    window,
     userDataDir,
     conversations,
     memberShops,
-  }: Pick<Services, 'shell' | 'userDataDir' | 'conversations' | 'memberShops'>,
+  }: Pick<Services, 'window' | 'userDataDir' | 'conversations' | 'memberShops'>,
   diagnostics: Pick<Diagnostics, 'isPrivateConversation' | 'record'>,
 ) {
   const folderOf = (tenantId: string) => shopWorkspace(userDataDir, tenantId)
@@ -33,7 +33,7 @@ export function openSkills(
     isPrivate: diagnostics.isPrivateConversation,
     log: diagnostics.record,
   })
-  shell.app.on('before-quit', reviews.stop)
+  window.on('closed', reviews.stop)
 
   /** Also removes those of shops that the member had open earlier. */
   function clearUnopened() {
