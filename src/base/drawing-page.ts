@@ -1,19 +1,25 @@
-import type { Shell } from '../shell/shell.js'
+import type { Shell, ShellView } from '../shell/shell.js'
 import { withTimeout } from './with-timeout.js'
 
 /** A crashed page never responds. */
 const DRAWING_MS = 120_000
 const EMPTY_PAGE = `<!doctype html><html lang="ko"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:">`
 
+/** A view that no window holds would be garbage-collected while its page draws, and the page with it. */
+const drawing = new Set<ShellView>()
+
 /** Runs a script in a hidden page without access to files or the network. */
 export async function runInDrawingPage(shell: Pick<Shell, 'WebContentsView'>, script: string): Promise<unknown> {
-  const page = new shell.WebContentsView({
+  const view = new shell.WebContentsView({
     webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false, backgroundThrottling: false },
-  }).webContents
+  })
+  drawing.add(view)
+  const page = view.webContents
   try {
     await page.loadURL(`data:text/html,${encodeURIComponent(EMPTY_PAGE)}`)
     return await withTimeout(page.executeJavaScript(script), DRAWING_MS, '그림을 제때 그리지 못했어요')
   } finally {
+    drawing.delete(view)
     if (!page.isDestroyed()) page.close()
   }
 }

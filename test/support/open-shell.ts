@@ -7,6 +7,7 @@ import { closeAtOnce, listenOnLoopback } from '../../src/base/loopback.js'
 import { startBrowser } from '../../src/shell/chromium/browser/browser-process.js'
 import { createChromiumShell } from '../../src/shell/chromium/chromium-shell.js'
 import type { CreateLiveWindow, DrawnView, LiveWindowEvents } from '../../src/shell/chromium/surface.js'
+import type { ShellView } from '../../src/shell/shell.js'
 
 type OnEnd = (cleanUp: () => void | Promise<void>) => void
 
@@ -20,7 +21,16 @@ export function temporaryFolder(onEnd: OnEnd = onTestFinished) {
 /** The platform on the installed Chromium, without a client that shows its window. */
 export async function openShell(
   userDataPath = temporaryFolder(),
-  { answersDialogs = true, onEnd = onTestFinished }: { answersDialogs?: boolean; onEnd?: OnEnd } = {},
+  {
+    answersDialogs = true,
+    keepsViews = true,
+    onEnd = onTestFinished,
+  }: {
+    answersDialogs?: boolean
+    /** Most tests keep only the page of a view, which would end with it. */
+    keepsViews?: boolean
+    onEnd?: OnEnd
+  } = {},
 ) {
   let person!: LiveWindowEvents
   const shown: string[] = []
@@ -94,6 +104,17 @@ export async function openShell(
     },
     { createLive, exit: ended },
   )
+  if (keepsViews) {
+    const kept: ShellView[] = []
+    const WebContentsView = new Proxy(shell.WebContentsView, {
+      construct(View, [options]) {
+        const view = new View(options)
+        kept.push(view)
+        return view
+      },
+    })
+    Object.assign(shell, { WebContentsView })
+  }
   const quit = () => {
     shell.app.quit()
     return exited

@@ -23,6 +23,8 @@ interface WindowState {
   window: ShellWindow
   events: EventEmitter
   views: ViewState[]
+  /** The app's objects of these views, which a window keeps alive. */
+  areas: Set<ShellArea>
   shown: boolean
   drawn(): DrawnWindow
   resize(size: { width: number; height: number }): void
@@ -32,14 +34,19 @@ interface WindowState {
 /** The app's windows and the views on them, drawn by the live window. */
 export function createWindows({ allClosed }: { allClosed(): void }) {
   const windows: WindowState[] = []
-  const views = new Map<ShellArea, ViewState>()
+  const views = new Set<ViewState>()
+  const stateOf = new WeakMap<ShellArea, ViewState>()
+  /** As in Electron, a page ends with its view once nothing refers to that any more. */
+  const collected = new FinalizationRegistry<ViewState>(({ page: { contents } }) => {
+    if (!contents.isDestroyed()) contents.close()
+  })
   let live: LiveWindow | null = null
   let focusedWindow: number | null = null
   let focusedView: number | null = null
   let drawing = false
   let lastWindow = 0
 
-  const pageWithId = (id: number | null) => [...views.values()].find(({ drawn }) => drawn.id === id)?.page
+  const pageWithId = (id: number | null) => [...views].find(({ drawn }) => drawn.id === id)?.page
 
   /** Draws once for all changes of the current task. */
   function draw() {
@@ -119,10 +126,17 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
         draw()
       },
     }
-    views.set(view, { drawn, page })
+    const state: ViewState = { drawn, page }
+    views.add(state)
+    stateOf.set(view, state)
+    collected.register(view, state)
+    // No function here may name the view: it would never be collected.
     page.contents.on('destroyed', () => {
-      views.delete(view)
-      for (const window of windows) window.views = window.views.filter((state) => state.page !== page)
+      views.delete(state)
+      for (const window of windows) {
+        window.views = window.views.filter((other) => other !== state)
+        for (const area of window.areas) if (stateOf.get(area) === state) window.areas.delete(area)
+      }
       if (focusedView === id) focusedView = null
       draw()
     })
@@ -157,13 +171,15 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       id,
       contentView: {
         addChildView(area) {
-          const view = views.get(area)
-          if (!view) return
+          const view = stateOf.get(area)
+          if (!view || !views.has(view)) return
+          state.areas.add(area)
           state.views = [...state.views.filter((other) => other !== view), view]
           draw()
         },
         removeChildView(area) {
-          state.views = state.views.filter((other) => other !== views.get(area))
+          state.areas.delete(area)
+          state.views = state.views.filter((other) => other !== stateOf.get(area))
           draw()
         },
       },
@@ -192,6 +208,7 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
       window,
       events,
       views: [],
+      areas: new Set(),
       shown: options.show !== false,
       drawn: () => ({
         id,
