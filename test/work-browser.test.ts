@@ -77,8 +77,18 @@ describe('the work browser', { timeout: 120_000 }, () => {
     await untilFront('쇼핑몰 관리자 로그인')
     await expect.poll(() => toolbar.getByRole('textbox').inputValue(), { timeout: 30_000 }).toBe(shop.workSite.loginUrl)
 
+    const window = await app.openWindow()
+    const message = chat.getByRole('textbox', { name: '메시지' })
+    const { x, y } = (await message.boundingBox())!
+    await window.mouse.click(1440 - (await chat.evaluate<number>('innerWidth')) + x + 20, 40 + y + 10)
+    await window.keyboard.type('abc')
+    await expect.poll(() => message.inputValue(), { timeout: 30_000 }).toBe('abc')
     await tab.getByRole('button', { name: '간편 로그인' }).click()
     await untilFront('간편 로그인')
+    // Whoever writes to the agent goes on doing so.
+    await window.keyboard.type('def')
+    await expect.poll(() => message.inputValue(), { timeout: 10_000 }).toBe('abcdef')
+    await message.fill('')
     await (await app.view(`${shop.workSite.otherUrl}/partner-login`)).evaluate(
       'void setTimeout(() => document.querySelector("button").click())',
     )

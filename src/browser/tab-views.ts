@@ -86,8 +86,10 @@ export function createTabViews(
   }
 
   function openPopup(opener: TabDriver, url: string, webContents?: ShellWebContents) {
-    const webPreferences = { ...TAB_PREFERENCES, session: opener.webContents.session }
-    const popup = add(new shell.WebContentsView(webContents ? { webContents } : { webPreferences }))
+    // The view replaces the preferences of the page that it adopts.
+    const adopted = { webContents, webPreferences: TAB_PREFERENCES }
+    const created = { webPreferences: { ...TAB_PREFERENCES, session: opener.webContents.session } }
+    const popup = add(new shell.WebContentsView(webContents ? adopted : created))
     listeners.onPopup(popup, opener)
     // A failed load is visible in the tab.
     if (!webContents) popup.webContents.loadURL(url).catch(() => {})

@@ -12,7 +12,7 @@ export interface PageDialog {
 export function createDialogBoxes(
   show: (options: MessageBoxOptions) => Promise<{ response: number }>,
   /** Names the button that refuses the page's further dialogs, from the second one on; null without such a button. */
-  suppression: string | null,
+  suppression: () => string | null,
 ) {
   const boxes = new Set<AbortController>()
   /** Since the page's document arrived. */
@@ -26,7 +26,8 @@ export function createDialogBoxes(
       if (type === 'prompt' || isSuppressed) return false
       const buttons = type === 'alert' ? ['확인'] : ['확인', '취소']
       const cancelId = buttons.length - 1
-      if (suppression !== null && count++ > 0) buttons.push(suppression)
+      const refusal = suppression()
+      if (refusal !== null && count++ > 0) buttons.push(refusal)
       // A page must not ask in the app's voice.
       const site = isWebAddress(url) ? new URL(url).host : ''
       const box = new AbortController()
@@ -40,7 +41,7 @@ export function createDialogBoxes(
       }).catch(() => ({ response: cancelId }))
       boxes.delete(box)
       if (box.signal.aborted) return null
-      isSuppressed = suppression !== null && buttons[response] === suppression
+      isSuppressed = refusal !== null && buttons[response] === refusal
       return response === 0
     },
     close() {

@@ -21,7 +21,7 @@ export function replacePageDialogs(
 ) {
   const originals = contents.listeners('-run-dialog')
   if (originals.length === 0) console.warn('[shell] Electron shows page dialogs in another way than expected')
-  const boxes = createDialogBoxes(show, SAFE_DIALOGS.safeDialogsMessage)
+  const boxes = createDialogBoxes(show, () => SAFE_DIALOGS.safeDialogsMessage)
   contents.removeAllListeners('-run-dialog')
   contents.on('-run-dialog', async (info: DialogInfo, answer: Answer) => {
     if (typeof info?.messageText !== 'string') {

@@ -22,7 +22,7 @@ export function createPageDialogs(
   }: {
     /** Resolves when the user has answered, which is after the page was shown. */
     show(options: MessageBoxOptions): Promise<{ response: number }>
-    suppression: string | null
+    suppression(): string | null
     /** Cancels the navigation that has just begun. */
     keepPage(): void
   },

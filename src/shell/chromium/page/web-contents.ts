@@ -59,8 +59,8 @@ let lastId = 0
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
-  const { preload, backgroundThrottling = true, focusOnNavigation = true } = preferences
-  const { safeDialogs = false, safeDialogsMessage } = preferences
+  const { preload, backgroundThrottling = true } = preferences
+  let current = preferences
   const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
@@ -111,7 +111,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       await visibility.untilShown()
       return dependencies.showMessageBox(id, options)
     },
-    suppression: safeDialogs ? (safeDialogsMessage ?? 'Prevent this app from creating additional dialogs') : null,
+    suppression: () =>
+      current.safeDialogs ? (current.safeDialogsMessage ?? 'Prevent this app from creating additional dialogs') : null,
     keepPage: navigation.stopNext,
   })
   const health = createPageHealth(events, dialogs)
@@ -152,7 +153,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   events.on('did-navigate', () => {
     page.setAppearance({ zoom: partition.zooms.get(navigation.url) })
-    if (focusOnNavigation) dependencies.focus(id)
+    if (current.focusOnNavigation !== false) dependencies.focus(id)
   })
   const history = createPageHistory(page, events, navigation, async () => {
     page.open()
@@ -282,8 +283,10 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     get url() {
       return navigation.url || (popup?.firstUrl ?? '')
     },
-    /** The preferences that its pop-ups inherit. */
-    inherited: { focusOnNavigation, safeDialogs, safeDialogsMessage },
+    /** As in Electron, the view that adopts a pop-up replaces all of its preferences. */
+    prefer(next: WebPreferences) {
+      current = next
+    },
     beforeDocument,
     setShown: visibility.setShown,
     choosesFiles,
