@@ -4,6 +4,7 @@ import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { launchBrowser } from '../../test/support/launch-browser.js'
 import type { DesktopMarker } from '../shared/bridge/web-app.js'
+import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../shared/product-constants.js'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
@@ -59,7 +60,7 @@ async function open(url: string) {
 }
 
 test('the web app follows the theme that the user chose for it', async () => {
-  const page = await open('https://app.wrenfield.example/orders')
+  const page = await open(`https://app.${PRODUCT_DOMAIN}/orders`)
   const look = () => page.evaluate(() => [localStorage.theme, document.documentElement.className, ...events.splice(0)])
   const change = (theme: object) => page.evaluate((next) => receive('appearance.onChanged', next), theme)
   expect(await look()).toEqual(['dark', 'dark', 'theme: dark > dark'])
@@ -74,7 +75,7 @@ test('the web app follows the theme that the user chose for it', async () => {
 })
 
 test('the page reports its path when that changed, and nothing more of its address', async () => {
-  const page = await open('https://wrenfield.example/orders?customer=1#x')
+  const page = await open(`${WRENFIELD_URL}/orders?customer=1#x`)
   const reports = () => page.evaluate(() => sent.splice(0))
   await page.clock.runFor(15_000)
   expect(await reports()).toEqual([['wrenfieldDesktop.reportPath', [{ path: '/orders' }]]])

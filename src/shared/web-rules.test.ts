@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PRODUCT_DOMAIN } from './product-constants.js'
 import {
   AGENT_CONSOLE_ORIGIN,
   buildWebContextPrefix,
@@ -10,7 +11,7 @@ import {
   sanitizeWebContext,
 } from './web-rules.js'
 
-const SHOP = 'https://wrenfield.example'
+const SHOP = `https://${PRODUCT_DOMAIN}`
 
 function expectEach<Input>(rule: (input: Input) => unknown, cases: readonly (readonly [Input, unknown])[]) {
   expect(cases.map(([input]) => [input, rule(input)])).toEqual(cases)
@@ -24,8 +25,8 @@ test('only the exact addresses count as the web app and the agent console', () =
       [`${SHOP}:443/`, true],
       [`${SHOP}.evil.example/`, false],
       [`${SHOP}@evil.example/`, false],
-      ['http://wrenfield.example/', false],
-      ['https://app.wrenfield.example/', false],
+      [`http://${PRODUCT_DOMAIN}/`, false],
+      [`https://app.${PRODUCT_DOMAIN}/`, false],
       [`blob:${SHOP}/1b9d`, false],
       ['javascript:alert(1)', false],
       ['', false],
@@ -39,12 +40,12 @@ test('only the exact addresses count as the web app and the agent console', () =
     [`${SHOP}/admin`, false],
   ])
   expectEach(isWrenfieldHost, [
-    ['wrenfield.example', true],
-    ['app.wrenfield.example', true],
+    [PRODUCT_DOMAIN, true],
+    [`app.${PRODUCT_DOMAIN}`, true],
     ['localhost', true],
     ['127.0.0.1', true],
-    ['notwrenfield.example', false],
-    ['wrenfield.example.evil.example', false],
+    [`not${PRODUCT_DOMAIN}`, false],
+    [`${PRODUCT_DOMAIN}.evil.example`, false],
     ['', false],
   ])
 })
