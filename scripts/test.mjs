@@ -1,6 +1,6 @@
 // Everything that must hold: checks, unit tests, and the real app driven in Chromium.
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ensureTestPrograms, root, setUp } from './setup.mjs'
@@ -10,6 +10,11 @@ ensureTestPrograms()
 const node = (...values) => spawnSync(process.execPath, values, { cwd: root, stdio: 'inherit' }).status ?? 1
 const folder = mkdtempSync(join(tmpdir(), 'wrenfield-test-'))
 const report = join(folder, 'report.json')
+// A test's links and files would otherwise open on the desktop of whoever runs the tests.
+if (process.platform === 'darwin') {
+  writeFileSync(join(folder, 'open'), '#!/bin/sh\n', { mode: 0o755 })
+  process.env.PATH = `${folder}:${process.env.PATH}`
+}
 const only = process.argv.slice(2)
 const status =
   (only.length ? 0 : node('scripts/check.mjs')) ||

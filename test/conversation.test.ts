@@ -92,7 +92,7 @@ it('takes messages into a running turn, and stops', async () => {
 
   await write(chat, '쓰다가 멈춰')
   await log(chat).getByText('여기까지 쓰고').waitFor()
-  await write(chat, '안녕', 'Control+Enter')
+  await write(chat, '안녕', 'ControlOrMeta+Enter')
   await chat.getByRole('button', { name: '중지' }).click()
   await finished(chat)
   await write(chat, '생각하고 쓰는 답')
@@ -133,9 +133,9 @@ it('gives the keyboard to the agent first, and then to what is clicked', async (
   await messageBox(chat).and(chat.locator(':enabled')).waitFor()
   await window.keyboard.type('hello')
   await expect.poll(() => messageBox(chat).inputValue()).toBe('hello')
-  await window.keyboard.press('Control+=')
+  await window.keyboard.press('ControlOrMeta+=')
   await expect.poll(() => chat.evaluate<number>('innerWidth')).toBeLessThan(400)
-  await window.keyboard.press('Control+0')
+  await window.keyboard.press('ControlOrMeta+0')
   await expect.poll(() => chat.evaluate<number>('innerWidth')).toBe(400)
 
   await chat.getByRole('button', { name: /Claude/ }).click()

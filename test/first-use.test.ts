@@ -9,7 +9,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { prepareAgentHomes } from '../sample/model/agent-homes.js'
 import { startSampleModel } from '../sample/model/server.js'
 import { ask, untilReady } from './support/chat-page.js'
-import { launchBrowser } from './support/launch-browser.js'
+import { browserEnv, launchBrowser } from './support/launch-browser.js'
 import { makeTestFolder } from './support/run-app.js'
 import { openChangePanel } from './support/user-steps.js'
 
@@ -51,7 +51,7 @@ async function startAndSignIn(env: Record<string, string | undefined>, ...values
 it('opens the sample in an empty home, with a repository to work in, and once only', async () => {
   const { folder, remove } = makeTestFolder('sample')
   onTestFinished(remove)
-  const env = { PATH: process.env.PATH, HOME: folder }
+  const env = { PATH: process.env.PATH, HOME: folder, ...browserEnv }
   const { chat, product, windowUrl } = await startAndSignIn(env)
   const second = await promisify(execFile)(process.execPath, [script, '--no-build', '--no-open'], { env })
   expect(second.stderr).toContain(`렌필드가 이미 열려 있어요. 창의 주소: ${windowUrl}`)
@@ -76,7 +76,7 @@ it("opens the sample shop with the user's own agent, which answers what a newcom
   const model = await startSampleModel()
   onTestFinished(() => model.close().then(remove))
   const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
-  const { chat } = await startAndSignIn(env, '--own-agents')
+  const { chat } = await startAndSignIn({ ...env, ...browserEnv }, '--own-agents')
 
   for (const [question, answer] of [
     ['이번 주 매출 어때?', /이번 주 매출 현황/],

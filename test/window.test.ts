@@ -117,11 +117,11 @@ test('F6 reaches every area of the window, the keyboard a child window, and a ne
   // The closed panel hands the keyboard to the shop, and is left out.
   await keyboard.press('F6')
   await expect.poll(() => isInside(product)).toBe(false)
-  await keyboard.press('Control+j')
+  await keyboard.press('ControlOrMeta+j')
   await expect.poll(() => focusOf(product)).toBe('first')
   await keyboard.press('F6')
   await expect.poll(() => isInside(titlebar)).toBe(true)
-  await keyboard.press('Control+j')
+  await keyboard.press('ControlOrMeta+j')
 
   const release = holdShop()
   await rail.evaluate('void agent.newTask()')
@@ -132,7 +132,7 @@ test('F6 reaches every area of the window, the keyboard a child window, and a ne
   await expect.poll(() => window.locator('.placeholder').count()).toBe(0)
   await expect.poll(async () => (await app.view('chat')).locator('#input:focus').inputValue()).toBe('first words')
 
-  await keyboard.press('Control+,')
+  await keyboard.press('ControlOrMeta+,')
   const heading = window.getByRole('heading', { name: 'Wrenfield Desktop 설정' })
   await heading.click()
   expect(await window.evaluate(`getComputedStyle(document.querySelector('.frame')).backgroundColor`)).toBe(

@@ -1,6 +1,13 @@
 import { chromium } from 'playwright-core'
 import { findChromium } from '../../scripts/setup.mjs'
 
+/**
+ * For the environment of a started app: only on Linux does it find the browser by itself. Elsewhere `npm start` would
+ * otherwise take Electron.
+ */
+export const browserEnv: Record<string, string> =
+  process.platform === 'linux' ? {} : { WRENFIELD_CHROMIUM: findChromium() ?? '' }
+
 /** The installed Chromium, without the hidden pages that it loads for each window's address bar. */
 export const launchBrowser = () =>
   chromium.launch({

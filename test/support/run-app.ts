@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { makeHomeFolder } from '../../scripts/setup.mjs'
 import { makeUiState } from '../../src/runtime/ui-state.js'
-import { launchBrowser } from './launch-browser.js'
+import { browserEnv, launchBrowser } from './launch-browser.js'
 import { skipOnboarding } from './skip-onboarding.js'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
@@ -57,6 +57,7 @@ export async function startApp(
       PATH: process.env.PATH,
       HOME: join(userData, 'home'),
       LANG: 'ko_KR.UTF-8',
+      ...browserEnv,
       WRENFIELD_USER_DATA_DIR: userData,
       // Nothing may leave this computer.
       TALVERN_URL: env.WRENFIELD_URL ?? 'http://127.0.0.1:9',

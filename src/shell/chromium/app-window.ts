@@ -31,7 +31,9 @@ export function openAppWindow(
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-sync',
+      // No keychain: the second flag is the first one on macOS.
       '--password-store=basic',
+      '--use-mock-keychain',
       // Without the second flag the window shows a warning about the first.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ],

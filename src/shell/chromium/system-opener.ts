@@ -8,19 +8,16 @@ import type { Shell } from '../shell.js'
 export const hasDesktop = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** Opens addresses and files with the system's own programs. Without a desktop it prints what would have opened. */
+/** Prints addresses and files, and opens them with the system's own programs where there is a desktop. */
 export function createSystemOpener(log: (text: string) => void): Shell['shell'] {
   async function open(target: string): Promise<string> {
-    if (!hasDesktop()) {
-      log(`열기: ${target}`)
-      return ''
-    }
+    log(`열기: ${target}`)
+    if (!hasDesktop()) return ''
     const child = childProcesses.startForUser(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
     try {
       await once(child, 'spawn')
       return ''
     } catch (error) {
-      log(`열기: ${target}`)
       return messageOf(error)
     }
   }

@@ -46,7 +46,9 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
   `--blink-settings=${FULL_SCREEN_OFF}`,
+  // No keychain: the second flag is the first one on macOS.
   '--password-store=basic',
+  '--use-mock-keychain',
   `--disable-features=${NO_FEATURES.join(',')}`,
   // One process less to wait for.
   '--enable-features=NetworkServiceInProcess2',

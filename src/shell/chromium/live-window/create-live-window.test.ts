@@ -163,15 +163,16 @@ test('composed Korean text arrives once; Enter ends the word first and sends the
 })
 
 test("a view can take the keys of the menu's shortcuts", async () => {
+  const command = process.platform === 'darwin' ? 'Meta' : 'Control'
   const click = vi.fn()
   live.setMenu([{ label: '주소 입력', accelerator: 'CmdOrCtrl+L', click }])
   await chat.evaluate(`keys = []; addEventListener('keydown', ({ key }) => keys.push(key))`)
   await window.mouse.click(600, 60)
-  await window.keyboard.press('Control+l')
+  await window.keyboard.press('ControlOrMeta+l')
   await seen(() => click.mock.calls.length).toBe(1)
   live.draw([mainWindow([views[0]!, { ...views[1]!, ignoresMenuShortcuts: true }])])
-  await window.keyboard.press('Control+l')
-  await seen(() => chat.evaluate('keys')).toEqual(['Control', 'Control', 'l'])
+  await window.keyboard.press('ControlOrMeta+l')
+  await seen(() => chat.evaluate('keys')).toEqual([command, command, 'l'])
   expect(click).toHaveBeenCalledTimes(1)
   live.draw([mainWindow(views)])
 })
@@ -179,18 +180,18 @@ test("a view can take the keys of the menu's shortcuts", async () => {
 test('text and pictures pass between the clipboards of the desktop and of the views', async () => {
   await window.mouse.click(600, 60)
   await window.keyboard.type('copy me')
-  await window.keyboard.press('Control+a')
-  await window.keyboard.press('Control+c')
+  await window.keyboard.press('ControlOrMeta+a')
+  await window.keyboard.press('ControlOrMeta+c')
   await seen(() => window.evaluate('navigator.clipboard.readText()')).toBe('copy me')
 
   await window.evaluate(`navigator.clipboard.writeText('밖에서 온 글')`)
-  await window.keyboard.press('Control+v')
+  await window.keyboard.press('ControlOrMeta+v')
   await window.keyboard.type('!')
   await seen(() => chat.inputValue('#message')).toBe('밖에서 온 글!')
 
   await window.evaluate(`new OffscreenCanvas(4, 4).getContext('2d').canvas.convertToBlob()
     .then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`)
-  await window.keyboard.press('Control+v')
+  await window.keyboard.press('ControlOrMeta+v')
   await seen(() => chat.textContent('#sent')).toContain('image.png image/png')
 })
 
@@ -262,7 +263,7 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('button', { name: '열기' }).click()
   expect(await several).toEqual(['2.jpg', '3.jpg', '4.jpg'])
   const all = photos(['openFile', 'multiSelections'])
-  await window.getByRole('listbox').press('Control+a')
+  await window.getByRole('listbox').press('ControlOrMeta+a')
   await window.getByRole('button', { name: '열기' }).click()
   expect(await all).toEqual(['1.jpg', '2.jpg', '3.jpg', '4.jpg'])
 

@@ -17,6 +17,12 @@ interface DragData {
   dragOperationsMask: number
 }
 
+/** What a shortcut does in a text field. macOS leaves that to the native menu, which a view here doesn't have. */
+const editCommandsOf = ({ code, modifiers }: KeyInput) =>
+  Object.entries(EDIT_KEYS).flatMap(([command, { letter, shift = false }]) =>
+    modifiers.meta && code === `Key${letter.toUpperCase()}` && modifiers.shift === shift ? [command] : [],
+  )
+
 const modifierBits = ({ alt, ctrl, meta, shift }: Modifiers) =>
   (alt ? 1 : 0) | (ctrl ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0)
 
@@ -100,7 +106,8 @@ export function createViewInput(page: PageConnection, zoom: () => number) {
     wheel(x: number, y: number, deltaX: number, deltaY: number, modifiers: Modifiers) {
       follow({ type: 'mouseWheel', ...place(x, y), deltaX, deltaY, modifiers: modifierBits(modifiers) })
     },
-    async key({ down, key, code, keyCode, location, repeat, text, modifiers }: KeyInput) {
+    async key(input: KeyInput) {
+      const { down, key, code, keyCode, location, repeat, text, modifiers } = input
       if (dragged && key === 'Escape') {
         void send('Input.dispatchDragEvent', { type: 'dragCancel', ...pointer, data: dragged })
         dragged = null
@@ -117,6 +124,7 @@ export function createViewInput(page: PageConnection, zoom: () => number) {
         isKeypad: location === 3,
         location: location === 3 ? 0 : location,
         modifiers: modifierBits(modifiers),
+        ...(down && process.platform === 'darwin' && { commands: editCommandsOf(input) }),
       })
     },
     /** Shows the text of an IME composition at the caret until it is committed or cancelled. */
