@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { renameFile } from './rename-file.js'
 
 test.each([
@@ -20,4 +23,17 @@ test.each([
     outcome = (error as Error).message
   }
   expect(outcome).toBe(expected)
+})
+
+test('a file whose new place is on another drive is copied, and replaces what was there', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'rename-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const [from, to] = [join(folder, 'a.tmp'), join(folder, 'a')]
+  writeFileSync(from, 'new')
+  writeFileSync(to, 'old')
+  const rename = () => {
+    throw Object.assign(new Error('cross-device link'), { code: 'EXDEV' })
+  }
+  renameFile(from, to, { rename })
+  expect([readdirSync(folder), readFileSync(to, 'utf8')]).toEqual([['a'], 'new'])
 })

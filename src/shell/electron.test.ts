@@ -28,13 +28,11 @@ vi.mock('electron', () => ({
       },
       showOpenDialog: note('open'),
     },
-    shell: { openPath: note('path'), showItemInFolder: note('item') },
     safeStorage: {},
   },
 }))
-vi.mock('./store-package-path.js', () => ({ storePackagePath: (path: string) => `real ${path}` }))
 
-test('what Electron leaves to the app is done for every session, page, file dialog and path', async () => {
+test('what Electron leaves to the app is done for every session, page and file dialog', async () => {
   const { shell } = await import('./electron.js')
   app.listeners['session-created']?.({
     setSpellCheckerEnabled: note('spelling'),
@@ -56,11 +54,5 @@ test('what Electron leaves to the app is done for every session, page, file dial
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'
   await shell.dialog.showOpenDialog(window, { title })
-  await shell.shell.openPath('data')
-  shell.shell.showItemInFolder('file')
-  expect(calls).toEqual([
-    ['open', window, { title, message: title }],
-    ['path', 'real data'],
-    ['item', 'real file'],
-  ])
+  expect(calls).toEqual([['open', window, { title, message: title }]])
 })

@@ -3,7 +3,6 @@ import { replacePageDialogs } from './electron-dialogs.js'
 import { requireKeychain } from './keychain.js'
 import { FULL_SCREEN_OFF } from './page-switches.js'
 import type { MessageBoxOptions, Shell, ShellDialog } from './shell.js'
-import { storePackagePath } from './store-package-path.js'
 
 declare global {
   namespace Electron {
@@ -39,15 +38,8 @@ const dialog: ShellDialog = {
   showSaveDialog: (window, options) => platform.dialog.showSaveDialog(window, options),
 }
 
-const opener: Shell['shell'] = {
-  openExternal: (url) => electron.shell.openExternal(url),
-  openPath: (path) => electron.shell.openPath(storePackagePath(path)),
-  showItemInFolder: (path) => electron.shell.showItemInFolder(storePackagePath(path)),
-}
-
 // Not a copy: Electron loads each of its modules when it is first read.
 export const shell: Shell = Object.create(platform, {
   safeStorage: { value: requireKeychain(electron.safeStorage) },
   dialog: { value: dialog },
-  shell: { value: opener },
 })
