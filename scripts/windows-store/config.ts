@@ -41,6 +41,9 @@ export function storeConfig({
       languages: ['ko-KR'],
       minVersion: '10.0.19041.0',
       maxVersionTested: '10.0.26100.0',
+      // Puts the microphone's switch into the privacy settings of Windows.
+      capabilities: ['runFullTrust', 'microphone'],
+      customExtensionsPath: 'build/store-extensions.xml',
       setBuildNumber: false,
       electronUpdaterAware: false,
     },

@@ -1,11 +1,12 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { validateConfiguration } from 'app-builder-lib/out/util/config/config.js'
 import { DebugLogger } from 'builder-util'
 import { describe, expect, test } from 'vitest'
-import { RELEASE_SETTINGS } from '../../src/shared/product-constants.js'
+import { RELEASE_SETTINGS, STORE_COMMAND } from '../../src/shared/product-constants.js'
 import { makeFolder } from '../../test/support/release-rig.js'
 import { packagerConfig } from '../packager-config.js'
-import { hashFile, readJson } from '../tooling.js'
+import { APP_ROOT, hashFile, readJson } from '../tooling.js'
 import { storeConfig } from './config.js'
 import { verifyStorePackage } from './verify.js'
 
@@ -59,6 +60,8 @@ test("the packager's schema accepts the Store and the macOS configuration", asyn
   expect(store.extraMetadata).toEqual({ version: '0.5.13', storeProductId: '9ABCDEFGHIJK' })
   const mac = packagerConfig('darwin', { appId: 'test.app', downloadBase: 'https://d.test' })
   for (const config of [store, mac]) await validateConfiguration(config, new DebugLogger(false))
+  const extensions = readFileSync(join(APP_ROOT, store.appx!.customExtensionsPath!), 'utf8')
+  expect(extensions).toContain(`Alias="${STORE_COMMAND}"`)
 })
 
 test.each(['0.5.12.1', '0.5.65536', '0.05.1', '0.5.13\n'])('the Store version %j is refused', (STORE_VERSION) => {

@@ -7,9 +7,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { findVendorBinary } from '../sessions/executables/vendor-binary.js'
+import { findVendorBinary, resolveVendorBinary } from '../sessions/executables/vendor-binary.js'
 import { createManagedExecutables, quarantineRuntime, RUNTIMES } from './managed-executables.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
+import { copyShippedExecutable } from './shipped-executables.js'
 
 let files: Record<string, string | Buffer>
 let requested: string[]
@@ -160,5 +161,50 @@ describe.skipIf(process.platform === 'win32')('managed executables', () => {
       ['2.1.285', '0.161.0'],
     ])
     expect(quarantineRuntime(dir, '../claude-runtime')).toBe(false)
+  })
+
+  test('the agents of a Store package run from a copy, which an update of the app renews', async () => {
+    const environment: NodeJS.ProcessEnv = {}
+    const ship = (claude: string) => {
+      const [sdk, codex] = ['@anthropic-ai/claude-agent-sdk', '@openai/codex'].map((name) => `app/node_modules/${name}`)
+      const system = `${process.platform}-${process.arch}`
+      put(join(root, `${sdk}/package.json`), JSON.stringify({ version: '0.3.1', claudeCodeVersion: claude }))
+      put(join(root, `${sdk}-${system}/claude`), program(claude))
+      put(join(root, `${codex}/package.json`), JSON.stringify({ version: '0.177.3' }))
+      put(join(root, `${codex}-${system}/vendor/arm/bin/codex`), program('0.177.3'))
+      put(join(root, `${codex}-${system}/vendor/arm/codex-path/rg`))
+    }
+    const installed: string[] = []
+    const start = () =>
+      createManagedExecutables(
+        { userDataDir: root, versionsInUse: () => [], onInstalled: (_vendor, version) => installed.push(version) },
+        {
+          environment,
+          isStorePackage: true,
+          copyShipped: (vendor, options) => copyShippedExecutable(vendor, { ...options, appRoot: join(root, 'app') }),
+          runtimes: {
+            claude: { ...RUNTIMES.claude, update: async () => ({ status: 'unsupported' }) },
+            codex: { ...RUNTIMES.codex, update: async () => ({ status: 'unsupported' }) },
+          },
+        },
+      ).checkAgentRuntimes()
+    const chosen = (vendor: 'claude' | 'codex') => {
+      const inRoot = (path: string) => path.startsWith(root) && existsSync(path)
+      const options = { env: environment, homedir: root, appRoot: join(root, 'app'), existsSync: inRoot }
+      const found = resolveVendorBinary(vendor, { ...options, isStorePackage: true })
+      return found.ok && found.command.replace(root, '')
+    }
+    ship('2.1.358')
+    await start()
+    await start()
+    expect(installed).toEqual(['2.1.358', '0.177.3'])
+    expect(chosen('codex')).toBe('/codex-runtime/0.177.3/arm/bin/codex')
+    expect(existsSync(join(root, 'codex-runtime/0.177.3/arm/codex-path/rg'))).toBe(true)
+
+    // Until the copy is made, the one before it runs.
+    ship('2.1.360')
+    expect(chosen('claude')).toBe('/claude-runtime/2.1.358/claude')
+    await start()
+    expect(chosen('claude')).toBe('/claude-runtime/2.1.360/claude')
   })
 })

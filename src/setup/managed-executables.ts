@@ -9,6 +9,7 @@ import type { VendorBinary } from '../shared/diagnosis.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf } from '../shared/read-value.js'
 import { updateClaudeRuntime, updateCodexRuntime } from './runtime-updates.js'
+import { copyShippedExecutable } from './shipped-executables.js'
 
 export const RUNTIMES = {
   claude: { dirEnv: VENDOR_FILES.claude.runtimes, update: updateClaudeRuntime },
@@ -43,10 +44,31 @@ export function createManagedExecutables(
     versionsInUse(vendor: ManagedVendor): string[]
     onInstalled(vendor: ManagedVendor, version: string): void
   },
-  { environment = process.env, runtimes = RUNTIMES, findBinary = findVendorBinary, sync = syncCodexProfile } = {},
+  {
+    environment = process.env,
+    runtimes = RUNTIMES,
+    findBinary = findVendorBinary,
+    sync = syncCodexProfile,
+    isStorePackage = Boolean(process.windowsStore),
+    copyShipped = copyShippedExecutable,
+  } = {},
 ) {
   const dirOf = (vendor: ManagedVendor) => join(app.userDataDir, `${vendor}-runtime`)
   for (const vendor of MANAGED_VENDORS) environment[runtimes[vendor].dirEnv] = dirOf(vendor)
+
+  /** Never fails: the app continues with the executables that it has. */
+  async function eachVendor(what: string, work: (vendor: ManagedVendor) => Promise<void>) {
+    for (const vendor of MANAGED_VENDORS) {
+      await work(vendor).catch((error) => console.warn(`[${vendor}-runtime] ${what} 실패:`, messageOf(error)))
+    }
+  }
+  // At once: the agents of a Store package run from here.
+  const copied = isStorePackage && eachVendor('복사', copy)
+
+  async function copy(vendor: ManagedVendor) {
+    const version = await copyShipped(vendor, { dir: dirOf(vendor), keep: () => app.versionsInUse(vendor) })
+    if (version) app.onInstalled(vendor, version)
+  }
 
   function quarantineVersion(vendor: ManagedVendor, version: string | null) {
     try {
@@ -94,11 +116,9 @@ export function createManagedExecutables(
   return {
     quarantine,
     syncProfile,
-    /** Never fails: the app continues with the executables that it has. */
     checkAgentRuntimes: singleFlight(async () => {
-      for (const vendor of MANAGED_VENDORS) {
-        await update(vendor).catch((error) => console.warn(`[${vendor}-runtime] 최신화 실패:`, messageOf(error)))
-      }
+      await copied
+      await eachVendor('최신화', update)
     }),
   }
 }

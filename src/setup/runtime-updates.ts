@@ -52,10 +52,10 @@ function reasonToSkip({ dir, currentVersion }: UpdateOptions, version: string): 
 }
 
 /**
- * `fill` downloads into a staging folder. The executable that it names is tried, and only then is its folder renamed to
+ * `fill` puts the files into a staging folder. The executable that it names is tried, and only then is its folder renamed to
  * the version: whatever the resolver finds under a version's name is complete and verified.
  */
-async function install(
+export async function installVersion(
   vendor: string,
   { dir, currentVersion, keep }: UpdateOptions,
   version: string,
@@ -124,7 +124,7 @@ export async function updateClaudeRuntime(options: UpdateOptions): Promise<Updat
     readManifest(`${channel}/${version}/manifest.json`, key),
     readManifest(`${channel}/${version}/manifest.zst.json`, key),
   ])
-  return install('claude', options, version, async (folder) => {
+  return installVersion('claude', options, version, async (folder) => {
     const executable = `claude${suffix}`
     const file = join(folder, executable)
     await downloadFile(`${channel}/${version}/${key}/${packed.binary}`, file, {
@@ -166,7 +166,7 @@ export async function updateCodexRuntime(options: UpdateOptions): Promise<Update
   if (!digest || tarball !== url || !isSize(unpackedSize)) {
     throw new Error(`레지스트리의 ${key} 배포 정보가 올바르지 않아요`)
   }
-  return install('codex', options, version, async (staging) => {
+  return installVersion('codex', options, version, async (staging) => {
     const archive = join(staging, 'codex.tgz')
     // The registry publishes no archive size, and no archive is larger than its content.
     const expected = { algorithm: 'sha512', encoding: 'base64', digest, maxBytes: unpackedSize } as const

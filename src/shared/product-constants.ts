@@ -51,6 +51,9 @@ export const VIDEO_ENGINE_RELEASE = {
 /** The Microsoft Store's public catalog. The product id is in config/store-release.json. */
 export const STORE_CATALOG_URL = 'https://displaycatalog.mp.microsoft.com'
 
+/** The name by which other programs start the app of the Store package: see build/store-extensions.xml. */
+export const STORE_COMMAND = 'wrenfield.exe'
+
 /**
  * The settings of the release tools; docs/releasing.md explains each. A tool refuses to run while one that it uses is
  * empty.

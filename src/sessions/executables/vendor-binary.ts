@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { ChosenBinary, VendorBinary } from '../../shared/diagnosis.js'
 import { buildCliEnv, type Environment } from '../child-environment.js'
 import { executableTrials, type Trial } from './executable-trials.js'
-import { compareSemver, parseSemver, SKIP, type Version } from './versions.js'
+import { compareSemver, parseSemver, usableVersions, type Version } from './versions.js'
 
 /** The oldest installed Codex whose app server the driver can talk to. */
 export const CODEX_MIN_VERSION = '0.154.0'
@@ -27,6 +27,8 @@ export interface VendorBinaryOptions {
   homedir?: string
   /** Check only what is shipped with the app. */
   forceBundled?: boolean
+  /** What is shipped in a Store package can't be started by an agent's shell, and on some computers not even by the app. */
+  isStorePackage?: boolean
   existsSync?: (path: string) => boolean
   readdirSync?: (path: string) => string[]
   canRun?: (command: string, checkEnv: Environment) => boolean | Trial
@@ -34,7 +36,7 @@ export interface VendorBinaryOptions {
 
 type Candidate = Pick<ChosenBinary, 'command' | 'source' | 'label'> & { version?: string }
 
-const APP_ROOT = fileURLToPath(new URL('../../..', import.meta.url))
+export const APP_ROOT = fileURLToPath(new URL('../../..', import.meta.url))
 const NOT_STARTING = '이 환경에서 실행 파일이 시작하지 못해요'
 
 export const VENDOR_FILES = {
@@ -117,11 +119,7 @@ function findCandidates(vendor: ExecutableVendor, options: VendorBinaryOptions) 
   const managed = () => {
     const folder = env[runtimes]
     if (!folder) return null
-    const names = foldersIn(folder)
-    // A rejected version keeps its folder while sessions still use it.
-    const versions = names.filter((name) => parseSemver(name) && !names.includes(SKIP + name))
-    versions.sort((a, b) => compareSemver(parseSemver(b)!, parseSemver(a)!))
-    for (const version of versions) {
+    for (const version of usableVersions(foldersIn(folder))) {
       const home = join(folder, version)
       const command = firstOf(vendor === 'claude' ? [join(home, executable('claude'))] : inTripleFolder(home))
       if (command) return { command, version }
@@ -178,8 +176,12 @@ export function resolveVendorBinary(vendor: ExecutableVendor, options: VendorBin
     }
   }
 
+  const { isStorePackage = Boolean(process.windowsStore) } = options
+  const isLastChoice = ({ source }: Pick<Candidate, 'source'>) => Number(isStorePackage && source === 'bundled')
   // The sort is stable, so the user's own tool comes before a copy of the same version.
-  const [best, ...others] = usable.sort((a, b) => compareSemver(b.parsed, a.parsed))
+  const [best, ...others] = usable.sort(
+    (a, b) => isLastChoice(a) - isLastChoice(b) || compareSemver(b.parsed, a.parsed),
+  )
   if (!best) return { ok: false, checkedPaths, skipped }
   for (const { command, source, version, parsed } of others) {
     if (source === 'bundled' || compareSemver(parsed, best.parsed) === 0) continue

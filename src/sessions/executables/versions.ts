@@ -3,6 +3,13 @@ export type Version = readonly [major: number, minor: number, patch: number]
 /** Precedes a version's name in a folder of downloaded executables: that version must not be used. */
 export const SKIP = '.skip-'
 
+/** The versions in a folder of downloaded executables that may be used, the newest first. */
+export function usableVersions(names: readonly string[]) {
+  // A rejected version keeps its folder while sessions still use it.
+  const versions = names.filter((name) => parseSemver(name) && !names.includes(SKIP + name))
+  return versions.sort((a, b) => compareSemver(parseSemver(b)!, parseSemver(a)!))
+}
+
 /** Finds the version in a program's output. */
 export const parseVersion = (text: string) => /\d+\.\d+\.\d+/.exec(text)?.[0] ?? null
 
