@@ -9,6 +9,7 @@ const parent = {
   ANTHROPIC_API_KEY: 'made-up',
   COMPANY_API_KEY: 'of a provider in the settings',
   OPENROUTER_API_KEY: 'made-up',
+  WRENFIELD_MCP_TOKEN: 'made-up',
   SENTRY_DSN: 'made-up',
   CODEX_HOME: '/personal/codex',
   CODEX_CONFIG: '{"model":"personal"}',

@@ -14,7 +14,7 @@ const RUN_AS_SCRIPT = 'ELECTRON_RUN_AS_NODE'
  * chooses itself. Other keys pass, because a model provider or tool server in the user's own settings may need them.
  */
 const LEAKED =
-  /^(CLAUDE(?!_CONFIG_DIR$)|ANTHROPIC_|AI_AGENT|BAGGAGE|SENTRY_|(OPENCODE|OPENCODE_ZEN|OPENROUTER)_API_KEY$)/
+  /^(CLAUDE(?!_CONFIG_DIR$)|ANTHROPIC_|AI_AGENT|BAGGAGE|SENTRY_|WRENFIELD_MCP_TOKEN$|(OPENCODE|OPENCODE_ZEN|OPENROUTER)_API_KEY$)/
 
 /** The user's own Codex settings, which must not mix with the app's profile. */
 const PERSONAL_CODEX = ['CODEX_CONFIG', 'CODEX_PATH', 'DEFAULT_AUTH_REQUEST', 'MODEL_PROVIDER']
