@@ -31,7 +31,7 @@ it.skipIf(process.platform !== 'linux')(
     await product.getByRole('link', { name: '영상 편집' }).click()
     await product.getByLabel('자막 1').fill('오늘만 1+1')
     await product.getByRole('button', { name: '미리보기 렌더링' }).click()
-    await chat.getByText('미리보기 렌더링 — 완료').waitFor({ timeout: 120_000 })
+    await chat.getByText('렌더링 preview — 완료').waitFor({ timeout: 120_000 })
     await expect.poll(() => product.evaluate("document.querySelector('video').videoWidth")).toBe(90)
     expect(readFileSync(join(project, 'project.mlt'), 'utf8')).toContain('>오늘만 1+1<')
 
@@ -48,7 +48,7 @@ it.skipIf(process.platform !== 'linux')(
     const before = readdirSync(project, { recursive: true })
     await video("video.compose(id, ['color:red', 'out=900000']).then(() => video.render(id, 'final'))")
     await press('멈추기')
-    await chat.getByText('최종 렌더링 — 멈췄어요').waitFor()
+    await chat.getByText('렌더링 final — 멈췄어요').waitFor()
     await video("video.render(id, 'final')")
     await app.quit()
     await expect.poll(() => readdirSync(project, { recursive: true }).sort()).toEqual(before.sort())

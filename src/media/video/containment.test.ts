@@ -7,7 +7,8 @@ test('editing arguments and any caption text pass', () => {
     `assets/클립_1.mp4 in=0 out=10 color:white timewarp:2.0:assets/a.mp4 -mix 15 -mixer luma -mixer mix:-1 -blank 5
     -filter watermark resource=assets/logo.png transition=composite composite.geometry=0=0%/0%:100%x100%;30=5/5:9x9
     assets/%03d.png -mixer luma:%luma01.pgm
-    -filter qtext geometry=60/1350:960x300 fgcolour=#ffffff`.split(/\s+/)
+    -filter qtext geometry=60/1350:960x300 fgcolour=#ffffff
+    -filter avfilter.boxblur av.lr=5 -filter avfilter.crop av.w=200`.split(/\s+/)
   args.push('argument=SALE: 1+1 <오늘만> https://shop.example/a ... 끝')
   expect(checkComposeArgs(args)).toEqual(args)
 })
@@ -45,6 +46,7 @@ test.each<[unknown, string]>([
     'filtergraph=movie=x.png',
   ].map((value): [string[], string] => [[value], '폴더 밖']),
   [['-filter', 'ladspa', 'resource=assets/a.so'], '폴더 밖'],
+  [['-filter', 'avfilter.subtitles', 'av.filename=assets/a.ass'], '폴더 밖'],
   [['-filter', 'watermark:/etc/a=b.png'], '절대 경로'],
   [['-chain', 'text=/../../x.png'], '절대 경로'],
 ])('%j is refused', (args, reason) => {

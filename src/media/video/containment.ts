@@ -19,9 +19,20 @@ const SERVICES =
   deinterlace dust dynamic_loudness dynamictext fieldorder freeze gamma grain grayscale greyscale imageconvert invert
   lift_gamma_gain lightshow lines loudness lumakey mask_apply mask_start mirror mono obscure oldfilm panner pillar_echo
   qtcrop rbpitch resample rescale resize sepia shape spot_remover strobe swresample swscale tcolor text threshold timer
-  transition typewriter vignette volume watermark wave
-  avfilter.afade avfilter.colorbalance avfilter.eq avfilter.fade avfilter.gblur avfilter.hflip avfilter.hue
-  avfilter.loudnorm avfilter.unsharp avfilter.vflip`)
+  transition typewriter vignette volume watermark wave`)
+/** Those filters of FFmpeg that have options for neither files nor commands. */
+const AVFILTERS = new Set(
+  `acompressor adeclick adelay aecho afade afftdn agate alimiter anlmdn aphaser avgblur bandpass bandreject
+    bass bilateral boxblur cas chorus chromahold chromakey colorbalance colorchannelmixer colorcontrast
+    colorcorrect colorhold colorize colorkey colorlevels colortemperature compand crop deband deblock deesser
+    deflate delogo despill drawbox drawgrid dynaudnorm edgedetect eq equalizer exposure fade fillborders flanger
+    gblur gradfun haas hflip highpass highshelf histeq hqdn3d hue huesaturation inflate lagfun lenscorrection
+    limiter loudnorm lowpass lowshelf lumakey lut lutrgb lutyuv median monochrome negate nlmeans noise normalize
+    pad perspective pixelize rgbashift rotate shear smartblur speechnorm stereotools superequalizer tmix
+    transpose treble tremolo unsharp v360 vflip vibrance vibrato vignette yadif zoompan`
+    .split(/\s+/)
+    .map((name) => `avfilter.${name}`),
+)
 const ELEMENTS = words(`mlt profile producer chain link playlist entry blank tractor multitrack track filter transition
   property properties`)
 
@@ -53,7 +64,7 @@ export function refersToOtherFiles(name: string, head: Buffer) {
   return DOCUMENT_START.test(text.replace(/^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?(\s+(?=\S))?/, ''))
 }
 
-const isService = (name: string) => SERVICES.has(name) || /^frei0r\.\w+$/.test(name)
+const isService = (name: string) => SERVICES.has(name) || AVFILTERS.has(name) || /^frei0r\.\w+$/.test(name)
 
 type Fault = 'absolute' | 'outside' | null
 

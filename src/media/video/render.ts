@@ -12,8 +12,8 @@ import { PROJECT_FILE, readProjectFile, type VideoProjects } from './projects.js
 import { runMelt } from './run-melt.js'
 
 const PRESETS = {
-  preview: { label: '미리보기 렌더링', scale: 0.5, bitRate: '2M' },
-  final: { label: '최종 렌더링', scale: 1, bitRate: '10M' },
+  preview: { scale: 0.5, bitRate: '2M' },
+  final: { scale: 1, bitRate: '10M' },
 }
 type Preset = keyof typeof PRESETS
 
@@ -77,6 +77,6 @@ export async function startRender(
     }
   }
 
-  const job = jobs.start(PRESETS[preset].label, (...values) => render(...values).finally(output.release), { projectId })
+  const job = jobs.start(`렌더링 ${preset}`, (...values) => render(...values).finally(output.release), { projectId })
   return { job, info }
 }
