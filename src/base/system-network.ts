@@ -1,6 +1,6 @@
 import http, { type ClientRequest, type RequestOptions } from 'node:http'
 import https from 'node:https'
-import { isIP, type LookupFunction, type Socket } from 'node:net'
+import { isIP, type Socket } from 'node:net'
 import tls from 'node:tls'
 import { messageOf } from '../shared/message-of.js'
 
@@ -71,21 +71,12 @@ function openTunnel(proxy: URL, url: URL, signal?: AbortSignal) {
   })
 }
 
-/** A caller's own lookup may still refuse a name. One that only the proxy can resolve passes. */
-const checkName = (lookup: LookupFunction, name: string) =>
-  new Promise<void>((resolve, reject) =>
-    lookup(name, {}, (error) =>
-      error && !/^(ENOTFOUND|EAI_AGAIN)$/.test(error.code ?? '') ? reject(error) : resolve(),
-    ),
-  )
-
 /** Node's `request`, through the system's proxy where there is one. The caller listens to it and ends it. */
 export async function openRequest(url: URL, options: RequestOptions): Promise<ClientRequest> {
   const proxy = await proxyFor(url)
   if (!proxy) return clientOf(url).request(url, options)
-  const { agent: _agent, lookup, ...rest } = options
+  const { agent: _agent, ...rest } = options
   const host = url.hostname.replace(/^\[|\]$/g, '')
-  if (lookup) await checkName(lookup, host)
   const headers = { ...rest.headers, host: url.host }
   if (url.protocol === 'http:') {
     return clientOf(proxy).request(proxy, {

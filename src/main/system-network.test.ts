@@ -36,17 +36,12 @@ beforeEach(() => void seen.splice(0))
 
 const get = (url: string) =>
   requestOnce(new URL(url), { method: 'GET', headers: {}, signal: AbortSignal.timeout(20_000) })
-const lookupFailing =
-  (code?: string) => (_name: string, _options: unknown, done: (error: Error, address: string) => void) =>
-    done(Object.assign(new Error('no address'), { code }), '')
 
 test('every client goes through the system proxy, but never to loopback', async () => {
   await get('http://shop.invalid/a?b')
   await get(`http://${place}/own`)
   expect(await createUpstream('http://shop.invalid/mcp')({ method: 'ping', token: 't' })).toEqual({ result: 1 })
-  expect(
-    await text(await openAddress('http://me:secret@pictures.invalid/a.png', { lookup: lookupFailing('ENOTFOUND') })),
-  ).toBe('{"result":1}')
+  expect(await text(await openAddress('http://me:secret@pictures.invalid/a.png'))).toBe('{"result":1}')
   const moved = await withSystemProxy(fetch)('http://shop.invalid/moved', {
     method: 'POST',
     body: 'form',
@@ -66,8 +61,7 @@ test('every client goes through the system proxy, but never to loopback', async 
   ])
 })
 
-test('a name of the local network stays refused, and a refused tunnel counts as never sent', async () => {
-  await expect(openAddress('http://intranet.invalid/a.png', { lookup: lookupFailing() })).rejects.toThrow('no address')
+test('a refused tunnel counts as never sent', async () => {
   const call = createUpstream('https://refused.invalid/mcp')({ method: 'tools/call', token: 't', isWriting: true })
   await expect(call).rejects.toThrow('연결하지 못했어요')
   expect(seen).toEqual(['CONNECT refused.invalid:443'])

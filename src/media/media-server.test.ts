@@ -1,13 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, LookupFunction } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { toMediaUrl } from '../shared/media-rules.js'
 import { createMediaServer, type MediaServer } from './media-server.js'
-import { lookupPublic } from './open-address.js'
 import { createUrlLedger, type UrlLedger } from './url-ledger.js'
 
 const PNG = Buffer.concat([Buffer.from('89504e470d0a1a0a0000000d', 'hex'), Buffer.alloc(4096, 7)])
@@ -157,8 +156,7 @@ describe('the web', () => {
     media = createMediaServer({ cacheDir: join(folder, 'cache'), ledger, web: { lookup } })
   })
   /** Every name resolves to the test's server. */
-  const lookup: typeof lookupPublic = (_name, _options, callback) =>
-    callback(null, [{ address: '127.0.0.1', family: 4 }])
+  const lookup: LookupFunction = (_name, _options, callback) => callback(null, [{ address: '127.0.0.1', family: 4 }])
   const at = (path: string) => `http://pictures.example:${port}${path}`
 
   it('asks only for known addresses, as nobody in particular, and once', async () => {
@@ -212,15 +210,13 @@ describe('the web', () => {
     expect(seen.length).toBe(path === '/round' ? 5 : 1)
   })
 
-  it('never reaches the local network, neither by address nor by name', async () => {
+  it('opens no address of the local network', async () => {
     const inside = ['http://169.254.169.254/', `http://127.0.0.1:${port}/a.png`, `http://localhost.:${port}/a.png`]
     for (const address of inside) {
       ledger.allow(address)
       expect(await ask(address)).toMatchObject({ status: 403, text: '사내망 주소는 열지 않아요.' })
       expect(await media.allow(address)).toEqual({ ok: false, error: '사내망 주소는 열지 않아요.' })
     }
-    const found = new Promise((resolve) => lookupPublic('localhost', { all: true }, resolve))
-    expect(await found).toBeInstanceOf(Error)
     expect(seen).toEqual([])
   })
 

@@ -1,4 +1,3 @@
-import { lookup as lookupName } from 'node:dns'
 import type { IncomingMessage, RequestOptions } from 'node:http'
 import type { LookupFunction } from 'node:net'
 import { openRequest } from '../base/system-network.js'
@@ -6,16 +5,6 @@ import { isPrivateHost, LOCAL_SHOP_ALIAS } from '../shared/media-rules.js'
 import { LOCAL_NETWORK, refusal } from './refusal.js'
 
 const MAX_REDIRECTS = 4
-
-/** Resolves a name without addresses of this computer or its local network: a public name may point there, too. */
-export const lookupPublic: LookupFunction = (name, options, callback) =>
-  lookupName(name, { ...options, all: true }, (error, addresses = []) => {
-    const outside = addresses.filter(({ address }) => !isPrivateHost(address))
-    const [first] = outside
-    if (error || !first) callback(error ?? new Error('the name leads nowhere outside'), '')
-    else if (options.all) callback(null, outside)
-    else callback(null, first.address, first.family)
-  })
 
 async function request(url: URL, options: RequestOptions) {
   const sent = await openRequest(url, options)
@@ -30,24 +19,26 @@ function resolveShopAlias(url: URL, shopOrigin?: string) {
 export interface OpenAddressOptions {
   /** The shop's own server may be in the local network. No other address may. */
   shopOrigin?: string
+  /** Resolves names; the system's own by default. */
   lookup?: LookupFunction
   /** Until the first chunk of the file, redirects included, and between two chunks. */
   longestWaitMs?: number
 }
 
 /**
- * Requests a file from a web server anonymously: without cookies, login or referrer. Redirects into the local network
- * are not followed.
+ * Requests a file from a web server anonymously: without cookies, login or referrer. An address in the local network is
+ * refused, also after a redirect; a name may lead there, as that of an office's own server does.
  */
 export async function openAddress(
   address: string,
-  { shopOrigin, lookup = lookupPublic, longestWaitMs = 15_000 }: OpenAddressOptions = {},
+  { shopOrigin, lookup, longestWaitMs = 15_000 }: OpenAddressOptions = {},
 ): Promise<IncomingMessage> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(), longestWaitMs)
   const options = {
     signal: stop.signal,
     agent: false,
+    lookup,
     // An address may contain a login.
     auth: undefined,
     // Some servers refuse requests without a user agent.
@@ -61,7 +52,7 @@ export async function openAddress(
       if (!/^https?:$/.test(url.protocol)) throw new Error('a redirect left the web')
       isShop &&= url.origin === shopOrigin
       if (isPrivateHost(url.hostname) && !isShop) throw refusal(502, LOCAL_NETWORK)
-      const response = await request(url, isShop ? options : { ...options, lookup })
+      const response = await request(url, options)
       const { statusCode = 0, headers } = response
       if (statusCode >= 200 && statusCode < 300) {
         response.setTimeout(longestWaitMs, () => response.destroy(new Error('the server stopped sending')))
