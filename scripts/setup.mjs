@@ -78,6 +78,8 @@ function ensurePackages() {
   if (existsSync(unfinished)) rmSync(MODULES, { recursive: true, force: true })
   mkdirSync(MODULES, { recursive: true })
   writeFileSync(unfinished, '')
+  // Until this is done, the packages match no lock file, the last one included.
+  rmSync(mark, { force: true })
   // Not `npm ci`: it refuses the lock file where a registry lacks a program's build for another system.
   const isDone = runNpm(['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error'], {
     // npm before version 11 knows no `allowScripts`, and would let this package download libraries for graphics cards.

@@ -61,7 +61,13 @@ it.skipIf(process.platform === 'win32')(
     await chat.reload()
     await chat.getByRole('button', { name: '터미널' }).click()
     await line.waitFor()
+    // The shell asks for the cursor's position after an emoji, which takes two columns.
+    await enterCommand(chat, String.raw`printf '\r🎉\e[6n'; read -rsdR at; echo "칸=$(cut -d';' -f2 <<< "$at")"`)
+    await terminal.getByText('칸=3').waitFor()
 
+    const userHome = join(folder, 'home')
+    writeFiles(userHome, { '.bash_profile': 'PATH="$HOME/tools:$PATH"' })
+    writeFiles(userHome, { 'tools/shop-tool': '#!/bin/sh\necho 가게=$(cat greeting.txt)' }, 0o755)
     const next = await restart()
     expect(listProcesses().filter((process) => process.pid === pid)).toEqual([])
     const reopened = await openTask(next.app, one.id)
@@ -69,6 +75,7 @@ it.skipIf(process.platform === 'win32')(
       branch: `feature/wrenfield-task-${one.id}`,
       files: [{ path: 'greeting.txt' }],
     })
+    expect(await ask(reopened, '도구 Bash {"command":"shop-tool"}')).toContain('가게=첫째')
 
     // The app is killed while git makes a third worktree.
     const begun = join(home, 'begun')

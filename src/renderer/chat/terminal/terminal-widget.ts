@@ -42,10 +42,15 @@ export async function createTerminalWidget(
     cursorBlink: true,
     scrollback: 5_000,
     macOptionIsMeta: true,
+    // For the widths of characters.
+    allowProposedApi: true,
     // Programs choose their colours for a dark background.
     minimumContrastRatio: 4.5,
     theme: xtermTheme(),
   })
+  // Emoji take two columns, as for the shells: otherwise a line being edited shows other text than will run.
+  terminal.loadAddon(new window.xterm.Unicode11Addon())
+  terminal.unicode.activeVersion = '11'
   const fitAddon = new window.xterm.FitAddon()
   terminal.loadAddon(fitAddon)
   const screen = el('div')
