@@ -32,8 +32,9 @@ test('settings keep only allowed values, and nothing to hear or say needs no mod
   writeFileSync(join(userDataDir, 'voice.json'), '{broken')
   voice.setSettings({ language: 'xx', readAloud: 'yes', voice: 'M3', speed: '1.5', other: 1 })
   voice.setSettings({ pauseBeforeSend: 1.5 })
-  const expected = { language: 'auto', readAloud: false, voice: 'M3', speed: 1, pauseBeforeSend: 1.5 }
-  expect(createVoice({ userDataDir, workerPath }).status()).toMatchObject({ supported: true, settings: expected })
+  const settings = { language: 'auto', readAloud: false, voice: 'M3', speed: 1, pauseBeforeSend: 1.5 }
+  const supported = isSpeechSupported()
+  expect(createVoice({ userDataDir, workerPath }).status()).toMatchObject({ supported, settings })
   expect(isSpeechSupported('darwin', 'x64')).toBe(false)
 
   expect(await voice.transcribe(new Float32Array(1599))).toBe('')
@@ -85,7 +86,10 @@ test('without a setting, models come from the hub that the library names', async
   )
 })
 
-test('speaks and transcribes in one process, and recovers from its death, a hang and a damaged model', async () => {
+test('speaks and transcribes in one process, and recovers from its death, a hang and a damaged model', async ({
+  skip,
+}) => {
+  skip(!isSpeechSupported())
   const { voice, file, start } = await setUp()
   expect(await checkVoice(voice, '매출을 보여줘', () => {})).toBe(true)
   expect(await checkVoice(voice, '쿠폰을 만들어 줘', () => {})).toBe(false)

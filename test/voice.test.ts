@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isSpeechSupported } from '../src/media/voice/speech-process.js'
 import { chromiumWithMicrophone, speak } from './support/fake-microphone.js'
 import { startSampleApp } from './support/sample-app.js'
 import { startModelHub } from './support/tiny-speech-models.js'
@@ -20,7 +21,7 @@ const COUNT_BLOCKS = `{
   addEventListener('keydown', () => (blocksAtEnter = blocks), { capture: true, once: true })
 }`
 
-test.skipIf(process.platform === 'win32')(
+test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
   'from the download of the models to a spoken question and answer',
   async () => {
     const hub = await startModelHub()

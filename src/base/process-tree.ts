@@ -49,10 +49,11 @@ export function listProcesses(): ProcessRecord[] {
     })
   }
   const { spawnSync } = process.getBuiltinModule('node:child_process')
-  const { stdout } = spawnSync('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,lstart='], { encoding: 'utf8' })
+  const { stdout } = spawnSync('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,stat=,lstart='], { encoding: 'utf8' })
   return (stdout ?? '').split('\n').flatMap((line) => {
-    const [pid, parent, group, ...started] = line.trim().split(/\s+/)
-    return pid ? { pid: Number(pid), parent: Number(parent), group: Number(group), started: started.join(' ') } : []
+    const [pid, parent, group, state, ...started] = line.trim().split(/\s+/)
+    if (!pid || state?.startsWith('Z')) return []
+    return { pid: Number(pid), parent: Number(parent), group: Number(group), started: started.join(' ') }
   })
 }
 
