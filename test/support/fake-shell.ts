@@ -120,7 +120,10 @@ export class FakeWindow extends EventEmitter {
   restore() {
     this.minimized = false
   }
-  show() {}
+  shown = true
+  show() {
+    this.shown = true
+  }
   focus() {}
   getContentBounds = () => this.content
   setBackgroundColor() {}
@@ -171,10 +174,16 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
       constructor(options: WindowOptions = {}) {
         super()
         this.options = options
+        this.shown = options.show !== false
         windows.push(this)
         this.on('closed', () => {
           if (windows.every(({ destroyed }) => destroyed)) app.emit('window-all-closed')
         })
+      }
+      override close() {
+        // As on macOS, whether or not the window then closes.
+        for (const sheet of windows) if (sheet.options.parent === this) sheet.shown = false
+        super.close()
       }
     },
     WebContentsView: class extends FakeView {

@@ -15,6 +15,7 @@ import { type ThemeState, themeColors } from '../../shared/theme.js'
 import { createLoginJourney } from '../../shared/web-rules.js'
 import type { NavigationDetails, ShellView, ShellWebContents, ShellWindow } from '../../shell/shell.js'
 import type { TaskRegistry } from '../tasks/task-registry.js'
+import { showWindow } from '../window/window-frame.js'
 
 export const SETUP_WINDOW = { width: 980, height: 720 }
 const SMALLEST = { width: 760, height: 640 }
@@ -30,6 +31,8 @@ interface OpenWindow {
   mode: SetupMode | null
   send: SendEvent
   hasLoaded: boolean
+  /** macOS hides a sheet when its parent is asked to close, also when that then stays. */
+  isHidden: boolean
 }
 
 /** The one window for onboarding and settings. It shows the task on screen, which also handles its requests. */
@@ -145,7 +148,7 @@ export function createSetupWindow(
       if (opened.hasLoaded && opened.mode) send('setup.onMode', opened.mode)
       opened.hasLoaded = true
     })
-    const opened: OpenWindow = { window, view, page, mode, send: events.send, hasLoaded: false }
+    const opened: OpenWindow = { window, view, page, mode, send: events.send, hasLoaded: false, isHidden: false }
     shown = opened
     view.setBackgroundColor(background)
     window.contentView.addChildView(view)
@@ -193,8 +196,13 @@ export function createSetupWindow(
       send('setup.onMode', mode)
     }
     if (section) send('setup.onSection', section)
-    shown.window.focus()
+    shown.isHidden = false
+    showWindow(shown.window)
   }
+
+  parent.on('close', () => {
+    if (shown && platform === 'darwin') shown.isHidden = true
+  })
 
   const setupWindow: SetupWindow = {
     open,
@@ -204,7 +212,7 @@ export function createSetupWindow(
     },
     close: () => shown?.window.close(),
     // The window is shown once its page has loaded.
-    visibleWindow: () => (shown?.hasLoaded ? shown.window : null),
+    visibleWindow: () => (shown?.hasLoaded && !shown.isHidden ? shown.window : null),
     isOwner: (task) => shown !== null && owner() === task,
     send,
     openWrenfieldLoginEmbed,

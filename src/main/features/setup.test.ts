@@ -61,6 +61,20 @@ test('the settings close with the main window, which ends the app', async () => 
   expect(window().destroyed).toBe(true)
 })
 
+test('the settings come back after a quit that the user has cancelled', async () => {
+  const { ask, chat, setupPage, window, windows, questions } = await open()
+  await ask(chat, 'agent.openSettings')
+  await setupPage()
+  await until(() => window().shown)
+  const shop = windows[0]!.views.find(({ webContents }) => webContents.getURL().startsWith('http'))!
+  shop.webContents.executeJavaScript = async () => true
+  windows[0]!.close()
+  await until(() => questions.length > 0)
+  questions[0]!.answer(1)
+  await ask(chat, 'agent.openSettings')
+  expect([window().destroyed, window().shown]).toEqual([false, true])
+})
+
 test('the window follows the task on screen, except while a login runs in it', async () => {
   const { ask, chat, newestChat, setupPage, window, windows } = await open()
   windows[0]!.content = { x: 0, y: 0, width: 900, height: 600 }

@@ -192,7 +192,9 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
         draw()
         focusWindow(id)
       },
-      focus: () => focusWindow(id),
+      focus() {
+        if (state.shown) focusWindow(id)
+      },
       close: () => void state.close(),
       destroy,
       getContentBounds: () => ({ x: 0, y: 0, width, height }),
