@@ -43,12 +43,14 @@ test("the app's own pages grow together, bars only a little, and a shop's page a
   expect(levels()).toEqual([0, 0, 0, -0.5])
 })
 
-test('every page has a context menu', () => {
+test('every page has a context menu, which acts on that page', () => {
   const { openPage, popped } = open()
-  const page = openPage('https://shop.test/')
+  const [chat, page] = [openPage('chat'), openPage('https://shop.test/')]
+  chat.focus()
   const editFlags = { canUndo: false, canRedo: false, canCut: true, canCopy: true, canPaste: true, canSelectAll: true }
   for (const isEditable of [true, false])
     page.emit('context-menu', {}, { isEditable, selectionText: '쿠폰', editFlags })
+  expect(page.isFocused()).toBe(true)
   const enabled = (items: MenuItem[]) => items.flatMap((item) => (item.enabled ? item.label : []))
   expect(popped.map(enabled)).toEqual([
     ['잘라내기', '복사', '붙여넣기', '모두 선택'],

@@ -78,7 +78,11 @@ export function followPages({ shell, pageFile }: Pick<Services, 'shell' | 'pageF
     pages.add(page)
     page.on('destroyed', () => pages.delete(page))
     page.on('dom-ready', () => nameOf(page) !== null && setLevel(page, ownLevel(page)))
-    page.on('context-menu', (_event, params) => shell.Menu.buildFromTemplate(contextMenu(params)).popup())
+    page.on('context-menu', (_event, params) => {
+      // The menu acts on the page with the focus. On macOS a right click doesn't move it.
+      page.focus()
+      shell.Menu.buildFromTemplate(contextMenu(params)).popup()
+    })
   })
 
   return {
