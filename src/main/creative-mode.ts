@@ -22,6 +22,8 @@ export async function startCreativeMode([inputFile, folder]: readonly string[], 
       env: { ...process.env, WRENFIELD_USER_DATA_DIR: userData.path },
     },
   )
+  // The app's own icon is there already.
+  shell.app.dock?.hide()
   void shell.app
     .whenReady()
     .then(() => renderCrmCreative(shell, inputFile, folder))

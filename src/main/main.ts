@@ -32,9 +32,10 @@ function messageFor(error: NodeJS.ErrnoException) {
 
 function exitWithError(error: NodeJS.ErrnoException) {
   const message = messageFor(error)
-  if (!shell) {
+  const isOpen = error.code === ALREADY_OPEN
+  if (!shell || isOpen) {
     console.error(message)
-    process.exit(error.code === ALREADY_OPEN ? 0 : 1)
+    process.exit(isOpen ? 0 : 1)
   }
   shell.dialog.showErrorBox('렌필드를 시작하지 못했어요', message)
   shell.app.exit(1)
@@ -56,6 +57,8 @@ async function start({ shell, windowUrl }: Platform, startApp: typeof import('./
 }
 
 async function launch(values: string[]) {
+  // An installed app has no console for what may go wrong from here on.
+  if (process.versions.electron) shell = (await import('../shell/electron.js')).shell
   const opening = openPlatform(readStartOptions(values), { appFolder: join(builtFolder, '..') })
   completeSearchPath()
   // The app's own modules load while the browser starts.

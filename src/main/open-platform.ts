@@ -62,6 +62,14 @@ function findChromium(env: NodeJS.ProcessEnv) {
 const alreadyOpen = (hint: string) =>
   Object.assign(new Error(`렌필드가 이미 열려 있어요. ${hint}`.trim()), { code: ALREADY_OPEN })
 
+/** An uncaught error is shown, and the app keeps running. Without a listener, Electron's own box shows the stack. */
+function reportErrors({ dialog }: Pick<Shell, 'dialog'>) {
+  process.on('uncaughtException', (error) => {
+    console.error(error)
+    dialog.showErrorBox('예상하지 못한 오류가 생겼어요', error.message)
+  })
+}
+
 export interface Platform {
   shell: Shell
   /** The window's address when a browser displays it; null for a native window. */
@@ -81,6 +89,7 @@ export async function openPlatform(
     // Electron would name the folder after the product.
     shell.app.setPath('userData', userDataPath)
     if (!shell.app.requestSingleInstanceLock()) throw alreadyOpen('창을 앞으로 가져왔어요.')
+    reportErrors(shell)
     return { shell, windowUrl: null }
   }
   const program = findChromium(env)
@@ -105,10 +114,6 @@ export async function openPlatform(
   })
   const { debugUrl } = await (await browser).ready
   if (debugUrl) console.log(`devtools ${debugUrl}`)
-  // As Electron does: an uncaught error is reported, and the app keeps running.
-  process.on('uncaughtException', (error) => {
-    console.error(error)
-    shell.dialog.showErrorBox('예상하지 못한 오류가 생겼어요', error.message)
-  })
+  reportErrors(shell)
   return { shell, windowUrl: shell.windowUrl }
 }

@@ -21,7 +21,7 @@ export interface ShellEvent {
 
 export interface ShellApp {
   readonly isPackaged: boolean
-  readonly dock?: { setIcon(icon: string): void; setBadge(text: string): void }
+  readonly dock?: { setIcon(icon: string): void; setBadge(text: string): void; hide(): void }
   getVersion(): string
   getAppPath(): string
   getPath(name: 'userData' | 'temp' | 'home' | 'downloads'): string

@@ -8,7 +8,7 @@ const bench = usePageBench()
 
 function open() {
   const { shell, popped } = createFakeShell({ userDataDir: '' })
-  const pageFile = (page: string) => `/built/renderer/${page}/index.html`
+  const pageFile = (page: string) => `/~me/[built]/renderer/${page}/index.html`
   const { zoom } = followPages({ shell, pageFile })
   function openPage(url: string) {
     const page = new shell.WebContentsView().webContents as unknown as FakePage

@@ -1,4 +1,5 @@
-import { pathToFileURL } from 'node:url'
+import { dirname, join, relative, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { Services } from '../../runtime/services.js'
 import type { ContextMenuParams, MenuItem, ShellWebContents } from '../../shell/shell.js'
 
@@ -58,11 +59,13 @@ export function focusControl(page: ShellWebContents) {
 /** Gives every page, also those of the shop and of other sites, what the platform leaves to the app. */
 export function followPages({ shell, pageFile }: Pick<Services, 'shell' | 'pageFile'>) {
   const pages = new Set<ShellWebContents>()
-  const folder = new URL('..', pathToFileURL(pageFile('chat'))).href
+  const folder = join(dirname(pageFile('chat')), '..')
   /** Of one of the app's own pages. */
   const nameOf = (page: ShellWebContents) => {
     const url = page.getURL()
-    return url.startsWith(folder) ? (url.slice(folder.length).split('/')[0] ?? null) : null
+    // Compared as paths: Node and Chromium spell the address of the same file differently.
+    const path = url.startsWith('file:') ? relative(folder, fileURLToPath(url)) : '..'
+    return path.startsWith('..') ? null : (path.split(sep)[0] ?? null)
   }
   const ownPages = () => [...pages].filter((page) => nameOf(page) !== null)
 
