@@ -33,11 +33,13 @@ export function createTaskConversation(
 
   let readOutside = record?.readOutside === true
 
-  /** The member for whom the agent works, and where that member's part begins. */
-  let memberId = record?.memberId ?? null
-  let memberFrom = record?.memberFrom ?? 0
-  let memberChanges = 0
-  const ownItems = () => memberItems({ items: items as TranscriptItem[], memberFrom })
+  /** The member whose requests come last, where that member's part begins, and its number in this run. */
+  let owner = { memberId: record?.memberId ?? null, memberFrom: record?.memberFrom ?? 0, part: 0 }
+  /** Another member who is signed in now, and has sent nothing yet. */
+  let visitor: typeof owner | null = null
+  let parts = 0
+  const present = () => visitor ?? owner
+  const ownItems = () => memberItems({ items: items as TranscriptItem[], memberFrom: present().memberFrom })
 
   /** The project that this task has last stored. */
   let savedProjectId = record?.projectId ?? null
@@ -70,6 +72,7 @@ export function createTaskConversation(
       const place = isInCommonWorkspace ? {} : { shopWorkspace: true }
       const outside = readOutside ? { readOutside } : {}
       const saved = items.slice(-MAX_SAVED_ITEMS)
+      const { memberId, memberFrom } = owner
       const member = memberId ? { memberId, memberFrom: Math.max(0, memberFrom - (items.length - saved.length)) } : {}
       const answer = store.save({
         id,
@@ -102,23 +105,29 @@ export function createTaskConversation(
   return {
     isInCommonWorkspace,
 
-    /** Incremented when another member takes over: no agent session from before may be continued. */
-    get memberChanges() {
-      return memberChanges
+    /** The part of the conversation that the signed-in member's agent knows. It continues no session of another part. */
+    get part() {
+      return present().part
+    },
+    /** The member for whom the agent works. */
+    get memberId() {
+      return present().memberId
     },
     /**
      * Called with each answer about who is signed in. Another member's agent gets nothing of what was said before.
      * Returns whether it is another one.
      */
     enterMember(id: string): boolean {
-      const isOther = memberId !== null && memberId !== id
-      if (isOther) {
-        memberChanges += 1
-        memberFrom = items.length
-        resumeContext = reminder = ''
-      }
-      memberId = id
-      return isOther
+      if (present().memberId === null) owner.memberId = id
+      if (present().memberId === id) return false
+      visitor = owner.memberId === id ? null : { memberId: id, memberFrom: items.length, part: ++parts }
+      resumeContext = reminder = ''
+      return true
+    },
+    /** The signed-in member sends a request: the conversation goes on as that member's. */
+    takeOver() {
+      owner = present()
+      visitor = null
     },
 
     readOutside: () => readOutside,
@@ -160,6 +169,8 @@ export function createTaskConversation(
       resumeContext = buildResumeContext(ownItems())
     },
     history: () => buildHandoffContext(ownItems()),
+    /** What the signed-in member and the agent have said to each other. */
+    ownItems,
 
     hasResumeContext: () => resumeContext !== '',
     takeResumeContext() {

@@ -14,6 +14,8 @@ export interface SendOptions {
   screen?: boolean
   /** null: no page; absent: the work browser's current page. */
   browser?: BrowserContext | null
+  /** It was written some time ago, and has waited for the agent. */
+  hasWaited?: boolean
   taskCardEvent?: TaskCardEvent | null
 }
 

@@ -57,7 +57,7 @@ const isUserItem = (item: unknown): item is { kind: 'user'; text?: unknown; file
   fieldsOf(item).kind === 'user'
 export const hasUserItem = (items: unknown): items is TranscriptItem[] => Array.isArray(items) && items.some(isUserItem)
 
-function titleFromItems(items: unknown): string {
+export function titleFromItems(items: unknown): string {
   const messages = Array.isArray(items) ? items.filter(isUserItem) : []
   const files = messages.flatMap((message) => listOf(message.files) as Partial<AttachedFile>[])
   // A conversation that begins with a picture is named after it until there are words.

@@ -109,6 +109,34 @@ test("the next member's agent gets nothing of what the one before has said", asy
   expect(JSON.stringify(agents.sessions.map(({ prompts }) => prompts))).not.toContain('쿠폰')
 })
 
+test('a member who only looks in costs the one before neither the conversation nor its session', async () => {
+  const { ask, session, chat, notices, changeShop, save, until } = await openInShop()
+  const first = ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  const own = session()
+  await save()
+
+  // The next member signs in during that turn, which goes on without an open card. His words don't go into it.
+  const card = own.askUser({ kind: 'plan', plan: '1. 쿠폰 발급' })
+  await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
+  changeShop({ memberId: 2, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => chat.received('agent.onOtherMember').length === 1)
+  expect([await card, await ask('agent.steer', '매출 어때?')]).toEqual([null, { outcome: 'promptRequired' }])
+  expect(notices().at(-1)).toContain('앞의 대화를 모르니')
+  own.say('세 개로 줄였어요.')
+  own.finishTurn()
+  await first
+  await vi.waitUntil(() => session() !== own)
+  await until('ready')
+  expect(session().opts.resume).toBeNull()
+
+  const visited = session()
+  changeShop({ memberId: 1, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => session() !== visited)
+  await until('ready')
+  expect(session().opts.resume).toEqual({ sessionId: own.sessionId })
+})
+
 test("a stored conversation of another member begins without that one's session", async () => {
   place.account = { memberId: 2, tenant: { tenantId: 8 } }
   const { ask, until, session } = await open({

@@ -52,9 +52,12 @@ export function handleChatRequests(
     return answer
   }
 
-  async function send(request: PromptRequest, cardEvent: unknown, stopsBefore: number): Promise<TurnAnswer> {
+  async function send(
+    request: PromptRequest,
+    { cardEvent, hasWaited, stopsBefore }: { cardEvent: unknown; hasWaited: boolean; stopsBefore: number },
+  ): Promise<TurnAnswer> {
     const wasStopped = () => stops !== stopsBefore
-    const refusal = await shop.prepareTurn(sessions.settled)
+    const refusal = await shop.prepareTurn(sessions.settled, { hasWaited })
     if (refusal) return { error: refusal }
     if (wasStopped()) return { stopReason: 'cancelled' }
     return runPrompt(request, {
@@ -75,6 +78,8 @@ export function handleChatRequests(
     const refusal = await turnSteps.refusal()
     if (refusal) return { outcome: 'failed', error: refusal }
     if (sessions.current !== session) return { outcome: 'failed', error: CHANGED }
+    // The turn of a member who has signed out: this one's own agent answers next.
+    if (sessions.isOfOtherMember()) return { outcome: 'promptRequired' }
     if (!session.steeringSupported) return { outcome: 'unsupported' }
     userInput.say(text)
     const opensTurn = !task.state.get().turn.running
@@ -92,7 +97,7 @@ export function handleChatRequests(
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
     rest.asked()
-    const { screen, browser, taskCardEvent } = fieldsOf(sendOptions)
+    const { screen, browser, hasWaited, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
@@ -103,8 +108,8 @@ export function handleChatRequests(
         browserContext,
       }
       unsent.add(request)
-      const stopsBefore = stops
-      return enqueue(() => send(request, taskCardEvent, stopsBefore)).finally(() => unsent.delete(request))
+      const arrived = { cardEvent, hasWaited: hasWaited === true, stopsBefore: stops }
+      return enqueue(() => send(request, arrived)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }
     }

@@ -1,6 +1,7 @@
 import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../hub/vexly-conversation.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
+import { titleFromItems } from '../../tasks/conversation-record.js'
 import type { TaskParts } from '../features/task-parts.js'
 import type { Services } from '../services.js'
 
@@ -39,14 +40,14 @@ export function handleVexlyRequests(
   const vexlyTenant = () => shop.current()?.tenantId ?? ''
 
   async function toVexly() {
-    const record = conversation.record()
-    const messages = toVexlyMessages(record?.items)
+    const items = conversation.ownItems()
+    const messages = toVexlyMessages(items)
     if (messages.length === 0) return refuse('넘길 대화가 아직 없어요.')
     const tenantId = vexlyTenant()
     if (needsShop(tenantId)) return NO_SHOP
     // The rail renames the stored conversation.
-    const { customTitle, title } = conversations.head(task.id) ?? record ?? {}
-    const { id } = await hub().sendToVexly({ title: withoutVexlyLabel(customTitle || title || ''), messages, tenantId })
+    const title = conversations.head(task.id)?.customTitle || titleFromItems(items)
+    const { id } = await hub().sendToVexly({ title: withoutVexlyLabel(title), messages, tenantId })
     return id ? { ok: true as const, id } : refuse('지금은 벡슬리로 넘기지 못했어요.')
   }
 

@@ -26,15 +26,15 @@ type Resume = { sessionId: string } | null
 /** The agent's own session of the conversation, while none is ready. */
 interface SavedSession {
   sessionId: string
-  /** `conversation.memberChanges` at that time. */
-  member: number
+  /** `conversation.part` at that time. */
+  part: number
   /** Where it has worked. Null for a stored conversation, whose folder was compared when the task opened. */
   cwd: string | null
 }
 
 interface TaskSessionsOptions extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity' | 'workspace'>
-  conversation: Pick<TaskConversation, 'memberChanges' | 'handOver'>
+  conversation: Pick<TaskConversation, 'part' | 'handOver'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */
   onShopReconnect(): void
@@ -65,7 +65,7 @@ export function createTaskSessions(
   let current: AgentSessionBase | null = null
   /** Kept until a session is ready, so that a start after a failed one resumes it, too. */
   let saved: SavedSession | null = null
-  /** `conversation.memberChanges` when the last start was prepared. */
+  /** `conversation.part` when the last start was prepared. */
   let preparedFor = 0
   /** Nothing starts until `wake`. */
   let isResting = false
@@ -87,20 +87,20 @@ export function createTaskSessions(
     state.set({ agent: { status: 'closed', mcpConnected: false, error } })
   }
 
-  /** The id with which this conversation can be resumed later; null for a session that has had no prompt. */
-  const knownId = () =>
-    current && (current.prompted || current.resumed) && preparedFor === conversation.memberChanges
-      ? current.sessionId
-      : null
+  /** The running session was started for another member. */
+  const isOfOtherMember = () => preparedFor !== conversation.part
+  /** The id with which the session can be resumed later; null for one that has had no prompt. */
+  const resumableId = () => (current && (current.prompted || current.resumed) ? current.sessionId : null)
+  const knownId = () => (isOfOtherMember() ? null : resumableId())
 
   async function doStartSession(isNewest: () => boolean, wanted: Resume, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
     const prepared = await steps.prepare(vendor, isNewest)
     if (!prepared) return
-    preparedFor = conversation.memberChanges
+    preparedFor = conversation.part
     // Another member may have signed in since. And no session can follow the task to another folder.
-    const isSame = saved?.member === preparedFor && (saved.cwd ?? prepared.values.cwd) === prepared.values.cwd
+    const isSame = saved?.part === preparedFor && (saved.cwd ?? prepared.values.cwd) === prepared.values.cwd
     const resume = isSame ? wanted : null
     const { servers, isUnreachable } = prepared.shopServers
 
@@ -127,7 +127,8 @@ export function createTaskSessions(
 
     opening = null
     current = session
-    saved = null
+    // Another member's session is resumed if that member comes back before anything else is asked.
+    if (saved?.part === preparedFor) saved = null
     steps.started(vendor, session, init)
     options.captureSessionOptions(session)
     state.set({
@@ -230,8 +231,8 @@ export function createTaskSessions(
   }
 
   function keepCurrent() {
-    const sessionId = knownId()
-    if (current && sessionId) saved = { sessionId, member: preparedFor, cwd: current.opts.cwd }
+    const sessionId = resumableId()
+    if (current && sessionId) saved = { sessionId, part: preparedFor, cwd: current.opts.cwd }
   }
 
   /** Closes the session at once, without starting another. */
@@ -266,7 +267,9 @@ export function createTaskSessions(
     get newest() {
       return opening ?? current
     },
+    /** The id with which this conversation can be resumed later. */
     knownId,
+    isOfOtherMember,
     /** The shop's tools are missing: polls until they are available. */
     reconnectShop: shopReconnect.start,
     consentRefusal: steps.consentRefusal,
@@ -288,7 +291,7 @@ export function createTaskSessions(
     resumeNext(sessionId: string) {
       if (!SESSION_ID.test(sessionId)) return
       pendingResume = { sessionId, gen: startGen + 1 }
-      saved = { sessionId, member: conversation.memberChanges, cwd: null }
+      saved = { sessionId, part: conversation.part, cwd: null }
     },
 
     startSession,

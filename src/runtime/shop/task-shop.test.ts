@@ -68,7 +68,14 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
   const shop = createTaskShop(
     services,
     task as never,
-    { webApp: { page } as never, conversation, onIdentityChange, isOnScreen: () => true, openPage() {} },
+    {
+      webApp: { page } as never,
+      conversation,
+      onIdentityChange,
+      onOtherMember() {},
+      isOnScreen: () => true,
+      openPage() {},
+    },
     { proxy },
   )
   onTestFinished(() => {
@@ -160,7 +167,16 @@ test.concurrent('a later request waits for a login whose cookie was not reported
   await shop.prepareTurn(atOnce)
   change({ member: 2 }, 100)
   await shop.prepareTurn(atOnce)
-  expect([onIdentityChange.mock.calls.length, conversation.memberChanges]).toEqual([1, 1])
+  expect([onIdentityChange.mock.calls.length, conversation.part]).toEqual([1, 1])
+})
+
+test.concurrent('a message that has waited until the next member signs in is not sent', async (context) => {
+  const { shop, connect, change } = await open(context)
+  await connect()
+  await shop.prepareTurn(atOnce)
+  change({ member: 2 })
+  expect(await shop.prepareTurn(atOnce, { hasWaited: true })).toContain('다른 분이 로그인해서')
+  expect(await shop.prepareTurn(atOnce)).toBeNull()
 })
 
 test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {

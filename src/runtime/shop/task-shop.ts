@@ -17,6 +17,7 @@ import { createShopKnowledge } from './shop-knowledge.js'
 
 /** The longest time that a request waits for a shop server that doesn't respond. */
 const SETTLE_MS = 3_000
+const OTHER_MEMBER = '다른 분이 로그인해서 보내지 않았어요.'
 const UNKNOWN_SHOP = '지금 열려 있는 쇼핑몰을 확인하지 못했어요. 잠시 뒤 다시 보내 주세요.'
 
 /** The shop that is open in the web app. */
@@ -33,6 +34,7 @@ export function createTaskShop(
     webApp,
     conversation,
     onIdentityChange,
+    onOtherMember,
     isOnScreen,
     openPage,
   }: {
@@ -40,6 +42,8 @@ export function createTaskShop(
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
     onIdentityChange(): void
+    /** Called when another member has signed in than the one who has used the conversation until now. */
+    onOtherMember(): void
     isOnScreen(): boolean
     /** Brings the task to the screen with this page of the web app. */
     openPage(url: string): void
@@ -89,13 +93,14 @@ export function createTaskShop(
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
       const member = memberOf(step.key)
-      const isTakenOver = member !== undefined && conversation.enterMember(member)
+      const isOtherMember = member !== undefined && conversation.enterMember(member)
       entry.show(member === undefined ? null : { memberId: member, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
+      if (isOtherMember) onOtherMember()
       const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()
       // A session that began before the first answer may be another member's, or in another shop's folder. Later changes
       // are reported by themselves.
-      if (step.previous === undefined && (isTakenOver || isMisplaced)) onIdentityChange()
+      if (step.previous === undefined && (isOtherMember || isMisplaced)) onIdentityChange()
       // Also during a turn: no tool may run any longer for a member who has signed out.
       if (step.previous && memberOf(step.previous) !== member) link.dropWebToken()
       notifyFeatures(step)
@@ -150,13 +155,21 @@ export function createTaskShop(
      * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it,
      * whatever changes later. Returns why it is refused, or null.
      */
-    async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
-      if (!(await confirmLogin())) {
+    async prepareTurn(
+      sessionSettled: () => Promise<void>,
+      { hasWaited = false }: { hasWaited?: boolean } = {},
+    ): Promise<string | null> {
+      const { part } = conversation
+      const isSure = await confirmLogin()
+      // It was written by the member before, and the page doesn't know yet that the next one has signed in.
+      if (hasWaited && conversation.part !== part) return OTHER_MEMBER
+      if (!isSure) {
         if (identity.hasAnswer()) return UNKNOWN_SHOP
         // The server has been unreachable since the task opened. An agent without its tools can't act on a wrong shop.
         await sessionSettled()
         return link.source ? UNKNOWN_SHOP : null
       }
+      conversation.takeOver()
       conversationShop.pinToShownShop()
       // Another shop or member may have caused a new session just now.
       await sessionSettled()

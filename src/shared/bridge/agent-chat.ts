@@ -56,6 +56,8 @@ export const agentChat = {
   onFilesLeftOut: event<number[]>(),
   onAsk: event<{ askId: string; request: AskRequest }>(),
   onAskCancel: event<{ askId: string }>(),
+  /** Another member has signed in: what still waits was written by the one before. */
+  onOtherMember: event<null>(),
   onReview: event<ReviewEvent>(),
   onTurnRecorded: event<{ conversationId: string; turnId: string }>(),
   onPrefill: event<string>(),

@@ -69,6 +69,8 @@ export function createComposer(
     }
   })
 
+  agent.onOtherMember(sendQueue.dropWaiting)
+
   let attached = 0
   function drawAttachments(state: AttachmentState) {
     const added = state.pending.length > attached && state.pending.at(-1)

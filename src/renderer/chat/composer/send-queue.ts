@@ -86,7 +86,7 @@ export function createSendQueue(
     let wasStopped = false
     try {
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
-      const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
+      const answer = await agent.send(text, payload, { screen, browser, hasWaited: queued !== undefined, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       if (answer.error !== undefined) conversation.addNote(answer.error)
       else if (wasStopped) conversation.addNote('요청이 중지됐어요. 다시 보내 주세요.')
@@ -115,6 +115,12 @@ export function createSendQueue(
     queue = []
     for (const { item } of dropped) setTag(item, DROPPED)
     return dropped
+  }
+
+  /** The messages stay in the conversation, with a button that adds them to the message box. */
+  function dropWaiting() {
+    stops += 1
+    clearQueue()
   }
 
   const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
@@ -151,10 +157,11 @@ export function createSendQueue(
       return enqueue(text, content)
     },
 
+    dropWaiting,
+
     /** The user stops the turn; the messages queued behind it are dropped. */
     cancelTurn() {
-      stops += 1
-      clearQueue()
+      dropWaiting()
       return stopTurn()
     },
 
