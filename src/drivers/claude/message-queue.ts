@@ -41,10 +41,16 @@ export class MessageQueue implements AsyncIterableIterator<SDKUserMessage, undef
   }
 }
 
+/**
+ * Claude Code attaches each file that a message names with "@", without asking. A pasted table or a page may name one,
+ * too. An invisible joiner behind the sign prevents it; names without a path, such as "@brand", stay as they are.
+ */
+const withoutMentions = (text: string) => text.replace(/(^|\s)@(?=\S*[/\\]|["'])/g, '$1@\u2060')
+
 function toPart(block: PromptBlock | null | undefined): Part[] {
   switch (block?.type) {
     case 'text':
-      return [{ type: 'text', text: block.text ?? '' }]
+      return [{ type: 'text', text: withoutMentions(block.text ?? '') }]
     case 'image': {
       const mediaType = block.mimeType as 'image/png'
       return [{ type: 'image', source: { type: 'base64', media_type: mediaType, data: block.data } }]
