@@ -212,6 +212,21 @@ test('a permission is given only by one of its own words; anything else waits as
   expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: ['허용'] } }])
 })
 
+test('a double click on a permission does not allow the next one, which takes its place', async () => {
+  const { page, send, calls, called } = await openChat({ answers: { 'agent.answer': () => ({ ok: true }) } })
+  const question = { id: 'p', question: '실행할까요?', command: 'git push', multiSelect: false, allowOther: false }
+  const request = { kind: 'question', questions: [{ ...question, options: [{ label: '허용', description: '' }] }] }
+  for (const askId of ['one', 'two']) await send('agent.onAsk', { askId, request })
+  await page.locator('.ask button').first().click()
+  await called('agent.answer')
+  await page.locator('.ask button').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(calls.filter(([name]) => name === 'agent.answer').map(([, askId]) => askId)).toEqual(['one'])
+  await page.locator('.ask button').click()
+  expect((await called('agent.answer'))[1]).toBe('two')
+})
+
 test('files come by paste, by drop and from an answer, and leave by keyboard', async () => {
   const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
   /** Passes files to the page as the browser does. */

@@ -173,6 +173,17 @@ export function createAskView(
     request.kind === 'plan' ? planCard(element, request.plan, send, viewOptions) : questionCard(element, request, send)
   element.role = 'group'
   let isOpen = false
+  // The second click of a double click was meant for the card before, whose place this one has taken. Only switches take
+  // every click.
+  element.addEventListener(
+    'click',
+    (event) => {
+      if (event.detail < 2 || (event.target as Element).closest('[aria-pressed]')) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    { capture: true },
+  )
 
   return {
     answer: card.answer,
