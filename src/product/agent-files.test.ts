@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { setStrangersAside } from './agent-files.js'
+import { keepOwnSettings, setStrangersAside } from './agent-files.js'
 import { prepareWorkspace } from './agent-workspace.js'
 
-it("moves what would change the next session's agent out of the workspace, and nothing else", () => {
+it('moves out of the workspace what could change the next agent, and appeared after one had read a web page', () => {
   const parent = mkdtempSync(join(tmpdir(), 'aside-'))
   onTestFinished(() => rmSync(parent, { recursive: true }))
   const workspace = join(parent, 'shop-a')
@@ -26,17 +26,21 @@ it("moves what would change the next session's agent out of the workspace, and n
     '.claude/settings.local.json',
     '.codex/config.toml',
     '.git/config',
-    '.mcp.json',
     '.opencode/plugin/x.js',
     'AGENTS.override.md',
     'CLAUDE.local.md',
     'opencode.json',
   ]
   const kept = ['.agents/skills/mine/SKILL.md', '.claude/skills/mine/SKILL.md', 'drafts/a.md', 'notes.md']
-  for (const path of [...planted, ...kept]) put(path)
+  const own = ['.claude/agents/helper.md', '.mcp.json']
+  for (const path of [...own, ...kept]) put(path)
+  expect(setStrangersAside(workspace)).toBeNull()
+  keepOwnSettings(workspace)
+  for (const path of planted) put(path)
+  keepOwnSettings(workspace)
 
   const place = setStrangersAside(workspace)
   expect(filesIn(place!)).toEqual(planted)
-  expect(filesIn(workspace)).toEqual(kept)
+  expect(filesIn(workspace)).toEqual([...own, ...kept].sort())
   expect(setStrangersAside(prepareWorkspace(workspace))).toBeNull()
 })
