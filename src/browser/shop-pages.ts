@@ -2,7 +2,7 @@ import { isIP } from 'node:net'
 
 /** By the path alone: the login page carries the admin's address in its query. */
 export const isAdminPage = (url: string) =>
-  URL.canParse(url) && /\/disp\/admin|\/admin\/php\//.test(new URL(url).pathname)
+  URL.canParse(url) && /^\/(disp\/admin|admin\/php)\//.test(new URL(url).pathname)
 
 /** The login may redirect between the hosts of its own domain only. */
 export function isOnSiteOf(loginUrl: string, address: string) {
