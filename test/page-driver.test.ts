@@ -203,6 +203,19 @@ test('a new tab has nothing to go back to, and may close itself', async () => {
   await expect(read('1')).rejects.toEqual(refused('tab_closed'))
 })
 
+test('code that was meant for one page runs in no protected one that it holds or moves to', async () => {
+  const mayRunCode = (url: string) => !/\/(inner|moving\/second)/.test(url)
+  const { open, act, read } = await openTab({ mayRunCode })
+  await open('/frames')
+  expect(await read('document.links.length')).toBe(1)
+  await expect(read('1', '/inner')).rejects.toEqual(refused('code_not_allowed'))
+  // It belongs to a frame of the protected page.
+  await expect(read('1', '/outside')).rejects.toEqual(refused('code_not_allowed'))
+  await open('/moving/first')
+  const code = "location.pathname === '/moving/second'"
+  await expect(act({ action: 'waitFor', code })).rejects.toEqual(refused('code_not_allowed'))
+})
+
 test('a list that leaves something out says so, and leads to the rest', async () => {
   const { open, act, snapshot } = await openTab()
   await open('/orders')

@@ -19,7 +19,7 @@ export interface PanelTabsOptions extends TabViewsOptions {
   toolbar: Toolbar
   /** The profile of tabs that are opened before the signed-in member is known. */
   initialScope?: string | null
-  hostOptions?: Pick<BrowserHostOptions, 'searchOrigin' | 'now' | 'onAgentPage'>
+  hostOptions?: Pick<BrowserHostOptions, 'searchOrigin' | 'now' | 'onAgentPage' | 'codeRule'>
 }
 
 /** Decides what fills a task's web area: the web app or a work tab, as the user or the agent's turn has chosen. */

@@ -27,14 +27,21 @@ export async function openSite(pages: Record<string, string>) {
 }
 
 /** One tab, operated through the agent's tools. A call that does not succeed rejects with its outcome. */
-async function openDrivenTab(shell: Shell, pages: Record<string, string>, shown: boolean) {
+async function openDrivenTab(
+  shell: Shell,
+  pages: Record<string, string>,
+  { shown = true, mayRunCode }: { shown?: boolean; mayRunCode?: (url: string) => boolean },
+) {
   const { site, other } = await openSite(pages)
   const view = new shell.WebContentsView()
   view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
   view.setVisible(shown)
   view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
   const options = { domInputFallback: true, fileChooserFallback: true }
-  const host = createBrowserHost({ createTab: () => createBrowserDriver(view.webContents, options) })
+  const host = createBrowserHost({
+    createTab: () => createBrowserDriver(view.webContents, options),
+    codeRule: () => mayRunCode,
+  })
   onTestFinished(host.dispose)
   const tools = buildBrowserTools(host)
 
@@ -91,5 +98,5 @@ export function useDrivenTabs(pages: Record<string, string>) {
   afterAll(async () => {
     for (const cleanUp of cleanUps) await cleanUp()
   })
-  return ({ shown = true } = {}) => openDrivenTab(shell, pages, shown)
+  return (options: Parameters<typeof openDrivenTab>[2] = {}) => openDrivenTab(shell, pages, options)
 }

@@ -26,6 +26,8 @@ export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   searchOrigin?: string
   /** Called with the address of each page from which the agent gets words, before it gets them. */
   onAgentPage?(url: string): void
+  /** Where code of the agent's call may run. Undefined: in every page. */
+  codeRule?(args: object): CommandContext['mayRunCode']
   /** The limit of one command, its wait in the queue included. */
   timeoutMs?: number
   maxAgentTabs?: number
@@ -65,6 +67,7 @@ export function createBrowserHost({
   canSleep = () => true,
   now = Date.now,
   onAgentPage = () => {},
+  codeRule = () => undefined,
   searchOrigin,
   timeoutMs = 30_000,
   maxAgentTabs = MAX_AGENT_TABS,
@@ -152,7 +155,7 @@ export function createBrowserHost({
     const report = () => onAgentPage(run.tab?.driver?.info().url ?? '')
     const tab = 'tabId' in args && getTab(args.tabId)
     if (tab) onAgentPage(infoOf(tab).url)
-    return carryOut(command, run, context, actor).finally(report)
+    return carryOut(command, run, { ...context, mayRunCode: codeRule(args) }, actor).finally(report)
   }
 
   async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext, { onTab }: Actor) {

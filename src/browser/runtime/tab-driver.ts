@@ -9,6 +9,8 @@ export interface CommandContext {
   user: boolean
   /** A navigation is over as soon as the new page is there. */
   untilShown?: boolean
+  /** Whether the agent's own code may run in a page with this address. Absent: in every page. */
+  mayRunCode?(url: string): boolean
   /** Throws `execution_canceled` when the command may no longer run. */
   check(): void
   /** Checks, then marks the command as started. Called right before the first step that can change the page. */

@@ -59,12 +59,16 @@ export function addBrowser(
     return credentials
   }
 
+  /** Calls with code for a stranger's page. That page may move itself to the shop's, or hold one. */
+  const strangersCode = new WeakSet<object>()
+
   /** Asks the user before the agent runs a script or sends a file, once the conversation has read a stranger's page. */
   async function refusal(tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
-    const page = panel.host.getTab(String(args.tabId))?.driver?.info().url ?? ''
+    const page = panel.host.list().find(({ tabId }) => tabId === args.tabId)?.url ?? ''
     const isUpload = tool === 'browser_act' && args.action === 'upload'
     // With the user's login it could do all that the shop's own page does. A stranger's page runs its own anyway.
     const isPageScript = tool === 'browser_act' && args.code !== undefined && outside.isOwnPage(page)
+    if (args.code !== undefined && !isPageScript) strangersCode.add(args)
     if (tool !== 'browser_run' && !isUpload && !isPageScript) return null
     const use = isUpload
       ? { kind: 'upload', rawInput: { files: args.files, page } }
@@ -81,7 +85,12 @@ export function addBrowser(
     toolbar,
     createDriver: createBrowserDriver,
     initialScope: services.uiState.browserScope(),
-    hostOptions: { searchOrigin: config.searchOrigin, onAgentPage: outside.notePage },
+    hostOptions: {
+      searchOrigin: config.searchOrigin,
+      onAgentPage: outside.notePage,
+      codeRule: (args) =>
+        strangersCode.has(args) ? (url) => !(outside.isAsking() && outside.isOwnPage(url)) : undefined,
+    },
     refusal,
     version: shell.app.getVersion(),
     fetchCafe24Credentials,
@@ -177,11 +186,7 @@ export function addBrowser(
     restart: panel.restart,
     mcpServerEntry: panel.mcpServerEntry,
     captureBrowserContext: (reference) => captureBrowserContext(panel, reference),
-    browserContextPrefix(tab) {
-      // Its title is the page's own.
-      outside.notePage(tab.url)
-      return browserContextPrefix(panel, tab)
-    },
+    browserContextPrefix: (tab) => browserContextPrefix(panel, tab, outside.isOwnPage),
     saveCookies: panel.saveCookies,
     begin: panel.begin,
     cancel: panel.cancel,

@@ -86,6 +86,7 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     signal: context.signal,
     isUsers: context.user,
     untilShown: context.untilShown,
+    mayRunCode: context.mayRunCode,
     check,
     send,
     callOn,

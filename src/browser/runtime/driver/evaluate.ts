@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/message-of.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import type { FrameTarget } from './frame.js'
-import { frameTarget } from './frames.js'
+import { codeTarget, frameTarget } from './frames.js'
 import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
@@ -31,7 +31,7 @@ async function plainValue(
 }
 
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
-  const target = await frameTarget(command, frame)
+  const target = await codeTarget(command, frame)
   await command.page.connect()
   command.willChange()
   let value: unknown
@@ -66,7 +66,8 @@ export async function waitFor(
     code && `(${code}\n)`,
   ].filter(Boolean)
   if (!condition || another) throw refusal('invalid_arguments')
-  let target = await frameTarget(command, frame)
+  const findTarget = () => (code ? codeTarget : frameTarget)(command, frame)
+  let target = await findTarget()
   const start = Date.now()
   for (;;) {
     const matched = await holds(command, condition, target).catch((error: unknown) => {
@@ -78,6 +79,6 @@ export async function waitFor(
     if (matched) return { ...command.page.info(), matched, waitedMs }
     if (waitedMs >= clamp(timeoutMs || 5_000, 25_000)) throw refusal('wait_timeout')
     await command.sleep(clamp(intervalMs || 100, 1_000))
-    target = (await frameTarget(command, frame).catch(unlessEnded)) ?? target
+    target = (await findTarget().catch(unlessEnded)) ?? target
   }
 }

@@ -3,6 +3,8 @@ export const MAIN_SESSION = ''
 
 /** The frame in which code runs. */
 export interface FrameTarget {
+  /** Absent for the main frame, unless that was asked for by its id. */
+  frameId?: string
   sessionId: string
   contextId?: number
   /** Sees the frame's document, but none of its scripts' globals. */

@@ -59,6 +59,23 @@ export async function frameTarget(command: PageCommand, text?: string): Promise<
   const target =
     command.page.contextOf(frame.frameId) ?? (await isolatedWorld(command, frame, 'wrenfield-frame').catch(unlessEnded))
   if (!target) throw refusal('frame_unsupported')
+  return { ...target, frameId: frame.frameId }
+}
+
+/**
+ * The frame in which the agent's own code runs. A page may have moved to another one since the call, or hold it, so the
+ * code is bound to a document, and then the address of that is checked.
+ */
+export async function codeTarget(command: PageCommand, text?: string): Promise<FrameTarget> {
+  const { mayRunCode } = command
+  if (!mayRunCode) return frameTarget(command, text)
+  const target = await frameTarget(command, text || (await frameList(command))[0]?.frameId)
+  const frames = await frameList(command)
+  const frame = frames.find(({ frameId }) => frameId === target.frameId)
+  if (!frame) throw refusal('frame_not_found')
+  // A frame without an address of its own belongs to the page around it.
+  const around = frame.owners.map((owner) => frames.find(({ frameId }) => frameId === owner.frameId))
+  if (![frame, ...around].every((entry) => entry && mayRunCode(entry.url))) throw refusal('code_not_allowed')
   return target
 }
 

@@ -24,6 +24,8 @@ const MESSAGES: Record<string, string> = {
   snapshot_too_large: '스냅샷이 너무 커요. ref나 selector로 좁히거나 maxDepth를 줄여 주세요.',
   selector_not_found: '셀렉터나 텍스트에 맞는 요소를 찾지 못했어요.',
   wait_timeout: '기다린 시간 안에 조건이 만족되지 않았어요.',
+  code_not_allowed:
+    '쇼핑몰 페이지에서는 사용자가 확인한 코드만 실행해요. 그 페이지가 열린 탭에 직접 실행하면 사용자가 확인해요.',
   dialog_missing: '열린 대화창이 없어요.',
   dialog_open: '페이지에 대화창이 열려 있어요. dialog 동작으로 먼저 답해 주세요.',
   navigation_failed: '페이지를 불러오지 못했어요.',
@@ -43,7 +45,15 @@ export const hasCode = (error: unknown, ...codes: string[]) => codes.includes(er
 
 /** The whole command cannot continue, whichever step threw the error. */
 export const endsCommand = (error: unknown) =>
-  hasCode(error, 'execution_canceled', 'dialog_open', 'tab_closed', 'tab_crashed', 'debugger_unavailable')
+  hasCode(
+    error,
+    'execution_canceled',
+    'dialog_open',
+    'tab_closed',
+    'tab_crashed',
+    'debugger_unavailable',
+    'code_not_allowed',
+  )
 
 /** For `catch` on a step that may fail by itself. */
 export function unlessEnded(error: unknown): undefined {
