@@ -131,9 +131,10 @@ test('a reference keeps its tab, and ends with the tab or the profile', async ()
   const captured = captureBrowserContext(panel, { ...panel.context(), url: 'https://made-up.test/' })
   await open(B)
   panel.setScope('one')
-  expect(browserContextPrefix(panel, captured)).toContain(
-    `\n${JSON.stringify({ tabId, url: A, title: `제목 ${A}` })}\n\n`,
-  )
+  const prefix = (isOwnPage: boolean) => browserContextPrefix(panel, captured, () => isOwnPage)
+  expect(prefix(true)).toContain(`\n${JSON.stringify({ tabId, url: A, title: `제목 ${A}` })}\n\n`)
+  // Nothing that a stranger has written.
+  expect(prefix(false)).toContain(`\n${JSON.stringify({ tabId, url: new URL(A).origin })}\n\n`)
   expect([captureBrowserContext(panel, null), captureBrowserContext(panel, undefined)?.url]).toEqual([null, B])
   expect(() => captureBrowserContext(panel, { tabId, scopeRevision: '0' })).toThrow(LOST)
 
@@ -141,7 +142,7 @@ test('a reference keeps its tab, and ends with the tab or the profile', async ()
   panel.setScope('two')
   expect([await overtaken, screen()]).toEqual([{ ok: false, code: 'execution_canceled' }, onTab('shop')])
   panel.setScope('one')
-  expect(() => browserContextPrefix(panel, captured)).toThrow(LOST)
+  expect(() => prefix(true)).toThrow(LOST)
   expect([panel.context(), panel.selectTab(tabId), screen()]).toEqual([null, true, onTab(A)])
 })
 
