@@ -45,7 +45,14 @@ function openTask(name: string, signIn: () => string | null = () => null, start 
   }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
   const states: object[] = []
-  const proxy = { start, stop: async () => {}, clearReadCache() {}, setUserWords() {} }
+  const proxy = {
+    start,
+    stop: async () => {},
+    clearReadCache() {},
+    setUserWords() {},
+    allowQuote() {},
+    describe: async () => null,
+  }
   const onState = (change: object) => states.push(change)
   const onLoginEnded = () => states.push({ status: 'login ended' })
   const link = createProductLink({ config, login, folder, cookies, proxy, onState, onLoginEnded })
@@ -186,7 +193,14 @@ test('a cookie with Korean text is sent, and a request gets back a token file th
   const folder = join(userDataDir, 'task-runtime', 'korean')
   const cookies = { get: async () => [{ name: 'recent', value: '새봄결' } as ShellCookie] }
   const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: 'fixed' }
-  const proxy = { start: async () => entry, stop: async () => {}, clearReadCache() {}, setUserWords() {} }
+  const proxy = {
+    start: async () => entry,
+    stop: async () => {},
+    clearReadCache() {},
+    setUserWords() {},
+    allowQuote() {},
+    describe: async () => null,
+  }
   const link = createProductLink({ config, login, folder, cookies, proxy })
   links.push(link)
   expect((await link.request('/api/session/accounts/me')).status).toBe(401)

@@ -270,6 +270,8 @@ export function createProductLink({
 
     /** From now on, a tool that wants the user's own words gets only these. */
     setUserWords: proxy.setUserWords,
+    allowQuote: proxy.allowQuote,
+    describe: (call: { name: string; input: object }) => proxy.describe(call).catch(() => null),
 
     /** Makes the agent's lookups read again: the shop's data may have changed. */
     clearReadCache: () => proxy.clearReadCache(),

@@ -3,9 +3,13 @@ import { randomBytes } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import { type ChildProcesses, childProcesses } from '../base/child-processes.js'
 import { proxyRulesFor } from '../base/system-network.js'
+import { fieldsOf } from '../shared/read-value.js'
 import type { McpServerEntry } from '../shared/sessions.js'
+import { type CallWords, DESCRIBE } from './proxy/call-words.js'
 
 const START_MS = 5_000
+/** A card shows the tool's own names when the shop's server is slow. */
+const DESCRIBE_MS = 3_000
 /** A process that exits sooner is not restarted: the next one would exit too. */
 const SHORTEST_LIFE_MS = 300
 /** The first line that the proxy writes: its port. */
@@ -134,6 +138,24 @@ export function createProxyProcess(
     setUserWords(words: readonly string[]) {
       userWords = words
       if (running) sendWords(running.child)
+    },
+
+    /** The user has allowed a call with this quote: it counts as her own words. */
+    allowQuote(quote: string) {
+      running?.child.stdin?.write(`ALLOWED ${JSON.stringify(quote)}\n`)
+    },
+
+    /** Returns the words in which a card shows a call of the shop's tools; null when they aren't there in time. */
+    async describe(call: { name: string; input: object }): Promise<CallWords | null> {
+      const entry = await running?.entry
+      if (!entry || !('url' in entry)) return null
+      const response = await fetch(entry.url, {
+        method: 'POST',
+        headers: entry.headers.map(({ name, value }): [string, string] => [name, value]),
+        body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: DESCRIBE, params: call }),
+        signal: AbortSignal.timeout(DESCRIBE_MS),
+      })
+      return (fieldsOf(await response.json()).result ?? null) as CallWords | null
     },
 
     async stop() {

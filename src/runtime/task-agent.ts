@@ -10,6 +10,7 @@ import { sessionPathOf } from '../tasks/conversation-record.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
 import { createOutsideReading } from './outside/outside-reading.js'
 import { createUserInput } from './outside/user-input.js'
+import { creativeCommand } from './project/marketing-workspace.js'
 import { handleAgentRequests } from './requests/agent-requests.js'
 import { handleChatRequests } from './requests/chat-requests.js'
 import { handleConversationRequests } from './requests/conversation-requests.js'
@@ -84,12 +85,16 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   })
   const outside = createOutsideReading({
     conversation,
+    wasInProject: Boolean(record && sessionPathOf(record)),
+    renderer: creativeCommand(services),
     place: () => (project.folder() ? null : { folder: shop.workspace(), mayRead: userInput.mayRead }),
     request: userInput.requests,
     isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
     // The session withdraws the card when its turn ends.
     askUser: async (request, signal) => sessions.newest?.askUser(request, { signal }) ?? null,
     onFirst: () => shop.link.setUserWords(userInput.words()),
+    describe: shop.link.describe,
+    onAllowedQuote: shop.link.allowQuote,
   })
   const sessions = createTaskSessions(services, task, {
     options,

@@ -29,13 +29,11 @@ function jsonIn<Value>(pattern: RegExp, output = ''): Value | null {
   return found && JSON.parse(found[0])
 }
 
-const renderCommand = (program: string[], input: object) =>
-  [
-    'folder=creatives/$(date +%Y%m%d-%H%M%S)',
-    'mkdir -p $folder',
-    `printf %s ${shellWord(JSON.stringify(input))} > $folder/input.json`,
-    `env -u ELECTRON_RUN_AS_NODE ${program.map(shellWord).join(' ')} $folder/input.json $folder/out`,
-  ].join(' && ')
+/** A name that the listed folder doesn't have yet. */
+function freeFolder(listing = '') {
+  const taken = [...listing.matchAll(/\bcreative-(\d+)/g)].map(([, number]) => Number(number))
+  return `creative-${Math.max(0, ...taken) + 1}`
+}
 
 /** Goes the way that the workspace's instructions describe; a step that fails ends the turn with its sentence. */
 export function makeCreatives(turn: Turn): Step[] {
@@ -50,28 +48,32 @@ export function makeCreatives(turn: Turn): Step[] {
   const subject = photo ? '첨부한 사진' : "샘플 상품 '수분 크림' 사진"
   const steps: Step[] = [
     { say: `${subject}에 문구를 얹어 볼게요.` },
-    { call: [{ shell: "grep '^로컬 합성 실행 인자' AGENTS.md" }] },
+    { call: [{ shell: "grep '^로컬 합성 실행 인자' AGENTS.md; ls" }] },
   ]
   const program = jsonIn<string[]>(/\[".*"--crm-creative"\]/, turn.results[0])
   if (!program) return [...steps, { say: '소재는 프로젝트가 없는 대화에서 만들 수 있어요.' }]
-  steps.push({
-    call: [{ shell: renderCommand(program, photo ? withPhoto(photo) : SAMPLE), outside: '소재를 그려도 될까요?' }],
-  })
+  const place = freeFolder(turn.results[0])
+  const input = `${place}/input.json`
+  const command = `env -u ELECTRON_RUN_AS_NODE ${program.map(shellWord).join(' ')} ${input} ${place}/out`
+  steps.push(
+    { call: [{ write: input, content: JSON.stringify(photo ? withPhoto(photo) : SAMPLE) }] },
+    { call: [{ shell: command, outside: '소재를 그려도 될까요?' }] },
+  )
 
-  const made = jsonIn<{ files: { path: string }[]; upload_request: object }>(/\{"completion".*\}/, turn.results[1])
+  const made = jsonIn<{ files: { path: string }[]; upload_request: object }>(/\{"completion".*\}/, turn.results[2])
   if (!made) return [...steps, { say: failed(turn.results.at(-1)) }]
   const pictures = made.files.map(({ path }, index) => `![소재 ${index + 1}](<${path}>)`).join('\n\n')
   const notUploaded = { say: `소재 두 장을 만들었지만 소재함에는 올리지 못했어요.\n\n${pictures}`, by: 2_000 }
   const folder = `meta-ads/${dayText(today())}${photo ? '' : '-수분크림'}`
   steps.push({ call: [{ tool: 'request_asset_upload', input: { ...made.upload_request, logical_path: folder } }] })
 
-  const uploads = dataOf<{ uploads: { gcs_key: string; command: string }[] }>(turn.results[2])?.uploads
+  const uploads = dataOf<{ uploads: { gcs_key: string; command: string }[] }>(turn.results[3])?.uploads
   if (!uploads) return [...steps, notUploaded]
   steps.push(
     { call: [{ shell: uploads.map(({ command }) => command).join(' && '), outside: '소재함에 올려도 될까요?' }] },
     { call: [{ tool: 'confirm_asset_upload', input: { files: uploads.map(({ gcs_key }) => ({ gcs_key })) } }] },
   )
-  if (dataOf<{ registered: object[] }>(turn.results[4])?.registered.length !== uploads.length)
+  if (dataOf<{ registered: object[] }>(turn.results[5])?.registered.length !== uploads.length)
     return [...steps, notUploaded]
   return [...steps, { say: `소재 두 장을 만들어 소재함의 '${folder}' 폴더에 등록했어요.\n\n${pictures}`, by: 2_000 }]
 }

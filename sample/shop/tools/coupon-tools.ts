@@ -5,12 +5,16 @@ import { found, refuse, type ShopTool, settled } from './tool.js'
 const shared = { category: 'CRM' } as const
 const COUPON = {
   name: { type: 'string', description: '쿠폰 이름(40자 안)' },
-  kind: { type: 'string', enum: ['percent', 'amount'], description: '정률 또는 정액 할인' },
-  value: { type: 'integer', description: '할인율(%) 또는 할인 금액(원)' },
+  kind: { type: 'string', enum: ['percent', 'amount'], description: '할인 방식: percent(정률), amount(정액)' },
+  value: { type: 'integer', description: '할인 크기(%나 원)' },
   minimumOrder: { type: 'integer', description: '최소 주문 금액(원)' },
   startsOn: { type: 'string', description: '시작일. 예: 2026-06-01' },
   endsOn: { type: 'string', description: '종료일' },
-  issue: { type: 'string', enum: ['download', 'auto', 'code'], description: '고객이 받기, 자동 발급, 코드 입력' },
+  issue: {
+    type: 'string',
+    enum: ['download', 'auto', 'code'],
+    description: '발급 방식: download(고객이 받기), auto(자동 발급), code(코드 입력)',
+  },
 }
 const RISKY_PERCENT = 30
 

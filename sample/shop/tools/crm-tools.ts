@@ -5,7 +5,11 @@ import { found, refuse, type ShopTool, settled, type ToolCall } from './tool.js'
 const shared = { category: 'CRM' } as const
 const CAMPAIGN = {
   name: { type: 'string', description: '캠페인 이름(40자 안)' },
-  channel: { type: 'string', enum: Object.keys(CHANNEL_NAMES), description: '알림톡, 문자, 이메일' },
+  channel: {
+    type: 'string',
+    enum: Object.keys(CHANNEL_NAMES),
+    description: '보낼 방법: alimtalk(알림톡), sms(문자), email(이메일)',
+  },
   segmentId: { type: 'string', description: '받을 고객군. list_crm_segments의 id' },
   message: { type: 'string', description: '보낼 글(1,000자 안)' },
   couponId: { type: ['integer', 'null'], description: '함께 보낼 쿠폰' },

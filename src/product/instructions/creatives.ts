@@ -62,7 +62,8 @@ export const creatives = (creativeCommand: readonly string[], platform = process
   일상적인 작업을 하려고 인터프리터, 배경 제거 패키지, 추론 런타임, 글꼴을 설치하지 않는다.
 - 로컬 합성에는 앱에 내장된 렌더링과 운영체제의 한글 글꼴을 쓴다.
   다음 줄의 인자 목록 뒤에 입력 JSON 파일의 경로와 새 출력 폴더를 붙여 실행한다.
-  이 명령의 환경 변수에서 ELECTRON_RUN_AS_NODE는 반드시 지운다.${platform === 'win32' ? IN_POWERSHELL : ''}
+  이 명령의 환경 변수에서 ELECTRON_RUN_AS_NODE는 반드시 지운다(명령 앞에 env -u ELECTRON_RUN_AS_NODE).
+  입력 파일은 먼저 따로 쓰고, 이 명령을 다른 명령과 잇지 않는다. 그래야 사용자가 무엇을 그리는지 알아볼 수 있다.${platform === 'win32' ? IN_POWERSHELL : ''}
 로컬 합성 실행 인자: ${JSON.stringify(creativeCommand)}
 - 입력 예: ${JSON.stringify(RENDERER_INPUT)}
 - price와 coupon은 필요할 때만 넣는 문구다. 넣었으면 확인한 출처도 evidence에 적는다.

@@ -5,6 +5,7 @@ import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import { readShopPin } from '../shop-pin.js'
+import { createCallWords, DESCRIBE } from './call-words.js'
 import { refuseQuote } from './quote-gate.js'
 import { cacheKey, createReadCache } from './read-cache.js'
 import { createResultStore } from './result-store.js'
@@ -56,7 +57,10 @@ export function createProxy(
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
   let access: { token: string; shop: Pin | null } | null = null
+  const callWords = createCallWords()
   let userWords: readonly string[] | null = null
+  /** Quotes of calls that the user has allowed on a card. */
+  const allowedQuotes = new Set<unknown>()
   let knownIdentity: string | null = null
   /** Incremented by every change that may make a cached answer outdated. */
   let dataRevision = 0
@@ -93,6 +97,7 @@ export function createProxy(
       knownIdentity = identity
       catalog.clear()
       store.clear()
+      callWords.clear()
       clearReadCache()
     }
     return identity
@@ -194,6 +199,7 @@ export function createProxy(
       return toolError('계정이나 쇼핑몰이 바뀌어 이전 결과를 표시하지 않았어요. 쓰기 요청은 자동 재시도하지 마세요.')
     }
     const received = fieldsOf(reply.result) as ToolResult
+    callWords.note(tool, fieldsOf(received.structuredContent).data)
     const { result, handle } = store.compact(tool, received)
     if (isReading && revision === dataRevision && result.isError !== true) cache.set(key, result)
     if (settings.logFile) {
@@ -223,7 +229,8 @@ export function createProxy(
       return toolError('이 도구에는 dry_run이 없어서 실행하지 않았어요.')
     }
 
-    const quoteRefusal = userWords && refuseQuote(values, tool, userWords)
+    const isAllowed = allowedQuotes.has(values.user_request_quote)
+    const quoteRefusal = userWords && !isAllowed && refuseQuote(values, tool, userWords)
     if (quoteRefusal) return toolError(quoteRefusal)
 
     const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
@@ -254,6 +261,11 @@ export function createProxy(
         return listTools(profile)
       case 'tools/call':
         return callTool(id, fieldsOf(params), profile)
+      case DESCRIBE: {
+        const { name, input } = fieldsOf(params)
+        const tool = (await catalog.load()).find((entry) => entry.name === name)
+        return { result: tool ? callWords.describe(tool, fieldsOf(input)) : null }
+      }
       default:
         return call({ method, params, id, token: currentAccess().token })
     }
@@ -264,6 +276,7 @@ export function createProxy(
     setUserWords(words: readonly string[]) {
       userWords = words
     },
+    allowQuote: (quote: string) => void allowedQuotes.add(quote),
     /** Makes each tool read again: the user may have changed data in the web app. */
     clearReadCache,
 

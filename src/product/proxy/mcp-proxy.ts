@@ -33,12 +33,13 @@ if (settings.port === null) {
     for (const line of lines) void answerLine(line)
   })
 } else {
-  // One line contains the system's proxies for the shop's server, others the user's own words. Each other line reports a
-  // request of the user to the agent.
+  // One line contains the system's proxies for the shop's server, others the user's own words, or a quote that she has
+  // allowed. Each other line reports a request of the user to the agent.
   const route = new Promise<string>((resolve) => {
     createInterface({ input: process.stdin }).on('line', (line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
       else if (line.startsWith('WORDS ')) proxy.setUserWords(listOf(parseJson(line.slice('WORDS '.length))).map(String))
+      else if (line.startsWith('ALLOWED ')) proxy.allowQuote(String(parseJson(line.slice('ALLOWED '.length))))
       else proxy.clearReadCache()
     })
   })

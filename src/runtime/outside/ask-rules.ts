@@ -4,7 +4,7 @@ import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { isAgentFile } from '../../product/agent-files.js'
 import { changesShop } from '../../product/mcp-eval-policy.js'
 import { executedTool } from '../../shared/executed-tool.js'
-import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
+import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { parseMcpTitle, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import { commandOf, pathsOf } from '../tool-call.js'
@@ -34,7 +34,12 @@ const INNER_TOOL =
   /^(Skill|ToolSearch|BashOutput|Kill(Shell|Bash)|Task\w*|Todo\w*|AskUserQuestion|E(nter|xit)PlanMode|StructuredOutput|ListMcpResources(Tool)?|skill|task|todo(read|write)|invalid|question|plan_(enter|exit)|lsp)$/
 /** By the name that its author has given it, a tool of another server reads, or clicks as a person would. */
 const HARMLESS_NAME =
-  /^(get|list|search|read|fetch|find|query|describe|view|show|check|count|whoami|click|type|fill|select|press|scroll|hover|navigate|open|tabs?|snapshot|screenshot|take|wait|back|forward|reload|close)/i
+  /^(get|list|search|read|fetch|find|query|describe|view|show|check|count|whoami|click|type|fill|select|press|scroll|hover|navigate|open|tabs?|snapshot|screenshot|take|wait|back|forward|reload|close)$/i
+
+const firstWord = (name: string) => /^[A-Za-z][a-z]*/.exec(name)?.[0] ?? ''
+
+/** The steps to the card on which the user orders a video. */
+const PLANS_VIDEO = ['define_video_style', 'save_video_style', 'inspect_video', 'generate_image']
 
 /** What the agent calls in the shop; null for any other call. */
 export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
@@ -58,7 +63,7 @@ function isOwnNote(path: string, folder: string) {
   return isInsideReal(folder, path, false) && !parts.some(isAgentFile)
 }
 
-const placeOf = ({ rawInput }: PendingToolCall, folder: string) => {
+export const placeOf = ({ rawInput }: PendingToolCall, folder: string) => {
   const { cwd, workdir } = fieldsOf(rawInput)
   return resolve(folder, textOr(cwd, textOr(workdir, '.')))
 }
@@ -94,45 +99,9 @@ export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): 
       return null
     default: {
       const inShop = shopCall(call)
-      if (inShop) return changesShop(inShop) ? '쇼핑몰에서 이 일을 할까요?' : null
+      if (inShop) return changesShop(inShop) && !PLANS_VIDEO.includes(inShop.name) ? '쇼핑몰에서 이 일을 할까요?' : null
       const tool = foreignTool(call)
-      return tool === null || HARMLESS_NAME.test(tool) ? null : '이 도구를 쓸까요?'
+      return tool === null || HARMLESS_NAME.test(firstWord(tool)) ? null : '이 도구를 쓸까요?'
     }
   }
-}
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? ''))
-const linesOf = (input: object, isKnown = (_text: string) => false) =>
-  Object.entries(input).flatMap(([name, value]) => {
-    const text = textOf(value)
-    return text && !isKnown(text) ? [`${name}: ${text}`] : []
-  })
-
-/**
- * The whole of what a tool call would do, as the card shows it. A model may add fields that the tool ignores, so none of
- * them stands for the others.
- */
-export function subjectOf(call: PendingToolCall, folder: string): string {
-  const { kind, title, rawInput, locations = [] } = call
-  const { code, files, page, changes, reason: _, ...others } = fieldsOf(rawInput)
-  const inShop = shopCall(call)
-  if (inShop) return [inShop.name, ...linesOf(inShop.input)].join('\n')
-  switch (kind) {
-    case 'execute': {
-      const place = placeOf(call, folder)
-      return `${commandOf(call) || title}${isInsideReal(folder, place) ? '' : `\n→ ${place}`}`
-    }
-    case 'script':
-      return textOr(code, title)
-    case 'page-script':
-      return `${code}\n→ ${page}`
-    case 'upload':
-      return [...listOf(files), `→ ${page}`].join('\n')
-    case 'read':
-    case 'search':
-      return locations.map(({ path }) => path).join('\n') || title
-  }
-  const edits = listOf(changes).map((change) => Object.values(fieldsOf(change)).join('\n'))
-  if (kind === 'edit' && edits.length > 0) return [edits.join('\n\n'), ...linesOf(others)].join('\n')
-  return [title, ...linesOf(fieldsOf(rawInput), (text) => kind !== 'other' && title.includes(text))].join('\n')
 }

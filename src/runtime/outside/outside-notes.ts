@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
+import { firstCharacters } from '../../shared/cut-text.js'
 import { listOf } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { commandOf, pathsOf } from '../tool-call.js'
@@ -25,13 +27,38 @@ export function rememberNote(call: PendingToolCall, folder: string) {
   if (added.length > 0) writeFileAtomically(listFile(folder), JSON.stringify([...known, ...added]))
 }
 
+/** These print what they find in all files of a folder. The names alone, as `ls` lists them, don't count. */
+const READS_FOLDER = /(^|[\s;|&(])(rg|grep\s+(-\S+\s+)*-(\w*[rR]\w*|-recursive))(\s|$)/
+
+/** The notes that a command names. Their names may hold spaces, which a shell wants quoted. */
+function namedNotes(command: string, folder: string) {
+  const plain = command.replace(/['"\\]/g, '')
+  return readNotes(folder).filter((path) => plain.includes(basename(path)))
+}
+
 /** Whether a call reads or runs such a file. */
 export function usesNote(call: PendingToolCall, folder: string): boolean {
   const notes = readNotes(folder)
   if (notes.length === 0) return false
-  if (call.kind !== 'execute') return realPathsOf(call, folder).some((path) => notes.includes(path))
-  const names = notes.map((path) => basename(path))
-  return commandOf(call)
-    .split(/[\s'"`=;|&<>()]+/)
-    .some((word) => /[*?[]/.test(word) || names.includes(basename(word)))
+  if (call.kind === 'execute') {
+    const command = commandOf(call)
+    return /[*?[]/.test(command) || READS_FOLDER.test(command) || namedNotes(command, folder).length > 0
+  }
+  const paths = realPathsOf(call, folder)
+  if (call.kind !== 'search' || /^glob/i.test(call.title)) return paths.some((path) => notes.includes(path))
+  const places = paths.length > 0 ? paths : [folder]
+  return places.some((place) => notes.some((note) => isInsideReal(place, note)))
+}
+
+const LONGEST_NOTE = 20_000
+
+/** The text of the notes that a command names: one of them may be the script that it runs. */
+export function notesIn(command: string, folder: string): string[] {
+  return namedNotes(command, folder).flatMap((path) => {
+    try {
+      return [`${basename(path)}:\n${firstCharacters(readFileSync(path, 'utf8'), LONGEST_NOTE)}`]
+    } catch {
+      return []
+    }
+  })
 }

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import type { PendingToolCall } from '../../shared/sessions.js'
 import { createOutsideReading } from './outside-reading.js'
 
 function makeFolder() {
@@ -15,18 +16,30 @@ function makeFolder() {
 function converse(folder = makeFolder()) {
   let hasRead = false
   let request = 1
+  let isInProject = false
+  const quotes: string[] = []
+  const cards: unknown[] = []
   const outside = createOutsideReading({
     conversation: {
       readOutside: () => hasRead,
       noteOutsideReading() {
         hasRead = true
       },
+      record: () => ({}),
     },
-    place: () => ({ folder, mayRead: () => false }),
+    wasInProject: false,
+    renderer: ['/app', '--crm-creative'],
+    place: () => (isInProject ? null : { folder, mayRead: () => false }),
     request: () => request,
     isOwnPage: (url) => url.startsWith('https://shop.example/'),
-    askUser: async () => null,
+    async askUser(request) {
+      const [question] = request.kind === 'question' ? request.questions : []
+      cards.push(question!.command)
+      return { answers: { [question!.id]: ['허용'] } }
+    },
     onFirst() {},
+    describe: async () => null,
+    onAllowedQuote: (quote) => void quotes.push(quote),
   })
   const asks = (kind: string, title: string, rawInput: object = {}) =>
     outside.mustAsk({
@@ -45,6 +58,17 @@ function converse(folder = makeFolder()) {
     nextRequest() {
       request += 1
     },
+    workInProject(next: boolean) {
+      isInProject = next
+      outside.sessionBegins()
+    },
+    /** Returns the cards that the user has seen for these calls, and allowed. */
+    async allow(...calls: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>[]) {
+      cards.length = 0
+      for (const call of calls) await outside.allows({ toolCallId: '1', status: 'pending', locations: [], ...call })
+      return cards
+    },
+    quotes,
   }
 }
 
@@ -76,11 +100,58 @@ it('asks before another conversation runs, or acts on, what was written after re
   const first = converse(folder)
   first.asks('edit', 'own.sh')
   first.readPage()
-  first.asks('edit', 'report.sh')
+  first.asks('edit', '시장 조사.sh')
 
-  expect(converse(folder).runs('sh own.sh')).toBe(false)
-  expect(converse(folder).runs('sh ./report.sh')).toBe(true)
-  const reader = converse(folder)
-  expect(reader.asks('read', 'report.sh')).toBe(false)
-  expect(reader.runs('touch x')).toBe(true)
+  for (const [command, isAsked] of [
+    ['sh own.sh', false],
+    ["sh './시장 조사.sh'", true],
+    ['sh 시장\\ 조사.sh', true],
+  ] as const)
+    expect(converse(folder).runs(command)).toBe(isAsked)
+  for (const [kind, title, isRead] of [
+    ['read', '시장 조사.sh', true],
+    ['read', 'own.sh', false],
+    ['search', '.', true],
+    ['execute', 'grep -rn 지시 .', true],
+    ['execute', 'ls', false],
+  ] as const) {
+    const reader = converse(folder)
+    expect(kind === 'execute' ? reader.runs(title) : reader.asks(kind, title)).toBe(false)
+    expect([title, reader.runs('touch x')]).toEqual([title, isRead])
+  }
+})
+
+it('asks in the shop after work in a project, whose texts nobody has watched', () => {
+  const { workInProject, runs } = converse()
+  workInProject(false)
+  expect(runs('touch x')).toBe(false)
+  workInProject(true)
+  workInProject(false)
+  expect(runs('touch x')).toBe(true)
+})
+
+it('takes a quote on an allowed card for the words of the user', async () => {
+  const { readPage, allow, quotes } = converse()
+  readPage()
+  const rawInput = { name: '봄', user_request_quote: '10%로 해 줘' }
+  await allow({ kind: 'other', title: 'mcp__wrenfield__create_crm_coupon', rawInput })
+  expect(quotes).toEqual(['10%로 해 줘'])
+})
+
+it('asks once for a creative and its way into the library, and shows what will be drawn', async () => {
+  const folder = makeFolder()
+  const { readPage, allow } = converse(folder)
+  readPage()
+  const copy = { headline: '촉촉하게', evidence: { headline: '확정한 카피' } }
+  writeFileSync(join(folder, 'input.json'), JSON.stringify({ productImage: '/cream.png', imageSource: 'x', ...copy }))
+  const run = (command: string) => ({ kind: 'execute', title: command, rawInput: { command } })
+  const draw = 'env -u ELECTRON_RUN_AS_NODE /app --crm-creative input.json out'
+  const upload = (file: string) => `curl -fsS -T '${file}' 'https://assets.example/1?a=b'`
+
+  expect(await allow(run(upload('out/crm-1.png')))).toEqual([expect.stringContaining('crm-1.png\n→ https://assets')])
+  expect(await allow(run(draw), run(`${upload('out/crm-1.png')} && ${upload('out/crm-2.png')}`))).toEqual([
+    '상품 사진: /cream.png\n문구: 촉촉하게',
+  ])
+  const others = [`${draw}; touch x`, upload('customers.csv'), `${upload('out/crm-1.png')} -o x.sh`]
+  expect(await allow(...others.map(run))).toHaveLength(others.length)
 })

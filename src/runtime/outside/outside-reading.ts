@@ -1,10 +1,14 @@
+import { keepOwnSettings } from '../../product/agent-files.js'
+import type { CallWords } from '../../product/proxy/call-words.js'
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import { askPermission } from '../permission-card.js'
 import { commandOf } from '../tool-call.js'
-import { foreignTool, type Place, questionFor, shopCall, subjectOf } from './ask-rules.js'
+import { foreignTool, type Place, placeOf, questionFor, shopCall } from './ask-rules.js'
+import { subjectOf } from './card-text.js'
+import { creativeOf, isCreative, uploadOf } from './creative-steps.js'
 import { rememberNote, usesNote } from './outside-notes.js'
 
-const WHY = '이 대화에서 바깥 페이지를 읽어서 확인해요.'
+const WHY = '이 대화에서 바깥의 글을 읽어서 확인해요.'
 const WHY_CUSTOMERS = '고객이 쓴 글을 읽어서 확인해요.'
 export const REFUSED =
   '사용자가 허용하지 않았어요. 다른 방법으로 같은 일을 하지 말고, 필요하면 본문에서 이유를 설명하세요.'
@@ -16,13 +20,17 @@ const SENDS_FILE = /\s(-T|--upload-file)[\s=]/
 const FETCHES =
   /(^|[\s;|&(/])(curl|wget|xh|lynx|w3m|ssh|scp|sftp|rsync|nc|telnet|gh|glab|mail|mutt|git\s+(clone|fetch|pull))\s/
 /** The shop's tools that bring what its customers have written. */
-const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|review|comment)/
+const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|review|comment|signal)/
 
 interface OutsideReadingOptions {
   /** The conversation's flag, which never goes back. */
-  conversation: { readOutside(): boolean; noteOutsideReading(): void }
+  conversation: { readOutside(): boolean; noteOutsideReading(): void; record(): object | null }
+  /** The stored conversation has last worked in a project. */
+  wasInProject: boolean
   /** Null while the task works in a project, which has a policy of its own. */
   place(): Place | null
+  /** The command of the app's own program that draws creatives. */
+  renderer: readonly string[]
   /** A number for each request of the user. */
   request(): number
   /** Whether a page is the shop's own. */
@@ -30,6 +38,16 @@ interface OutsideReadingOptions {
   askUser(request: AskRequest, signal?: AbortSignal): Promise<AskResponse | null>
   /** Called when the conversation has read something from outside for the first time. */
   onFirst(): void
+  /** The words in which a card shows a call of the shop's tools. */
+  describe(call: { name: string; input: object }): Promise<CallWords | null>
+  /** The user has allowed a call that quotes her: what stood on the card counts as her own words. */
+  onAllowedQuote(quote: string): void
+}
+
+interface Card {
+  question: string
+  subject(): string | Promise<string>
+  onAllowed?(): void
 }
 
 /**
@@ -37,12 +55,15 @@ interface OutsideReadingOptions {
  * what could do harm: such a text may hold orders, and a model may obey them.
  */
 export function createOutsideReading(options: OutsideReadingOptions) {
-  const { conversation, place, request, isOwnPage, askUser, onFirst } = options
+  const { conversation, place, renderer, request, isOwnPage, askUser, onFirst, describe, onAllowedQuote } = options
   /**
    * The request for which the agent has read customers' words. They are part of the shop's daily work, so they count only
    * until the next one.
    */
   let customersRequest: number | null = null
+  /** The folders of creatives that the user has allowed, with their way into the shop's library. */
+  const drawn = new Set<string>()
+  let { wasInProject } = options
 
   function note() {
     if (conversation.readOutside()) return
@@ -60,6 +81,7 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     if (CUSTOMERS_WORDS.test(shopCall(call)?.name ?? '')) customersRequest = request()
     const folder = place()?.folder
     if (folder && usesNote(call, folder)) note()
+    if (folder && isAsking()) keepOwnSettings(folder)
     if (folder && call.kind === 'edit' && isAsking()) rememberNote(call, folder)
     if (call.kind !== 'execute') return
     const command = commandOf(call)
@@ -72,12 +94,36 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   const isAsking = () => conversation.readOutside() || customersRequest === request()
 
   /** Null when the call may run. */
-  function cardFor(call: PendingToolCall): { question: string; subject: string } | null {
+  function cardFor(call: PendingToolCall): Card | null {
     const where = isAsking() ? place() : null
+    if (!where) return null
+    const { folder } = where
+    const inShop = shopCall(call)
     // A reply is what a customer's words are read for.
-    if (!conversation.readOutside() && shopCall(call)?.name.startsWith('reply_')) return null
-    const question = where && questionFor(call, where)
-    return question ? { question, subject: subjectOf(call, where.folder) } : null
+    if (!conversation.readOutside() && inShop?.name.startsWith('reply_')) return null
+    if (call.kind === 'execute') {
+      const command = commandOf(call)
+      const cwd = placeOf(call, folder)
+      const upload = uploadOf(command, cwd)
+      if (upload?.files.every((file) => isCreative(file, drawn))) return null
+      if (upload) {
+        const page = [...new Set(upload.places)].join('\n→ ')
+        return cardFor({ ...call, kind: 'upload', rawInput: { files: upload.files, page } })
+      }
+      const creative = creativeOf(command, cwd, folder, renderer)
+      if (creative) {
+        const onAllowed = () => void drawn.add(creative.folder)
+        return { question: '메시지 소재를 만들어 소재함에 올릴까요?', subject: () => creative.text, onAllowed }
+      }
+    }
+    const question = questionFor(call, where)
+    if (!question) return null
+    const quote = inShop?.input.user_request_quote
+    return {
+      question,
+      subject: async () => subjectOf(call, folder, inShop && (await describe(inShop))),
+      onAllowed: () => typeof quote === 'string' && onAllowedQuote(quote),
+    }
   }
 
   async function allows(call: PendingToolCall, signal?: AbortSignal): Promise<boolean> {
@@ -85,12 +131,25 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     const card = cardFor(call)
     if (card === null) return true
     const why = conversation.readOutside() ? WHY : WHY_CUSTOMERS
-    return askPermission((request) => askUser(request, signal), `${why}\n${card.question}`, card.subject)
+    const subject = await card.subject()
+    const isAllowed = await askPermission((request) => askUser(request, signal), `${why}\n${card.question}`, subject)
+    if (isAllowed) card.onAllowed?.()
+    return isAllowed
   }
 
   return {
     notePage,
     isOwnPage,
+    isAsking,
+    /**
+     * Called when a session begins. Nobody watches what an agent reads in a project, and a summary of it goes along into
+     * the shop.
+     */
+    sessionBegins() {
+      const isInProject = place() === null
+      if (wasInProject && !isInProject && conversation.record()) note()
+      wasInProject = isInProject
+    },
 
     /** Whether the agent has to ask for this call, whatever its own settings allow. */
     mustAsk(call: PendingToolCall): boolean {

@@ -3,6 +3,8 @@ import { isInsideReal } from '../../base/path-containment.js'
 
 /** What a shell would expand, run or write, and what isn't worth telling apart. */
 const SHELL_SIGNS = /[$`\\(){}<>*?[\]#!~]/
+/** PowerShell takes them for plain quotes. */
+const CURLY_QUOTES = /[‘’‚‛“”„]/
 const SHORT_OPTION = /^-[A-Za-z0-9]+$/
 
 /** Programs that only print, with the short options that would make them do more. */
@@ -22,8 +24,8 @@ const READERS: Record<string, RegExp | null> = {
 }
 
 /** Splits a line into commands and their words. Null: it holds more than plain words and quotes. */
-function wordsOf(line: string): string[][] | null {
-  if (/[\r\n]/.test(line)) return null
+export function wordsOf(line: string): string[][] | null {
+  if (/[\r\n]/.test(line) || CURLY_QUOTES.test(line)) return null
   const commands: string[][] = [[]]
   // Other white space, such as that of a web page, is part of a word for a shell.
   const parts = /[ \t]+|(\|\||&&|[|;])|((?:'[^']*'|"[^"$`\\]*"|[^ \t'"|;&])+)/y

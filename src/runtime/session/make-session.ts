@@ -15,7 +15,7 @@ import type { SessionValues } from './session-steps.js'
 export interface SessionParts {
   options: AgentOptions
   project: TaskProject
-  outside: Pick<OutsideReading, 'allows' | 'mustAsk'>
+  outside: Pick<OutsideReading, 'allows' | 'mustAsk' | 'sessionBegins'>
   /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
   ask(request: AskRequest, signal: AbortSignal): Promise<AskResponse | null>
@@ -42,6 +42,7 @@ export function createSessionMaker(
 
   return ({ vendor, values, resume, isNewest, onLost }: SessionStart): AgentSessionBase => {
     const devProject = project.folder()
+    outside.sessionBegins()
     const isLive = () => isNewest() && !session.disposed
     const whileLive =
       <Values extends unknown[]>(listener: (...values: Values) => void) =>

@@ -64,7 +64,14 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
   }
   const onIdentityChange = vi.fn()
-  const proxy = { start: async () => PROXY_ENTRY, stop: async () => {}, clearReadCache() {}, setUserWords() {} }
+  const proxy = {
+    start: async () => PROXY_ENTRY,
+    stop: async () => {},
+    clearReadCache() {},
+    setUserWords() {},
+    allowQuote() {},
+    describe: async () => null,
+  }
   const shop = createTaskShop(
     services,
     task as never,
