@@ -43,6 +43,7 @@ test.each([
   ['\ufeff[{"user_pw":{"a":1},"designSig":1}]', '[{"user_pw":"***","designSig":1}]'],
   ['{"a":"\\uc81501012345678 kim\\u0040mail.test"}', '{"a":"정010-****-5678 k***@mail.test"}'],
   ['{"next":"/ads?access_token=s&after=2"}', '{"next":"/ads?access_token=***&after=2"}'],
+  ['{"photo":"//cdn/a.jpg?X-Amz-Signature=s"}', '{"photo":"//cdn/a.jpg?X-Amz-Signature=s"}'],
   ['{"config":"{\\"apiKey\\":\\"s\\"}"}', '{"config":"{\\"apiKey\\":\\"***\\"}"}'],
   ['{"token":"s"}\n{"token":"t"}', '{"token":"***"}\n{"token":"***"}'],
   ['"?q=%22010%201234%205678&to=kim%40mail.test"', '"?q=%22010-****-5678&to=k***%40mail.test"'],

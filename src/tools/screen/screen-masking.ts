@@ -14,7 +14,10 @@ const MOBILE_RE = new RegExp(
 )
 /** Anchored at the start of a word, which keeps the search linear in long runs of letters. */
 const EMAIL_RE = /(?<![\w.%+-])([\w.%+-])[\w.%+-]*((?:@|%40)[a-z\d.-]+\.[a-z]{2,})/gi
-const PARAMETER_RE = /(?<=[?&#])([\w.[\]-]+)=[^?&#\s"'<>]+/g
+const ADDRESS_RE = /[^\s"'<>]+/g
+const FILE_ADDRESS_RE =
+  /^[^?#]*\.(?:png|jpe?g|gif|webp|avif|svg|heic|mp4|webm|mov|pdf|docx?|xlsx?|pptx?|hwpx?|csv|txt|zip)\?/i
+const PARAMETER_RE = /(?<=[?&#])([\w.[\]-]+)=[^?&#]+/g
 
 /** Masks Korean mobile numbers and e-mail addresses. */
 export const redactPii = (text: string) => text.replace(MOBILE_RE, '$1-****-$2').replace(EMAIL_RE, '$1***$2')
@@ -22,9 +25,13 @@ export const redactPii = (text: string) => text.replace(MOBILE_RE, '$1-****-$2')
 /** Some servers put a byte-order mark in front. */
 export const parseBody = (body: string) => parseJson(body.replace(/^\ufeff/, ''))
 
-/** A link to the next page, or a signed one to a file, carries its secret as a parameter. */
+/** A link to the next page carries its account's token as a parameter. A file's signature opens only that file. */
 const maskParameters = (text: string) =>
-  text.replace(PARAMETER_RE, (pair, name) => (SECRET_KEY_RE.test(name) ? `${name}=***` : pair))
+  text.replace(ADDRESS_RE, (address) =>
+    FILE_ADDRESS_RE.test(address)
+      ? address
+      : address.replace(PARAMETER_RE, (pair, name) => (SECRET_KEY_RE.test(name) ? `${name}=***` : pair)),
+  )
 
 /** Undefined when the text is no JSON object or array. A text inside it may be one again. */
 function maskJson(text: string): string | undefined {
