@@ -1,4 +1,5 @@
 import type { AxItem } from '../ax-tree.js'
+import { UNDRAWN_ROWS } from '../undrawn-rows.js'
 
 const STATES = ['checked', 'selected', 'expanded', 'pressed', 'disabled', 'focused', 'required']
 
@@ -17,9 +18,10 @@ export function formatSnapshot(snapshot: {
   title: string
   items: AxItem[]
   truncatedCount: number
+  hasUndrawnRows: boolean
   indexLines: string[]
 }) {
-  const { path, title, items, truncatedCount, indexLines } = snapshot
+  const { path, title, items, truncatedCount, hasUndrawnRows, indexLines } = snapshot
   const lines = [
     `화면: ${path}${title && ` (제목: ${title})`}`,
     '요소(ref는 이 스냅샷에서만 유효):',
@@ -30,6 +32,7 @@ export function formatSnapshot(snapshot: {
       `(${truncatedCount}개 더 있어요. 표 안의 셀·텍스트부터 잘랐고 메뉴·헤더·표 밖 요소는 먼저 남겼어요. 표 내용은 max_items를 올리거나 screen_data_read로 읽으세요)`,
     )
   }
+  if (hasUndrawnRows) lines.push(`(${UNDRAWN_ROWS})`)
   if (indexLines.length > 0) lines.push('이 화면이 불러온 API 응답(본문은 screen_data_read):', ...indexLines)
   return lines.join('\n')
 }

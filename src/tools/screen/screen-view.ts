@@ -3,9 +3,10 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
-import { compactAxTree, inTreeOrder } from '../ax-tree.js'
+import { compactAxTree, inTreeOrder, roleOf } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
 import { NEXT_TASK_SCRIPT } from '../next-task.js'
+import { HAS_UNDRAWN_ROWS } from '../undrawn-rows.js'
 import type { ScreenCapture } from './screen-capture.js'
 import type { ScreenPage } from './screen-page.js'
 import { calloutScript } from './screen-page-scripts.js'
@@ -52,12 +53,16 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const documentNumber = page.documentNumber()
     if (documentNumber !== latest?.documentNumber) refs.clear()
     const binding = await currentBinding()
-    const { nodes } = await page.send('Accessibility.getFullAXTree')
+    const [{ nodes }, hasUndrawnRows] = await Promise.all([
+      page.send('Accessibility.getFullAXTree'),
+      page.evaluate<boolean>(HAS_UNDRAWN_ROWS),
+    ])
+    for (const node of nodes) if (node.role) node.role.value = roleOf(node)
     const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true })
     latest = { ...binding, documentNumber }
     const path = getScreenPath()
     const indexLines = capture.indexLines(path)
-    const read = { path, title: view.getTitle(), items: refs.commit(items), truncatedCount, indexLines }
+    const read = { path, title: view.getTitle(), items: refs.commit(items), truncatedCount, hasUndrawnRows, indexLines }
     return `${formatSnapshot(read)}${isLoading ? '\n(아직 불러오는 중인 요청이 있어요)' : ''}`
   }
 
@@ -105,7 +110,6 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     },
 
     async screenshot() {
-      await page.ensureDomains()
       const picture = await capturePage(view)
       const image = fitToWidth(picture)
       const { width, height } = image.getSize()
