@@ -5,6 +5,7 @@ import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
 import { createScreenInputs, type Filled } from './screen-inputs.js'
+import { UNCLICKABLE_FN } from './screen-page-scripts.js'
 import { BATCH_TIMED_OUT, BATCH_TIMEOUT_MS } from './screen-tool-shared.js'
 import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './screen-view.js'
 
@@ -63,10 +64,8 @@ export function createScreenActions(
   }
 
   async function clickTarget({ node, name }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
-    const stop = await guard.checkNode(node)
-    if (stop) return stop
-    const { centre } = await page.nodeBox(node)
-    return (await guard.click(centre, { target: node, count: double ? 2 : 1 })) ?? { name }
+    const [stop, refused] = await Promise.all([guard.checkNode(node), page.callOnNode<string>(node, UNCLICKABLE_FN)])
+    return stop ?? (refused ? { refused } : ((await guard.click(node, double ? 2 : 1)) ?? { name }))
   }
 
   /** Fills fields of the latest snapshot, and stops at the first problem. Completed steps are not undone. */

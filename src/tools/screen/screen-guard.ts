@@ -11,7 +11,15 @@ import {
   withoutInvisible,
 } from './screen-gate.js'
 import type { Point, ScreenPage } from './screen-page.js'
-import { CHAIN_FN, elementAtScript, FOCUSED_SCRIPT, REACHED_FN, type Use } from './screen-page-scripts.js'
+import {
+  CHAIN_FN,
+  COVER_FN,
+  elementAtScript,
+  FOCUSED_SCRIPT,
+  REACHED_FN,
+  TO_MIDDLE_FN,
+  type Use,
+} from './screen-page-scripts.js'
 
 const ORANGE = { r: 180, g: 83, b: 10 }
 const NOTHING_THERE =
@@ -20,6 +28,12 @@ const FRAME_REFUSAL = '안을 확인할 수 없는 프레임은 조작하지 않
 
 /** Why an action was not carried out. */
 export type Stop = { refused: string } | { gated: ScreenGateHit }
+
+const UNDER_LAYER: Stop = { refused: '다른 창이나 메뉴가 가리고 있어요. 먼저 닫고 다시 시도하세요.' }
+/** Of the field before, as a rule. Some calendars close only with a click on something else. */
+export const UNDER_LIST: Stop = {
+  refused: '열린 달력이나 목록이 가리고 있어요. Escape나 제목 클릭으로 닫고 다시 시도하세요.',
+}
 
 /** Checks what an input would reach before it is sent. Each check returns null when the input may be sent. */
 export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
@@ -63,6 +77,23 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     return node === target ? null : checkNode(node)
   }
 
+  async function checkCover(target: number, { x, y }: Point): Promise<Stop | null> {
+    const cover = await page.callOnNode<'layer' | 'list' | null>(target, COVER_FN, x, y)
+    return cover && (cover === 'list' ? UNDER_LIST : UNDER_LAYER)
+  }
+
+  /** Where to use an element that has been checked already. From under a fixed bar it is scrolled to the middle. */
+  async function reach(target: number): Promise<Stop | Point> {
+    let { centre } = await page.nodeBox(target)
+    let cover = await checkCover(target, centre)
+    if (cover === UNDER_LAYER) {
+      await page.callOnNode(target, TO_MIDDLE_FN)
+      centre = (await page.nodeBox(target)).centre
+      cover = await checkCover(target, centre)
+    }
+    return cover ?? (await checkPoint(centre, target)) ?? centre
+  }
+
   async function checkKey(use: Use): Promise<Stop | null> {
     const node = await page.findNode(FOCUSED_SCRIPT)
     if (node === null) return null
@@ -73,17 +104,20 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
   return {
     describe,
     checkNode,
-    checkPoint,
+    reach,
 
-    /** Clicks unless a check stops it. `target` has been checked already. */
-    async click(point: Point, { target, count = 1 }: { target?: number; count?: number } = {}) {
-      const covered = await checkPoint(point, target)
-      if (covered) return covered
+    /** Clicks on an element that has been checked already, or at a point, unless a check stops it. */
+    async click(at: number | Point, count = 1): Promise<Stop | null> {
+      const target = typeof at === 'number' ? at : null
+      const point = typeof at === 'number' ? await reach(at) : ((await checkPoint(at)) ?? at)
+      if (!('x' in point)) return point
       await page.mouseMove(point)
       // Under the pointer a row may show its buttons, and a button may change its meaning.
       const revealed = await checkPoint(point)
-      if (!revealed) await page.mouseClick(point, count)
-      return revealed
+      // Last, because the calendar of the field before may appear only now.
+      const stop = revealed ?? (target === null ? null : await checkCover(target, point))
+      if (!stop) await page.mouseClick(point, count)
+      return stop
     },
 
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */

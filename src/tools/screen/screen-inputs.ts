@@ -1,7 +1,15 @@
 import { inputType, isPasswordInput } from './screen-gate.js'
-import type { ScreenGuard, Stop } from './screen-guard.js'
+import { type ScreenGuard, type Stop, UNDER_LIST } from './screen-guard.js'
 import type { ScreenPage } from './screen-page.js'
-import { SELECT_ALL_FN, SELECT_OPTION_FN, SET_VALUE_FN, TYPED_INTO_SCRIPT, UNTYPED_FN } from './screen-page-scripts.js'
+import {
+  IS_EDITING_FN,
+  PLACE_CARET_FN,
+  SELECT_OPTION_FN,
+  SET_VALUE_FN,
+  TAKE_FOCUS_FN,
+  TYPED_INTO_SCRIPT,
+  UNTYPED_FN,
+} from './screen-page-scripts.js'
 import type { ScreenTarget } from './screen-view.js'
 
 /** Segments, sliders and pickers ignore inserted text, and a wrong one empties a number field. */
@@ -30,20 +38,27 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
   }
 
   async function typeByKeyboard(target: number, text: string, clear: boolean, beforeMutation?: BeforeMutation) {
-    // The text goes to the focused field, and the click may have focused another one than the target.
-    const focused = await page.findNode(TYPED_INTO_SCRIPT)
+    const isEditing = !clear && (await page.callOnNode<boolean>(target, IS_EDITING_FN))
+    const stop = isEditing ? null : await guard.click(target)
+    if (stop && stop !== UNDER_LIST) return stop
+    // An open list closes when its field loses the focus. It may also have taken the click after the last look.
+    const hasFocus = await page.callOnNode<boolean | null>(target, TAKE_FOCUS_FN)
+    if (stop && !hasFocus) return stop
+    const focused = hasFocus === false ? null : await page.findNode(TYPED_INTO_SCRIPT)
     if (typeof focused !== 'number') return { refused: await page.callOnNode<string>(target, UNTYPED_FN) }
     const chains = await guard.describe(focused)
     if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
-    const stop = await guard.checkNode(focused, chains)
-    if (stop) return stop
-    if (clear) await page.callOnNode(focused, SELECT_ALL_FN)
+    const reserved = await guard.checkNode(focused, chains)
+    if (reserved) return reserved
+    const hasOneLine = await page.callOnNode<boolean>(focused, PLACE_CARET_FN, clear, isEditing)
     if (!text && !clear) return null
     await beforeMutation?.()
     // A lone line break inserted into a one-line field submits its form, past the check of Enter.
-    const isLoneBreak = /^[\r\n]+$/.test(text) && chains[0]?.[0]?.role !== 'textarea'
-    if (text) await page.send('Input.insertText', { text: isLoneBreak ? ' ' : text })
+    const isBreak = hasOneLine && /^[\r\n]+$/.test(text)
+    if (text) await page.send('Input.insertText', { text: isBreak ? ' ' : text })
     else await page.keyPress('Backspace')
+    // Some editors leave it before a line break at the end.
+    if (/[\r\n]$/.test(text)) await page.callOnNode(focused, PLACE_CARET_FN, false)
     return null
   }
 
@@ -59,14 +74,13 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
       const stop = await guard.checkNode(node, chains)
       if (stop) return stop
-      const { centre } = await page.nodeBox(node)
       await beforeMutation?.()
       if (VALUE_INPUT_TYPES.includes(inputType(chains[0] ?? []))) {
         // Without a click: a slider would jump to it.
-        return (await guard.checkPoint(centre, node)) ?? setByScript(target, SET_VALUE_FN, text, clear)
+        const reached = await guard.reach(node)
+        return 'x' in reached || reached === UNDER_LIST ? setByScript(target, SET_VALUE_FN, text, clear) : reached
       }
-      const covered = await guard.click(centre, { target: node })
-      return covered ?? (await typeByKeyboard(node, text, clear, beforeMutation)) ?? { name }
+      return (await typeByKeyboard(node, text, clear, beforeMutation)) ?? { name }
     },
 
     async select(target: ScreenTarget, value: string, beforeMutation?: BeforeMutation): Promise<Stop | Filled> {

@@ -89,9 +89,35 @@ const INTO_FRAME = `
   x = (x - box.left) * (element.offsetWidth / box.width) - element.clientLeft - parseFloat(style.paddingLeft)
   y = (y - box.top) * (element.offsetHeight / box.height) - element.clientTop - parseFloat(style.paddingTop)`
 
+const ELEMENT_AT = `((x, y) => ${innermost('ROOT.elementFromPoint(x, y)', INTO_FRAME)})`
+
 /** In viewport coordinates, like mouse events. */
-export const elementAtScript = (x: number, y: number) =>
-  `((x, y) => ${innermost('ROOT.elementFromPoint(x, y)', INTO_FRAME)})(${x}, ${y})`
+export const elementAtScript = (x: number, y: number) => `${ELEMENT_AT}(${x}, ${y})`
+
+/**
+ * What lies over an element at a point, and would get its click: a fixed bar, a dialog or an open list. What belongs
+ * to the element itself is none, such as an invisible check box over its text.
+ */
+export const COVER_FN = `function (x, y) {
+  ${LINE_OF}
+  const [own, above] = [lineOf(this), lineOf(${ELEMENT_AT}(x, y))]
+  if (above.includes(this)) return null
+  // A list is placed in the page, a dialog or a form, which holds other fields, too.
+  const holdsOthers = (box, list) => box.localName === 'body' ||
+    [...box.querySelectorAll('input, select, textarea, button')].some((field) => !own.includes(field) && !list.contains(field))
+  for (const node of above.slice(0, above.findIndex((node) => own.includes(node)))) {
+    const { position } = getComputedStyle(node)
+    if (/fixed|sticky/.test(position) || node.matches('dialog, [popover]')) return 'layer'
+    if (position !== 'absolute' || node.matches('a, button, input, label')) continue
+    if (!own.includes(node.offsetParent) || holdsOthers(node.offsetParent, node)) return 'list'
+  }
+  return null
+}`
+
+export const TO_MIDDLE_FN = `function () {
+  const element = this.nodeType === 1 ? this : this.parentElement
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+}`
 
 export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
@@ -105,18 +131,75 @@ export const UNTYPED_FN = `function () {
   return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '값을 넣지 못했어요.'
 }`
 
-export const SELECT_ALL_FN = `function () {
-  if (typeof this.select === 'function') this.select()
-  else if (this.isContentEditable) this.ownerDocument.getSelection().selectAllChildren(this)
+/**
+ * Focuses an element that is a field itself, and yields whether it has the focus. Null for others: a click on a label or
+ * a table's cell leads to a field. A calendar takes the focus back once, right after its own field has lost it.
+ */
+export const TAKE_FOCUS_FN = `async function () {
+  if (!this.matches?.(':read-write')) return null
+  const hasFocus = () => this.getRootNode().activeElement?.contains(this) ?? false
+  for (const _ of [1, 2]) {
+    if (!hasFocus()) this.focus()
+    await new Promise((taken) => setTimeout(taken, 5))
+  }
+  return hasFocus()
+}`
+
+/** Whether an editor has the focus. */
+export const IS_EDITING_FN = `function () {
+  return this.isContentEditable && this.contains(this.getRootNode().activeElement)
+}`
+
+/**
+ * Selects what a field holds, or puts the caret behind it: the click has left it in the middle. In an editor that had the
+ * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters. Yields
+ * whether the field has a single line.
+ */
+export const PLACE_CARET_FN = `function (clear, wasEditing) {
+  const selection = this.ownerDocument.getSelection()
+  const isAtEnd = () => {
+    const rest = this.ownerDocument.createRange()
+    rest.selectNodeContents(this)
+    rest.setStart(selection.focusNode, selection.focusOffset)
+    // In the last paragraph, with nothing behind it but the characters that editors hold a chosen type with.
+    return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
+  }
+  if (!clear) {
+    if (!wasEditing || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
+  } else if (typeof this.select === 'function') this.select()
+  else if (this.isContentEditable) selection.selectAllChildren(this)
+  return this.localName === 'input'
+}`
+
+const CUSTOM_LIST = 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.'
+
+/** A widget that replaces a list hides it, and doesn't notice what is chosen there. */
+const IS_REPLACED = `const isReplaced = (select) =>
+    select.offsetWidth <= 1 || getComputedStyle(select).pointerEvents === 'none'`
+
+/** Why a click on an element would do nothing. Empty when it can be clicked. */
+export const UNCLICKABLE_FN = `function () {
+  ${LINE_OF}
+  ${IS_REPLACED}
+  const line = lineOf(this)
+  const list = line.some(({ localName }) => localName === 'option') && line.find(({ localName }) => localName === 'select')
+  if (list && isReplaced(list)) return '${CUSTOM_LIST}'
+  if (list && !list.multiple && list.size <= 1) return '이 선택지는 목록의 ref로 screen_select를 불러 고르세요.'
+  const isLocked = (node) => node?.matches?.(':disabled:not(fieldset)')
+  if (line.some((node) => isLocked(node) || isLocked(node.control))) return '비활성 상태라 누를 수 없어요.'
+  // Some lists have a second one without any size, for screen readers.
+  const listbox = line.find(({ role }) => role === 'listbox')
+  const isHidden = listbox && getComputedStyle(listbox).overflow === 'hidden' && !listbox.offsetWidth
+  return isHidden ? '화면에 보이지 않는 선택지예요. 목록에서 그 아래에 있는 같은 이름의 글자를 누르세요.' : ''
 }`
 
 export const SELECT_OPTION_FN = `function (wanted) {
-  if (!(this instanceof HTMLSelectElement)) {
-    return { error: 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.' }
-  }
+  ${IS_REPLACED}
+  if (!(this instanceof HTMLSelectElement) || isReplaced(this)) return { error: '${CUSTOM_LIST}' }
   const options = [...this.options]
   const option = options.find(({ value }) => value === wanted) ?? options.find(({ text }) => text.trim() === wanted)
   if (!option) return { error: '그런 선택지가 없어요: ' + options.map(({ text }) => text.trim()).join(', ') }
+  if (this.matches(':disabled') || option.matches(':disabled')) return { error: '${LOCKED}' }
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }))
   return { value: option.value, label: option.text.trim() }

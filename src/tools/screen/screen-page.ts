@@ -98,7 +98,7 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     async callOnNode<Value>(node: number, functionDeclaration: string, ...values: unknown[]): Promise<Value> {
-      return (await callFunction(node, { functionDeclaration, returnByValue: true }, values)).value
+      return (await callFunction(node, { functionDeclaration, returnByValue: true, awaitPromise: true }, values)).value
     },
 
     /** The elements that a function on an element returns as a list. */
