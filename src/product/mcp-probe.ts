@@ -38,7 +38,10 @@ async function readAll({ mcpUrl, accessToken }: ProbeOptions) {
     const response = await fetch(mcpUrl, { method: 'POST', headers, body, signal })
     return response.ok ? fieldsOf(await response.json()).result : null
   })
-  return tools.every(isListed) ? [...new Map(tools.map((tool) => [tool.name, infoOf(tool)])).values()] : null
+  if (!tools.every(isListed)) return null
+  const listed = new Map<string, McpToolInfo>()
+  for (const tool of tools) if (!listed.has(tool.name)) listed.set(tool.name, infoOf(tool))
+  return [...listed.values()]
 }
 
 /** Lists the shop's tools for display. Returns null when the list can't be read, and never a part of it. */

@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type SampleShop, startSampleShop } from '../../sample/shop/server.js'
 import { CATALOG } from '../../sample/shop/tools/catalog.js'
 import { secretStorage } from '../../test/support/secret-storage.js'
+import { listenOnLoopback } from '../base/loopback.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookie } from '../shell/shell.js'
 import { createProductLogin, TOKEN_FILE } from './login/product-login.js'
@@ -35,7 +37,11 @@ afterEach(() => {
 })
 
 /** A task whose web app has the login cookie that `signIn` sets. */
-function openTask(name: string, signIn: () => string | null = () => null, start = async () => entry) {
+function openTask(
+  name: string,
+  signIn: () => string | null = () => null,
+  { start = async () => entry, mcpUrl = `${shop.url}/mcp` } = {},
+) {
   const folder = join(userDataDir, 'task-runtime', name)
   const cookies = {
     async get() {
@@ -43,7 +49,7 @@ function openTask(name: string, signIn: () => string | null = () => null, start 
       return cookieName ? [{ name: cookieName, value } as ShellCookie] : []
     },
   }
-  const config = { wrenfieldUrl: shop.url, mcpUrl: `${shop.url}/mcp`, mcpToken: null }
+  const config = { wrenfieldUrl: shop.url, mcpUrl, mcpToken: null }
   const states: object[] = []
   const proxy = {
     start,
@@ -112,6 +118,33 @@ test("the task's web login gives its agent the tools, and its end takes them awa
   expect(token()).toBeNull()
 })
 
+test.each([
+  { refusals: 1, state: { status: 'connected', source: 'web', toolCount: 2, error: null } },
+  {
+    refusals: 2,
+    state: {
+      status: 'disconnected',
+      source: null,
+      toolCount: null,
+      error: expect.stringMatching(/^쇼핑몰 도구 서버\(127\.0\.0\.1:\d+\)가 답하지 않아요/),
+    },
+  },
+])('a tool server that refuses $refusals lists is $state.status', async ({ refusals, state }) => {
+  const tools = [{ name: 'sales', title: '매출' }, { name: 'orders' }, { name: 'sales', title: '다른 매출' }]
+  let asked = 0
+  const server = createServer((_request, response) => {
+    asked += 1
+    if (asked > refusals) response.end(JSON.stringify({ result: { tools } }))
+    else response.writeHead(503).end()
+  })
+  const mcpUrl = `http://127.0.0.1:${await listenOnLoopback(server)}/mcp`
+  onTestFinished(() => void server.close().closeAllConnections())
+  const { link, states } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'), { mcpUrl })
+  await link.check()
+  expect(states.at(-1)).toEqual(state)
+  expect((await link.listTools()).tools).toMatchObject([{ title: '매출' }, { title: 'orders' }])
+})
+
 test('without a web login the user connects once, and all tasks share the login and its renewal', async () => {
   const [one, other] = [openTask('one'), openTask('other')]
   expect(await one.link.servers()).toBeNull()
@@ -169,14 +202,12 @@ test('disconnected stays disconnected, also after a restart, until the user conn
 })
 
 test('disconnecting while the proxy starts is no failure', async () => {
-  const { link } = openTask(
-    'one',
-    () => shop.cookieFor('m1', 'saebomgyeol'),
-    async () => {
+  const { link } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'), {
+    async start() {
       void link.disconnect()
       throw new Error('the proxy has ended')
     },
-  )
+  })
   expect(await link.servers()).toBeNull()
 })
 

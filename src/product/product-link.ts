@@ -180,6 +180,17 @@ export function createProductLink({
 
   const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })
 
+  /** Counts the tools of the current connection, with a second try; null when the server can't list them. */
+  const count = async () => (await countMcpTools(probe())) ?? (await countMcpTools(probe()))
+
+  /** What the tool server's answer says of the connection. */
+  async function readToolCount(): Promise<Partial<WrenfieldState>> {
+    const toolCount = await count()
+    if (toolCount !== null) return { toolCount }
+    const error = `쇼핑몰 도구 서버(${new URL(mcpUrl).host})가 답하지 않아요. 주소를 확인하거나 잠시 뒤 다시 시도해 주세요.`
+    return { ...DISCONNECTED, error }
+  }
+
   /** Gets a login by the user's consent on the server's own page. */
   async function authorizeIn(openWindow: OpenLoginWindow) {
     const givenUp = new AbortController()
@@ -213,15 +224,14 @@ export function createProductLink({
       try {
         if (!(await servers())) return report({ ...DISCONNECTED, error: null })
         const source = current?.source ?? null
-        const toolCount = await countMcpTools(probe())
-        report({ status: 'connected', source, toolCount, error: null })
+        report({ status: 'connected', source, error: null, ...(await readToolCount()) })
       } catch (error) {
         report({ ...DISCONNECTED, error: messageOf(error) })
       }
     },
 
-    /** Counts the tools of the current connection; null when the server can't list them. */
-    count: () => countMcpTools(probe()),
+    count,
+    readToolCount,
     /** `tools` is null when the server can't list them; `isOutdated` when the login has changed meanwhile. */
     async listTools() {
       const asked = probe()

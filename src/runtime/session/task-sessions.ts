@@ -20,6 +20,7 @@ import { createStartReport } from './start-report.js'
 /** A saved id is passed to the agent's program as an argument, and a file may hold anything. */
 const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const EXITED = '에이전트 프로세스가 종료됐어요.'
+const STARTED_WITHOUT_TOOLS = '렌필드 서버가 답하지 않아 쇼핑몰 도구 없이 시작했어요. 서버가 돌아오면 다시 연결할게요.'
 
 type Resume = { sessionId: string } | null
 
@@ -143,24 +144,17 @@ export function createTaskSessions(
     })
     report.started(session, { lacksShopTools: outcome === 'degraded' })
     if (isUnreachable) shopReconnect.start()
-    if (hasTools) void countTools(isNewest)
+    if (hasTools) void checkTools(isNewest, STARTED_WITHOUT_TOOLS)
   }
 
-  async function countTools(isNewest: () => boolean) {
-    const toolCount = await shop.link.count()
+  /** Without an answer from the tools' server, another start follows when it responds. */
+  async function checkTools(isNewest: () => boolean, missing?: string) {
+    const answer = await shop.link.readToolCount()
     if (!isNewest()) return
-    state.set({ wrenfield: { toolCount } })
-    if (toolCount !== null) return
-    notice('렌필드 서버가 답하지 않아 쇼핑몰 도구 없이 시작했어요. 서버가 돌아오면 다시 연결할게요.')
+    state.set({ wrenfield: answer })
+    if (answer.toolCount !== null) return
+    if (missing) notice(missing)
     shopReconnect.start()
-  }
-
-  /** An unresponsive tool server may have caused the failure: then another start follows when it responds. */
-  async function checkToolsAfterFailure(isNewest: () => boolean) {
-    const toolCount = await shop.link.count()
-    if (!isNewest()) return
-    state.set({ wrenfield: toolCount === null ? NO_TOOLS : { toolCount } })
-    if (toolCount === null) shopReconnect.start()
   }
 
   async function alignModel(session: AgentSessionBase) {
@@ -197,7 +191,7 @@ export function createTaskSessions(
       else report.failed(error, { isPrivate: failed?.privateDiagnostics })
       const { source } = shop.link
       state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
-      if (source) void checkToolsAfterFailure(isNewest)
+      if (source) void checkTools(isNewest)
       steps.failed()
     }
   }
