@@ -17,7 +17,7 @@ const { loadConfig } = await import('../dist/main/config.js')
 const { defaultUserDataDir } = await import('../dist/base/user-data-dir.js')
 const { prepareUserDataDir } = await import('../dist/main/open-platform.js')
 const { makeOnboardingState } = await import('../dist/setup/onboarding-store.js')
-const { WRENFIELD_URL } = await import('../dist/shared/product-constants.js')
+const { readJsonFile } = await import('../dist/base/atomic-file.js')
 
 const startedByNpm = Boolean(process.env.npm_lifecycle_event)
 const configFolder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
@@ -115,7 +115,9 @@ async function startSample() {
 function hasShop() {
   try {
     const folder = env.WRENFIELD_USER_DATA_DIR || defaultUserDataDir(env)
-    return Boolean(env.WRENFIELD_URL) || loadConfig(folder, env).wrenfieldUrl !== WRENFIELD_URL
+    // It names mistakes in the file.
+    loadConfig(folder, env)
+    return Boolean(env.WRENFIELD_URL || readJsonFile(join(folder, 'config.json')).value?.wrenfieldUrl)
   } catch (error) {
     return giveUp(error.message)
   }

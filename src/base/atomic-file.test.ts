@@ -16,6 +16,9 @@ test('a write that a killed copy of the app left behind does not stop the next o
   writeFileSync(`${path}.tmp`, '{"half":')
   writeFileAtomically(path, '{"whole":1}')
   expect(readJsonFile(path)).toEqual({ state: 'read', value: { whole: 1 } })
+  // As Windows PowerShell saves it.
+  writeFileSync(path, '\uFEFF{"whole":2}')
+  expect(readJsonFile(path)).toEqual({ state: 'read', value: { whole: 2 } })
   expect(readdirSync(join(folder, 'new'))).toEqual(['state.json'])
 })
 

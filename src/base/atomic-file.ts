@@ -12,7 +12,8 @@ export type JsonFile =
 /** Reads a small state file, and distinguishes a missing file from an unreadable one. */
 export function readJsonFile(path: string): JsonFile {
   try {
-    return { state: 'read', value: JSON.parse(readFileSync(path, 'utf8')) }
+    // Some editors begin a file with a byte order mark.
+    return { state: 'read', value: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { state: 'missing' }
     return { state: 'damaged', error: error as Error }
