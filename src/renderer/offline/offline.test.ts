@@ -3,17 +3,16 @@ import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { usePageBench } from '../../../test/support/page-bench.js'
-import { PRODUCT_DOMAIN, WRENFIELD_URL } from '../../shared/product-constants.js'
+import { WRENFIELD_URL } from '../../shared/product-constants.js'
 import { retryTarget } from './retry-target.js'
 
 const bench = usePageBench()
 
-test('only an address of the product is tried again', () => {
-  const shop = `https://shop.${PRODUCT_DOMAIN}/coupons?sort=new#top`
+test('the address that failed is tried again, whatever the shop is called', () => {
+  const shop = 'https://shop.example:8443/coupons?sort=new#top'
   const cases = [
     [encodeURIComponent(shop), shop],
     [encodeURIComponent('http://127.0.0.1:4100/ads'), 'http://127.0.0.1:4100/ads'],
-    [encodeURIComponent(`https://${PRODUCT_DOMAIN}.evil.example/`), WRENFIELD_URL],
     [encodeURIComponent('file://localhost/etc/passwd'), WRENFIELD_URL],
     ['%E0%A4%A', WRENFIELD_URL],
     ['', WRENFIELD_URL],
@@ -42,6 +41,7 @@ test.each([
       bare: true,
     })
     expect(await page.locator('html').getAttribute('data-theme')).toBe('dark')
+    expect(await page.locator('#domain').textContent()).toBe(new URL(address).host)
     const entries = await page.evaluate(() => history.length)
     await happens(page)
     await page.waitForURL(address)

@@ -1,4 +1,3 @@
-import { PRODUCT_DOMAIN } from '../../shared/product-constants.js'
 import { byId } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
 import { retryTarget } from './retry-target.js'
@@ -20,6 +19,6 @@ if (visit?.type === 'reload') retry()
 
 document.addEventListener('DOMContentLoaded', () => {
   placeIcons()
-  byId('domain').textContent = PRODUCT_DOMAIN
+  byId('domain').textContent = new URL(retryTarget(location.hash)).host
   byId('retry').addEventListener('click', retry)
 })

@@ -1,11 +1,14 @@
 import { WRENFIELD_URL } from '../../shared/product-constants.js'
-import { isWebAddress, isWrenfieldHost } from '../../shared/web-rules.js'
+import { isWebAddress } from '../../shared/web-rules.js'
 
-/** The address that could not be loaded, if it is one of the product's; otherwise the web app's front page. */
+/**
+ * The address that could not be loaded: of the user's own shop, too. Only the app writes the fragment, and the view lets
+ * the page go nowhere else than to that shop.
+ */
 export function retryTarget(fragment: string): string {
   try {
     const target = new URL(decodeURIComponent(fragment.slice(1)))
-    if (isWebAddress(target) && isWrenfieldHost(target.hostname)) return target.href
+    if (isWebAddress(target)) return target.href
   } catch {
     // No address, or a damaged one.
   }

@@ -61,7 +61,7 @@ export function createWebAppView(
   )
   page.on('will-navigate', (details) => {
     const fromUrl = page.getURL()
-    // The offline page only has the default addresses, not one that the app was started with.
+    // Without a valid address the offline page only knows the default one, not the one that the app was started with.
     const leave = fromUrl.startsWith('file:') ? load : openElsewhere
     guardWebNavigation(details, { fromUrl, allowNavigation, openExternal: leave })
   })
