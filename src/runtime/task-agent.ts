@@ -3,7 +3,6 @@ import { isShopPage } from '../browser/shop-pages.js'
 import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/restart-scheduler.js'
-import { RESUME_FAILED } from '../sessions/resume-context.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
 import { splitSystemNotice } from '../shared/transcript/system-notice.js'
 import { sessionPathOf } from '../tasks/conversation-record.js'
@@ -152,12 +151,22 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     userInput,
     runPrompt,
   })
+  const facts = () => ({
+    vendor: state.get().vendor,
+    ...currentModel(state.get()),
+    sessionId: sessions.knownId(),
+    sessionPath: project.current()?.path ?? null,
+    pinned: runtime.pinned,
+    ...project.listing(),
+    ...(worktree && { isolated: true, worktreePath: worktree.worktreePath, worktreeBranch: worktree.branch }),
+  })
   const { selectVendor } = handleAgentRequests(services, task, requests, {
     sessions,
     conversation,
     shop,
     tasks,
     webApp,
+    facts,
     restart: restartScheduler.request,
   })
   const { leaveRemovedProject } = handleProjectRequests(services, task, requests, {
@@ -170,15 +179,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   handleConversationRequests(services, requests, {
     tasks,
     save: conversation.save,
-    facts: () => ({
-      vendor: state.get().vendor,
-      ...currentModel(state.get()),
-      sessionId: sessions.knownId(),
-      sessionPath: project.current()?.path ?? null,
-      pinned: runtime.pinned,
-      ...project.listing(),
-      ...(worktree && { isolated: true, worktreePath: worktree.worktreePath, worktreeBranch: worktree.branch }),
-    }),
+    facts,
     projectId: () => project.id,
     onTitle(title) {
       if (title === runtime.title) return
@@ -253,7 +254,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       const session = sessions.current
       if (!record || sessions.startGen !== startGen || !session || session.resumed) return
       conversation.summarize()
-      if (session.opts.resume) task.notice(session.resumeError ?? RESUME_FAILED)
+      if (session.opts.resume) task.notice(session.resumeError ?? '세션 복원을 못 해 이전 내용을 요약해 전달해요.')
     },
   }
 }

@@ -154,6 +154,11 @@ export function createTaskConversation(
       return write(facts) ? { saved: true, count: items.length, title: stored?.title } : { saved: false }
     },
 
+    /** Stores what has changed without a new item. */
+    saveFacts(facts: Facts) {
+      if (stored) write(facts)
+    },
+
     /** The task closes: the last chance for what could not be saved. */
     dispose({ isDeleted }: { isDeleted: boolean }) {
       if (!isDeleted && unsaved) write(unsaved)

@@ -272,7 +272,7 @@ export function createTaskRuntime(
       sendToChat('appearance.onChanged', theme)
       if (webApp) services.bridge.send(webApp.page, 'appearance.onChanged', theme)
     },
-    refreshSettings: () => state.set(settingsOf(services.uiState)),
+    refreshSettings: () => state.set(settingsOf(services)),
     reloadWeb() {
       if (!closed) webApp?.reloadWeb()
     },

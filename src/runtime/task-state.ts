@@ -5,7 +5,6 @@ import { isVendorId, VENDORS, type VendorId } from '../shared/sessions.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { TaskActivity } from '../tasks/task-activity.js'
 import type { Services } from './services.js'
-import type { UiState } from './ui-state.js'
 
 /** A stored conversation keeps its agent. For a new one, the environment has priority over the user's last choice. */
 export function chooseVendor(
@@ -18,7 +17,8 @@ export function chooseVendor(
 }
 
 /** The app-wide settings that a task's pages draw, and that change nothing else in the task. */
-export const settingsOf = (uiState: UiState) => ({ autoReview: uiState.autoReview() }) satisfies Partial<AppState>
+export const settingsOf = ({ uiState, ...services }: Pick<Services, 'uiState' | 'config' | 'onboarding'>) =>
+  ({ autoReview: uiState.autoReview(), defaultVendor: chooseVendor(services, null) }) satisfies Partial<AppState>
 
 /** What a task's pages draw before anything has happened. */
 export function initialTaskState(
@@ -37,7 +37,7 @@ export function initialTaskState(
     platform: process.platform,
     arch: process.arch,
     theme: getTheme(),
-    ...settingsOf(uiState),
+    ...settingsOf({ uiState, config, onboarding }),
     conversationId: task.id,
     vendor: task.vendor,
     vendorLabel: VENDORS[task.vendor].label,

@@ -164,4 +164,4 @@ export function buildHandoffContext(items: Items): string {
 }
 
 /** Shown to the user when an agent can't resume its saved session. */
-export const RESUME_FAILED = '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.'
+export const RESUME_FAILED = '지난 세션을 찾지 못해 새 세션으로 시작해요.'

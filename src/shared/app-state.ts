@@ -61,6 +61,8 @@ export interface AppState extends AccountsState {
   conversationId: string
   vendor: VendorId
   vendorLabel: string
+  /** With which new tasks start. */
+  defaultVendor: VendorId
   wrenfieldUrl: string
   agent: { status: AgentStatus; mcpConnected: boolean; error: string | null; account?: ClaudeAccount }
   turn: { running: boolean; unseen: boolean }

@@ -95,9 +95,9 @@ export function movedRecord(
   }
 }
 
-/** Nobody may resume the agent session of another member. */
-const isOtherMember = (stored: Stored | null, { memberId }: ConversationChange) =>
-  Boolean(stored?.memberId && memberId && stored.memberId !== memberId)
+/** Nobody may resume the agent session of another member, and no agent can resume another one's. */
+const isOthersSession = (stored: Stored | null, { memberId, vendor }: ConversationChange) =>
+  Boolean(stored?.memberId && memberId && stored.memberId !== memberId) || Boolean(vendor && stored?.vendor !== vendor)
 
 /** Returns the record to store: the caller's fields over the stored ones. Null refuses the save. */
 export function nextRecord(stored: Stored | null, change: ConversationChange, now: number): ConversationRecord | null {
@@ -119,7 +119,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
   const session = change.sessionId
     ? sessionFields(change.sessionId, change.sessionPath === undefined ? projectPath : change.sessionPath, projectPath)
     : sessionFields(
-        isOtherMember(stored, change) ? null : stored?.sessionId || null,
+        isOthersSession(stored, change) ? null : stored?.sessionId || null,
         sessionPathOf(stored ?? {}),
         projectPath,
       )

@@ -19,6 +19,7 @@ export const SETUP_STATE: AppState = {
   conversationId: 'one',
   vendor: 'claude',
   vendorLabel: 'Claude',
+  defaultVendor: 'claude',
   wrenfieldUrl: 'https://shop.example:8443',
   agent: { status: 'ready', mcpConnected: true, error: null },
   turn: { running: false, unseen: false },

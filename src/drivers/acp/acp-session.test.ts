@@ -44,9 +44,9 @@ describe('an ACP agent', () => {
     {
       title: 'says why it cannot',
       script: { init: { agentCapabilities: { loadSession: true } }, refuses: { 'session/load': ['no such session'] } },
-      error: '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.',
+      error: '지난 세션을 찾지 못해 새 세션으로 시작해요.',
     },
-    { title: 'knows no saved ones', script: {}, error: '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.' },
+    { title: 'knows no saved ones', script: {}, error: '이 에이전트는 세션 복원을 지원하지 않아요' },
   ])('takes over a saved session: $title', async ({ script, error }) => {
     const { session, updates } = makeSession(script, { resume: { sessionId: 'saved' } })
     await session.start()

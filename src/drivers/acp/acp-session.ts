@@ -156,7 +156,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         this.#replaying = false
       }
     } else if (resume?.sessionId) {
-      this.resumeError = RESUME_FAILED
+      this.resumeError = '이 에이전트는 세션 복원을 지원하지 않아요'
     }
     const opened = await this.#request<WithOptions & { sessionId: string }>('session/new', session)
     this.sessionId = opened.sessionId

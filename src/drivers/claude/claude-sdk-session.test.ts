@@ -341,7 +341,7 @@ it('starts anew when the conversation is gone', async () => {
   expect(peers.map(({ options }) => options.resume)).toEqual(['lost', undefined])
   expect(session).toMatchObject({
     resumed: false,
-    resumeError: '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.',
+    resumeError: '지난 세션을 찾지 못해 새 세션으로 시작해요.',
     sessionId: second.options.sessionId,
   })
   expect(exits).toEqual([])

@@ -138,7 +138,7 @@ it('opens a conversation with the servers of the task, and settles on a model th
   expect(session).toMatchObject({
     sessionId: 'thread',
     resumed: false,
-    resumeError: '에이전트의 기억을 찾지 못해 지난 대화를 요약해 전달해요.',
+    resumeError: '지난 세션을 찾지 못해 새 세션으로 시작해요.',
     usedMcpNames: ['wrenfield'],
     modelFallback: { from: 'old', to: 'a' },
     optionErrors: {},

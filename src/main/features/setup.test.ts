@@ -52,6 +52,18 @@ test('no task starts a session until onboarding is completed, and then all do', 
   expect(stateOf(settings)).toMatchObject({ onboardingCompleted: false, agent: { status: 'idle' } })
 })
 
+test('every task knows with which agent new ones start, and any of them can change that to its own', async () => {
+  const { ask, chat, newestChat } = await open()
+  await untilStatus(chat, 'ready')
+  await ask(chat, 'agent.newConversation')
+  const second = newestChat()
+  await untilStatus(second, 'ready')
+  await ask(second, 'agent.setVendor', 'codex')
+  expect(stateOf(chat)).toMatchObject({ vendor: 'claude', defaultVendor: 'codex' })
+  await ask(chat, 'agent.setVendor', 'claude')
+  expect(stateOf(second)).toMatchObject({ vendor: 'codex', defaultVendor: 'claude' })
+})
+
 test('the settings close with the main window, which ends the app', async () => {
   const { app, ask, chat, setupPage, window, windows } = await open()
   await ask(chat, 'agent.openTools')

@@ -34,7 +34,10 @@ export function createSetup(
   const logins = createAgentLogins(accounts)
   const window = createSetupWindow(services, tasks, {
     onOpen: () => void accounts.usage.refreshAllUsage(),
-    onClosed: logins.cancel,
+    onClosed() {
+      logins.cancel()
+      for (const { features } of tasks.present()) features?.setup.windowClosed()
+    },
   })
   services.window.on('closed', () => {
     logins.cancel()

@@ -136,6 +136,17 @@ test('a stored conversation goes on with its own session when a downloaded progr
   expect(session()).toMatchObject({ resumed: true, sessionId: 'saved-7' })
 })
 
+test('a changed agent is still there after a restart before the next request', async () => {
+  const { ask, until } = await open({ stored: store({ sessionId: 'saved-7' }) })
+  await until('ready')
+  await ask('agent.setVendor', 'claude')
+  expect(makeConversationStore(place.userDataDir).load('past-1')).toMatchObject({
+    vendor: 'claude',
+    sessionId: null,
+    items: said,
+  })
+})
+
 test('of two quick changes of the agent only the last one counts', async () => {
   const { ask, until, agents, state } = await open()
   await until('ready')

@@ -227,6 +227,8 @@ export interface SetupFeature {
   followOnboarding(): void
   /** Opens the setup window when the consent to the free engine is missing. */
   requestQuorlixConsent(): ConsentAnswer
+  /** The setup window was closed. */
+  windowClosed(): void
   /** A member has signed in to the task's web app. */
   signedIn(): void
   startRefusal(): StartRefusal | null

@@ -18,6 +18,8 @@ interface AgentRequestDependencies {
   shop: Pick<TaskShop, 'link' | 'forgetShown'>
   tasks: Pick<TaskList, 'present'>
   webApp: Pick<WebAppView, 'page'>
+  /** Stored with the conversation. */
+  facts(): Parameters<TaskConversation['saveFacts']>[0]
   /** Replaces the session as soon as no turn runs. */
   restart(): void
 }
@@ -31,7 +33,7 @@ export function handleAgentRequests(
   requests: TaskIpcScope,
   parts: AgentRequestDependencies,
 ) {
-  const { sessions, conversation, shop, tasks, webApp, restart } = parts
+  const { sessions, conversation, shop, tasks, webApp, facts, restart } = parts
   const { state, notice } = task
 
   async function selectVendor(next: unknown): Promise<Result<{ vendor: VendorId }>> {
@@ -42,18 +44,22 @@ export function handleAgentRequests(
       const consent = task.features().setup.requestQuorlixConsent()
       if (!consent.ok) return consent
     }
-    if (next === vendor && sessions.newest) return { ok: true, vendor }
-    // Agents can't read each other's sessions.
-    if (next !== vendor) conversation.handOver()
     const vendorLabel = VENDORS[next].label
-    state.set({ vendor: next, vendorLabel })
+    if (next !== vendor) {
+      // Agents can't read each other's sessions.
+      conversation.handOver()
+      state.set({ vendor: next, vendorLabel })
+      conversation.saveFacts({ ...facts(), sessionId: null })
+    }
     // Onboarding stores its choice when it completes.
     if (!services.onboarding.isCompleted()) return { ok: true, vendor: next }
     try {
       services.onboarding.setVendor(next)
+      for (const runtime of tasks.present()) runtime.refreshSettings()
     } catch (error) {
       console.warn('[vendor] 선택을 저장하지 못했어요:', messageOf(error))
     }
+    if (next === vendor && sessions.newest) return { ok: true, vendor }
     const started = next === vendor ? sessions.continueSession() : sessions.startSession()
     notice(`${vendorLabel}(으)로 전환하는 중…`, started)
     await started

@@ -48,7 +48,10 @@ export function createOnboarding(
     }
   }
   const notifyTasks = () => {
-    for (const { features } of tasks.present()) features?.setup.followOnboarding()
+    for (const runtime of tasks.present()) {
+      runtime.refreshSettings()
+      runtime.features?.setup.followOnboarding()
+    }
   }
 
   requests.handle('setup.quorlixConsent', (_event, accepted) => {
@@ -98,7 +101,13 @@ export function createOnboarding(
     return { ok: true }
   })
 
-  return { requestQuorlixConsent, followOnboarding }
+  return {
+    requestQuorlixConsent,
+    followOnboarding,
+    windowClosed() {
+      if (state.get().quorlix.requestConsent) state.set({ quorlix: { requestConsent: false } })
+    },
+  }
 }
 
 function refuseUnsaved(error: unknown) {

@@ -34,12 +34,12 @@ function createFreeEngineLine(page: SetupPage, reveal: () => void) {
   line.element.append(buttons(choices.modelSelect, connect, makeDefault))
 
   function sync() {
-    const { appVersion, vendor, quorlix } = page.state()
+    const { appVersion, defaultVendor, quorlix } = page.state()
     const { supported, consented, requestConsent = false } = quorlix
     line.set(consented ? 'ok' : '', note || (appVersion ? `앱 v${appVersion} · Apple Silicon` : 'Apple Silicon 전용'))
-    defaultMark.hidden = vendor !== 'quorlix'
+    defaultMark.hidden = defaultVendor !== 'quorlix'
     connect.hidden = !supported || consented
-    makeDefault.hidden = !supported || !consented || vendor === 'quorlix'
+    makeDefault.hidden = !supported || !consented || defaultVendor === 'quorlix'
     choices.sync(supported && consented)
     if (!consentChanged(consented, requestConsent)) return
     if (consented) redraw(consentArea)
