@@ -9,6 +9,7 @@ it.each<[string, string, string, unknown?]>([
   ['allow', 'mcp.wrenfield.run_ga4_report', 'read'],
   ['allow', 'wrenfield_get_x', 'other'],
   ['allow', 'screen_snapshot', 'other'],
+  ['allow', 'wrenfield_result_rows', 'other'],
   ['allow', 'Grep 쿠폰', 'search'],
   ['reject', 'mcp__personal__get_secrets', 'read'],
   ['reject', 'mcp.wrenfield.update_ad', 'read'],

@@ -58,7 +58,8 @@ export function isReadOnlyTool(title: Text, kind?: Text, { servers }: { servers?
   if (!mcp && READ_ONLY_KINDS.has(kind ?? '')) return true
   // A title with blanks is a model's reason for an approval, not a tool name.
   if (DENIED_KINDS.has(kind ?? '') || /\s/.test(text)) return false
-  return isReadOnlyName(mcp?.name ?? text)
+  // The gate names its tools without their server, and one of the shop's own names looks like server and tool.
+  return isReadOnlyName(text) || isReadOnlyName(mcp?.name ?? text)
 }
 
 /** The permission policy of a reviewer: it may read, with its own tools and with those of the gated servers. */
