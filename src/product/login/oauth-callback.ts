@@ -25,8 +25,8 @@ export async function openCallback(state: string, signal?: AbortSignal) {
     if (address?.pathname !== '/callback') return response.writeHead(404).end()
     const { searchParams } = address
     const [error, given] = [searchParams.get('error'), searchParams.get('code')]
-    // Any page can find this port: only the login page knows the state, so nothing else ends the login.
-    const isKnown = searchParams.get('state') === state
+    // Any page can find this port: only the login page knows the state. Some servers leave it out of a refusal.
+    const isKnown = searchParams.get('state') === state || (error !== null && !searchParams.has('state'))
     const problem = error
       ? `인증 거부: ${error}`
       : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'

@@ -21,6 +21,7 @@ const redirect = (query: (state: string) => object, path?: string) => async (url
 
 test.each([
   ['인증 거부: access_denied', (state: string) => ({ state, error: 'access_denied' })],
+  ['인증 거부: invalid_scope', () => ({ error: 'invalid_scope' })],
   ['인증 코드를 보내지 않았어요', (state: string) => ({ state })],
   ['HTTP 400: {"error":"invalid_grant"}', (state: string) => ({ state, code: 'x' })],
 ])('an answer that proves nothing: %s', async (message, query) => {
@@ -28,7 +29,7 @@ test.each([
   const open = async (url: string) => {
     for (const path of ['/favicon.ico', '//']) statuses.push(await redirect(() => ({}), path)(url))
     // Any page may send these: the login goes on.
-    const ofStrangers = [{ error: 'words of a stranger' }, { state: 'guessed', code: 'x' }]
+    const ofStrangers = [{ state: 'guessed', error: 'words of a stranger' }, { code: 'x' }]
     for (const fields of ofStrangers) statuses.push(await redirect(() => fields)(url))
     statuses.push(await redirect(query)(url))
   }
