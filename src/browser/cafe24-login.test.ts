@@ -85,7 +85,7 @@ test.each([
   },
 ])('$name', async ({ pages, press, calls, result }) => {
   const started = start(pages, press)
-  const answer = await started.login()
+  const answer = await started.login({ forAgent: true })
   expect([started.calls, answer]).toMatchObject([calls, result])
   expect(JSON.stringify(answer)).not.toContain(ACCOUNT.cafe24Pw)
 })
@@ -101,15 +101,23 @@ test('one login runs at a time, and the next uses the same tab unless a person w
 
 test("the password is cleared once the page's dialog has been answered", async () => {
   const { login, calls, tabs } = start([form, { ...form, items: [], dialog: { type: 'alert', message: '틀렸어요' } }])
-  expect([await login(), calls]).toMatchObject([blocked, TYPED])
+  expect([await login({ forAgent: true }), calls]).toMatchObject([blocked, TYPED])
   tabs[0]!.dialog = undefined
   await vi.waitFor(() => expect(calls).toEqual([...TYPED, CLEAR]), { timeout: 30_000 })
+})
+
+test('after her own click the user finds the page as it is, to finish the login', async () => {
+  const { login, calls } = start([form])
+  expect([await login(), calls]).toMatchObject([blocked, CLICKED])
 })
 
 test('after a stop the password is cleared, and nothing else is sent', async () => {
   const stop = new AbortController()
   const { login, calls } = start([form], undefined, () => stop.abort())
-  expect([(await login(stop)).status, calls]).toEqual(['canceled', [...TYPED, CLEAR]])
+  expect([(await login({ signal: stop.signal, forAgent: true })).status, calls]).toEqual([
+    'canceled',
+    [...TYPED, CLEAR],
+  ])
 })
 
 test.each([

@@ -197,7 +197,9 @@ export function createCafe24Login({
         code: errorCode(error) ?? fallback.code,
       }
     } finally {
-      await clearPassword()
+      // After her own click the user may have to finish the login on this page.
+      if (forAgent) await clearPassword()
+      else filledRef = null
       running = false
     }
   }
