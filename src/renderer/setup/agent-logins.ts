@@ -120,6 +120,13 @@ export function createAgentLogins(onEnded: () => void) {
         actions: ['recheck', 'prompt'],
       })
     },
+    /** Shows the vendor's running login in another place. Returns whether there is one. */
+    resume(vendor: VendorId, host: LoginHost): boolean {
+      if (replacing || running?.vendor !== vendor) return false
+      running.host = host
+      host.show(running.area.element)
+      return true
+    },
     /** Stops reporting to a host that now shows something else. The user may still finish the login in the browser. */
     detach(host: LoginHost | null) {
       if (running && running.host === host) running.host = null

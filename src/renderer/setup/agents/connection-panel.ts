@@ -30,6 +30,10 @@ const UNKNOWN_PROBLEM: Copy = {
 export const checkAgent = (vendor: VendorId): Promise<AgentDiagnosis> =>
   window.setup.checkAgent(vendor).catch((error) => ({ code: 'unknown', error: messageOf(error) }))
 
+/** Opening a session calls no model: only the first request shows whether a key is valid. */
+export const hasUnprovenKey = ({ diag, state }: SetupPage, vendor: VendorId) =>
+  vendor === 'claude' ? state().claudeApiKey.enabled : diag[vendor]?.auth?.verified === false
+
 export const selfHealPrompt = ({ diag, handshake }: SetupPage, vendor: VendorId) =>
   window.setup.selfHealPrompt({ vendor, diagnosis: diag[vendor], handshake: handshake[vendor] ?? null })
 
@@ -52,7 +56,9 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
   let run = 0
   let loginHost: LoginHost | null = null
   const problem = el('div', 'stack')
-  const opencodeForm = onDemand(() => createOpencodeForm(page, () => runDiagnosis('opencode')))
+  const opencodeForm = onDemand(() =>
+    createOpencodeForm(page, { diagnose: () => runDiagnosis('opencode'), onWarning: openOpencodeForm }),
+  )
   let formShown = false
 
   /** Replaces whatever the box shows, and invalidates the run that drew it. */
@@ -73,8 +79,13 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
     showBelow(opencodeForm().element)
     formShown = true
   }
+  /** Without the rows of an earlier check. */
+  function openOpencodeForm() {
+    show(problem)
+    showOpencodeForm()
+  }
 
-  function startLogin(vendor: AccountVendor, method: string) {
+  function hostLogin(vendor: AccountVendor): LoginHost {
     const mine = run
     const host: LoginHost = {
       show(area) {
@@ -85,12 +96,14 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
       ended: () => (options.onLoginEnded ? options.onLoginEnded() : void runDiagnosis(vendor)),
       failed: (copy) => showProblem(vendor, copy),
     }
-    return page.logins.start(vendor, method, host)
+    return host
   }
   const loginButtons = (vendor: AccountVendor) =>
     vendor === 'opencode'
       ? [button('키 등록', 'primary', showOpencodeForm)]
-      : LOGIN_BUTTONS[vendor].map(({ text, method, look }) => button(text, look, () => startLogin(vendor, method)))
+      : LOGIN_BUTTONS[vendor].map(({ text, method, look }) =>
+          button(text, look, () => page.logins.start(vendor, method, hostLogin(vendor))),
+        )
 
   function showProblem(vendor: AccountVendor, copy: Copy = UNKNOWN_PROBLEM, error?: string | null) {
     const actions = {
@@ -115,6 +128,8 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
   }
   function showLogin(vendor: AccountVendor, copy?: Copy) {
     if (vendor === 'opencode') return showOpencodeForm()
+    // The browser's code fits only the login that has asked for it.
+    if (page.logins.resume(vendor, hostLogin(vendor))) return
     showBelow(
       banner('warn', copy?.title ?? '로그인이 필요해요', copy?.detail),
       buttons(...loginButtons(vendor)),
@@ -166,7 +181,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
       test.set('warn', '모델 없음')
       return showOpencodeForm()
     }
-    if (vendor === 'opencode' && check.auth?.verified === false) {
+    if (hasUnprovenKey(page, vendor)) {
       return showBelow(
         banner(
           'warn',
@@ -223,10 +238,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
   return {
     runDiagnosis,
     show,
-    showOpencodeForm() {
-      show(problem)
-      showOpencodeForm()
-    },
+    showOpencodeForm: openOpencodeForm,
     sync() {
       if (formShown) opencodeForm().sync()
     },

@@ -38,8 +38,14 @@ function bannerOf(state: OpencodeState, notice: string) {
   return banner(badge ? 'warn' : 'ok', 'OpenCode 계정', detail)
 }
 
-/** Manages the OpenCode keys that the app stores, and starts the connection check. */
-export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
+/**
+ * Manages the OpenCode keys that the app stores, and starts the connection check. After a key that was saved with a
+ * warning the form stays on screen: `onWarning` removes what an earlier check has said.
+ */
+export function createOpencodeForm(
+  page: SetupPage,
+  { diagnose, onWarning }: { diagnose(): unknown; onWarning(): unknown },
+) {
   const top = el('div')
   const bottom = hint('')
   const changed = changeDetector()
@@ -60,7 +66,9 @@ export function createOpencodeForm(page: SetupPage, diagnose: () => unknown) {
       notice = warning
       sync()
       const first = action === 'add' && page.state().opencode.accounts.length <= 1
-      if (!warning && element.isConnected && (first || page.mode() === 'onboarding')) diagnose()
+      if (!element.isConnected) return
+      if (warning) onWarning()
+      else if (first || page.mode() === 'onboarding') diagnose()
     },
   })
   const links = buttons(keyPageButton(KEY_PAGES.opencode), button('다시 확인', '', diagnose))

@@ -38,7 +38,8 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   const box = el('div', 'box')
   const detail = createConnectionPanel(page, box, { onChecked: accept, onLoginEnded: () => detail.show() })
   const diagnose = () => detail.runDiagnosis(vendor)
-  const overview = createAccountOverview(page, vendor, diagnose)
+  // The box may offer the login of the account before: it would run on the new one.
+  const overview = createAccountOverview(page, vendor, { onAdded: diagnose, onSwitched: () => detail.show() })
   const choices = createSessionChoices(page, vendor, report)
   const claudeKey = vendor === 'claude' ? createClaudeKeyForm(page) : null
 
@@ -75,7 +76,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
     const key = vendor === 'claude' ? state.claudeApiKey : undefined
     if (check) summary.set(usable ? 'ok' : loggedOut ? 'warn' : 'danger', note || statusText(vendor, check, state))
     else summary.set('', '로그인을 확인하는 중…')
-    defaultMark.hidden = state.vendor !== vendor
+    defaultMark.hidden = state.defaultVendor !== vendor
 
     actions.hidden = !check
     opencodeKeys.hidden = !usable || vendor !== 'opencode'
@@ -85,7 +86,7 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
     setText(connect, !loggedOut ? '자세히' : vendor === 'opencode' ? '키 등록' : '로그인')
     switchKeyMode.hidden = !key?.hasKey
     setText(switchKeyMode, key?.enabled ? '구독으로 전환' : 'API 키로 전환')
-    makeDefault.hidden = !usable || state.vendor === vendor
+    makeDefault.hidden = !usable || state.defaultVendor === vendor
 
     choices.sync(usable)
     overview.sync()

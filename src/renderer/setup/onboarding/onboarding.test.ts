@@ -74,7 +74,7 @@ test('a click that meets the last step just as it comes by itself does not close
   await called('setup.complete')
 })
 
-test('the only agent with a login is proposed, and the end names what is still to be connected', async () => {
+test('Claude stays chosen when only another agent has a login, and the end names what is still to be connected', async () => {
   const { page, button, sees, sent } = await openSetupPage(bench, {
     hash: 'onboarding',
     state: { wrenfield: SIGNED_OUT, quorlix: { supported: false, consented: false } },
@@ -85,8 +85,9 @@ test('the only agent with a login is proposed, and the end names what is still t
   })
   const card = (name: RegExp) => page.getByRole('radio', { name })
   await button('시작하기').click()
-  await expect.poll(() => card(/Codex/).isChecked()).toBe(true)
-  expect(await card(/Quorlix/).isDisabled()).toBe(true)
+  await sees('로그인됨')
+  expect([await card(/Claude/).isChecked(), await card(/Quorlix/).isDisabled()]).toEqual([true, true])
+  await card(/Codex/).check()
   for (let step = 2; step < 5; step++) await button('다음').click()
   await sees('아직 연결이 남았어요')
   expect(await page.locator('#steps .done').allTextContents()).toEqual(['1환영', '2에이전트 선택'])
@@ -138,13 +139,23 @@ test('a browser login takes a pasted code, ignores other logins and leads on to 
   expect([sent('openExternal'), sent('submitLoginCode')]).toEqual([[['https://login.example/']], [['wrong']]])
 })
 
-test('a login that was left behind is cancelled, and has exited, before the next one starts', async () => {
-  const { button, called, send, sent, sees } = await connectStep({ answers: { 'setup.checkAgent': () => LOGGED_OUT } })
+test("a login is found again after a look at another step, and has exited before another agent's starts", async () => {
+  const { page, button, called, send, sent, sees } = await connectStep({
+    answers: { 'setup.checkAgent': () => LOGGED_OUT },
+  })
   await button('Claude 계정으로 로그인').click()
   const [, vendor, , loginId] = await called('setup.login')
+  await send('setup.onLoginProgress', { vendor, loginId, phase: 'waiting_code' })
+  await page.getByRole('textbox').fill('half a code')
   await button('뒤로').click()
   await button('다음').click()
-  await button('Claude 계정으로 로그인').click()
+  await sees('브라우저에서 로그인해 주세요')
+  expect(await page.getByRole('textbox').inputValue()).toBe('half a code')
+
+  await button('뒤로').click()
+  await page.getByRole('radio', { name: /Codex/ }).check()
+  await button('다음').click()
+  await button('ChatGPT 계정으로 로그인').click()
   await called('setup.cancelLogin')
   expect(sent('login')).toHaveLength(1)
   await send('setup.onLoginProgress', { vendor, loginId, phase: 'cancelled' })

@@ -2,7 +2,7 @@ import { changeDetector } from '../../../shared/change-detector.js'
 import { VENDORS } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
-import { createConnectionPanel } from '../agents/connection-panel.js'
+import { createConnectionPanel, hasUnprovenKey } from '../agents/connection-panel.js'
 import { banner, button, pill, redraw } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 import { createVendorCards } from './vendor-cards.js'
@@ -63,7 +63,7 @@ export function createOnboarding(page: SetupPage) {
   function connections() {
     const vendor = cards.chosen()
     const { status, toolCount } = page.state().wrenfield
-    const isUnproven = vendor === 'opencode' && page.diag[vendor]?.auth?.verified === false
+    const isUnproven = hasUnprovenKey(page, vendor)
     const works = page.diag[vendor]?.code === 'ok' && Boolean(page.handshake[vendor]?.ok)
     const agentText = isUnproven ? '키 등록됨 · 첫 요청에서 확인' : works ? '연결됨' : '확인 필요'
     const hasShop = status === 'connected'

@@ -15,8 +15,6 @@ const CARDS: { vendor: VendorId; name: string; about: string }[] = [
 /** The cards from which the user picks an agent. Each shows whether this computer is logged in to it. */
 export function createVendorCards({ vendor: first, quorlix }: Pick<AppState, 'vendor' | 'quorlix'>) {
   let chosen = first === 'quorlix' && !quorlix.supported ? 'claude' : first
-  /** The user has picked a card. */
-  let isPicked = false
   let probed = false
   const loggedIn = new Set<VendorId>()
 
@@ -25,8 +23,8 @@ export function createVendorCards({ vendor: first, quorlix }: Pick<AppState, 've
     const disabled = free && !quorlix.supported
     const radio = Object.assign(el('input'), { type: 'radio', name: 'vendor', checked: vendor === chosen, disabled })
     radio.addEventListener('change', () => {
-      isPicked = true
-      choose(vendor)
+      chosen = vendor
+      drawBadges()
     })
     const badge = pill(free ? '무료 제공' : '', 'ok')
     const head = group('span', 'name', vendorPicture(vendor), el('b', null, name), badge)
@@ -52,30 +50,18 @@ export function createVendorCards({ vendor: first, quorlix }: Pick<AppState, 've
   }
   drawBadges()
 
-  function choose(vendor: VendorId) {
-    chosen = vendor
-    drawBadges()
-  }
-  /** The one agent that this computer is logged in to is the best proposal, as long as the cards are on screen. */
-  function proposeLoggedIn() {
-    const [only, ...others] = programs.filter(({ vendor }) => loggedIn.has(vendor))
-    if (!only || others.length || isPicked || chosen === 'quorlix' || !only.element.checkVisibility()) return
-    only.radio.checked = true
-    choose(only.vendor)
-  }
-
   return {
     chosen: () => chosen,
     /** Runs once per page. A program that hangs does not delay the others' badges. */
     probeLogins() {
       if (probed) return
       probed = true
-      const checks = programs.map(async ({ vendor }) => {
-        const { code } = await checkAgent(vendor)
-        if (code === 'ok') loggedIn.add(vendor)
-        drawBadges()
-      })
-      void Promise.all(checks).then(proposeLoggedIn)
+      for (const { vendor } of programs) {
+        void checkAgent(vendor).then(({ code }) => {
+          if (code === 'ok') loggedIn.add(vendor)
+          drawBadges()
+        })
+      }
     },
   }
 }

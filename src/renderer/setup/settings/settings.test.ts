@@ -26,7 +26,7 @@ test('each vendor offers what its check allows, and a refused change springs bac
   await sees('모델 변경 실패 · 지금은 안 돼요')
   expect([sent('setModel'), await model.inputValue()]).toEqual([[['claude', 'Sonnet']], 'Opus'])
 
-  await push({ vendor: 'codex', claudeApiKey: { hasKey: true, enabled: true, error: null } })
+  await push({ defaultVendor: 'codex', claudeApiKey: { hasKey: true, enabled: true, error: null } })
   await sees('API 키로 실행 중 · Console 과금')
   expect((await actions())[0]).toEqual(['구독으로 전환', 'API 키', '기본으로'])
   await button('구독으로 전환').click()
@@ -40,13 +40,18 @@ test('accounts show their usage and a pending switch, and a new one leads to its
     { id: 'default', label: '기본' },
     { id: 'work', label: '회사' },
   ]
-  const { panel, button, sees, sent } = await openSetupPage(bench, {
+  let answer: object = { ok: false }
+  const { page, panel, button, sees, sent } = await openSetupPage(bench, {
     state: {
       agentAccounts: { ...SETUP_STATE.agentAccounts!, codex: { accounts, activeId: 'work' } },
       accountUsage: { claude: {}, opencode: {}, codex: { default: { status: 'ok', windows: [limit], checkedAt: 1 } } },
       accountChangePending: { vendor: 'codex', activeId: 'default', selectedId: 'work' },
     },
-    answers: { 'setup.checkAgent': () => LOGGED_OUT, 'setup.accountAdd': () => ({ ok: true }) },
+    answers: {
+      'setup.checkAgent': () => LOGGED_OUT,
+      'setup.accountAdd': () => ({ ok: true }),
+      'setup.accountActivate': () => answer,
+    },
   })
   const codex = await panel('Codex')
   expect(await codex.locator('.account').allTextContents()).toEqual([
@@ -59,6 +64,11 @@ test('accounts show their usage and a pending switch, and a new one leads to its
   await button('계정 추가').click()
   await sees('ChatGPT 계정으로 로그인')
   expect([sent('accountActivate'), sent('accountAdd')]).toEqual([[['codex', 'default']], [['codex', '새 팀']]])
+
+  // That button would now log the other account in.
+  answer = { ok: true }
+  await button('사용').click()
+  await page.getByText('ChatGPT 계정으로 로그인').waitFor({ state: 'detached' })
 })
 
 test('no new state eats typed text, and Enter and Escape wait for a Korean syllable to be finished', async () => {
