@@ -104,7 +104,7 @@ export function createMediaServer({
     const path = localFile(source)
     if (!path) return refuse(NOT_OPENABLE)
     const mime = await typeOf(path)
-    if (!mime) return refuse(existsSync(path) ? NOT_MEDIA : MISSING)
+    if (!mime) return refuse('파일을 열지 못했어요.')
     const isTooLarge = isImageType(mime) && (await stat(path)).size > maxBytesFor(mime)
     return isTooLarge ? refuse(TOO_LARGE) : { ok: true, mime }
   }

@@ -6,7 +6,7 @@ test.each([
   { status: 404, body: '', outcome: null },
   { status: 403, body: '{"error":"tenant_required"}', outcome: null },
   { status: 403, body: '{"message":"구독이 필요해요."}', outcome: ['구독이 필요해요.', 403] },
-  { status: 500, body: '<html>', outcome: ['렌필드 서버에 문제가 있어요. 다시 되면 자동으로 연결할게요.', 500] },
+  { status: 500, body: '<html>', outcome: ['렌필드 세션 토큰 발급 실패(HTTP 500)', 500] },
   { status: 200, body: '{"access_token":""}', outcome: ['렌필드 세션 토큰 응답이 올바르지 않습니다.', 502] },
   { status: 200, body: '<html>', outcome: ['렌필드 세션 토큰 응답이 올바르지 않습니다.', 502] },
   { status: 200, body: '{"access_token":"t"}', outcome: { accessToken: 't', expiresAt: 3_600_010 } },

@@ -40,11 +40,7 @@ export async function readDesktopTokenResponse(
     const { error, message } = (body ?? {}) as { error?: unknown; message?: unknown }
     // Members without a shop, such as the maker's own staff.
     if (status === 403 && error === 'tenant_required') return null
-    const reason =
-      status >= 500
-        ? '렌필드 서버에 문제가 있어요. 다시 되면 자동으로 연결할게요.'
-        : `렌필드 세션 토큰 발급 실패(HTTP ${status})`
-    throw desktopTokenError(nonEmptyOr(message, reason), status)
+    throw desktopTokenError(nonEmptyOr(message, `렌필드 세션 토큰 발급 실패(HTTP ${status})`), status)
   }
   const reply = (await response.json().catch(() => null)) as { access_token?: unknown; expires_in?: number } | null
   if (typeof reply?.access_token !== 'string' || reply.access_token === '') {

@@ -10,9 +10,15 @@ afterAll(() => void server.close())
 
 test.each<[string, number, string, string | object, boolean?]>([
   ['a refused login', 401, '{"error":"invalid_token","error_description":"x"}', /다시 로그인해 주세요/],
-  ['a failing gateway', 500, '{"error":"Internal Server Error"}', /서버에 문제가 있어요. 잠시 뒤/],
-  ['a failing gateway after a change', 502, '<html>', /결과를 먼저 확인하세요/, true],
-  ['an answer without a result', 200, '{}', /답을 읽지 못했어요 \(HTTP 200\). 잠시 뒤/],
+  ['a failing gateway', 500, '{"error":"Internal Server Error"}', /^렌필드 MCP HTTP 500$/],
+  [
+    'a failing gateway after a change',
+    502,
+    '<html>',
+    /응답을 읽지 못했어요 \(HTTP 502\)\. .*결과를 먼저 확인하세요/,
+    true,
+  ],
+  ['an answer without a result', 200, '{}', /^렌필드 MCP 응답을 읽지 못했어요 \(HTTP 200\)$/],
   ['a change without a result', 200, '{}', /결과를 먼저 확인하세요/, true],
   ["the tool server's own error", 400, '{"error":{"code":-32602,"message":"no such tool"}}', /^no such tool$/],
   ['a result', 200, '{"result":{"content":[]}}', { result: { content: [] } }],

@@ -37,13 +37,10 @@ function describeFailure(cause: NodeJS.ErrnoException, { signal, isWriting }: Up
 const isRpcError = (value: unknown): value is RpcError =>
   isRecord(value) && typeof value.code === 'number' && typeof value.message === 'string'
 
-function describeStatus(status: number, isWriting = false) {
+function describeStatus(status: number, { isReadable, isWriting }: { isReadable: boolean; isWriting?: boolean }) {
   if (status === 401) return '렌필드 로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
-  if (status === 403) return '렌필드에서 이 작업을 할 권한이 없어요.'
-  const next = isWriting ? CHECK_FIRST : '잠시 뒤 다시 시도해 주세요.'
-  return status >= 500
-    ? `렌필드 서버에 문제가 있어요. ${next}`
-    : `렌필드 서버의 답을 읽지 못했어요 (HTTP ${status}). ${next}`
+  const problem = isReadable ? `렌필드 MCP HTTP ${status}` : `렌필드 MCP 응답을 읽지 못했어요 (HTTP ${status})`
+  return isWriting ? `${problem}. ${CHECK_FIRST}` : problem
 }
 
 /** Returns a function that calls the shop's MCP server, which is stateless: there is no session to open. */
@@ -78,10 +75,13 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
     const { method, params = {}, id, isWriting } = request
     const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), request)
     if (status === 401) onTokenRefused()
-    const { error, result } = fieldsOf(parseJson(text))
+    const answer = parseJson(text)
+    const { error, result } = fieldsOf(answer)
     if (isRpcError(error)) return { error }
-    if (status >= 200 && status <= 299 && result !== undefined && result !== null) return { result }
-    return { error: { code: -32000, message: describeStatus(status, isWriting) } }
+    const isSuccess = status >= 200 && status <= 299
+    if (isSuccess && result !== undefined && result !== null) return { result }
+    const isReadable = isRecord(answer) && !isSuccess
+    return { error: { code: -32000, message: describeStatus(status, { isReadable, isWriting }) } }
   }
 }
 

@@ -103,7 +103,8 @@ export function handleAgentChecks(
     const result = await handshake(vendor)
     // A login that was renewed outside the app changes nothing that a task could notice.
     if (result.ok) for (const { features } of tasks.present()) features?.accounts.agentWorks(vendor)
-    if (vendor === 'quorlix') return result
+    if (vendor === 'quorlix')
+      return result.code === 'handshake_timeout' ? { ...result, error: '연결 시간 초과' } : result
     const answer = withCopy(vendor, result)
     if (!result.needsNoLogin) return answer
     return {
