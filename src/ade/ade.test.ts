@@ -173,6 +173,15 @@ withShell(
   },
 )
 
+withShell('a command has the search path that it is given, whatever the profile says', async () => {
+  const folder = temporaryFolder()
+  writeFiles(folder, { '.profile': 'PATH=/usr/bin:/bin' })
+  const env = { HOME: folder, SHELL: '/bin/sh', PATH: `/her's/bin:${GIT_ENV.PATH}` }
+  let output = ''
+  await createAde({ projectPath: folder, env }).exec('echo "$PATH"', { onOutput: ({ text }) => (output += text) })
+  expect(output).toContain(`${env.PATH}:/usr/bin:/bin`)
+})
+
 withShell('streams whole characters, cuts a flood, and stops a command with what it has started', async () => {
   const folder = temporaryFolder()
   const ade = open(folder)

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../test/support/git-fixture.js'
@@ -49,6 +49,11 @@ onUnix('ending a shell ends the jobs that ignore a hang-up, and reports nothing'
   terminal.kill()
   await vi.waitUntil(() => !listProcesses().some((one) => one.pid === Number(pid)), 30_000)
   expect(seen.exits).toEqual([])
+})
+
+onUnix('a shell that has been removed is replaced', () => {
+  expect(defaultShell({ SHELL: '/bin/bash' }).file).toBe('/bin/bash')
+  expect(existsSync(defaultShell({ SHELL: '/no/such/fish' }).file)).toBe(true)
 })
 
 onUnix('the spawn helper is made executable', () => {
