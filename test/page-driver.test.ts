@@ -9,7 +9,7 @@ const MARK = `onclick="this.textContent += ' 완료'"`
 const PAGES = {
   '/form': `<form action="/done"><label>제목 <input id="subject" name="q"></label></form>
     <input placeholder="수량" type="number" value="1"><input aria-label="고정" readonly><button disabled>잠김</button>
-    <textarea aria-label="설명"></textarea><input type="email" aria-label="메일">
+    <textarea aria-label="설명" maxlength="5"></textarea><input type="email" aria-label="메일">
     <select aria-label="분류" id="kind"><option>없음</select>
     <div role="checkbox" aria-checked="false" id="agree" onclick="this.ariaChecked = true">동의</div>
     <input type="checkbox" aria-label="고장" onclick="return false">
@@ -49,6 +49,9 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     expect(await act({ action: 'fill', ref: subject, text: '봄 세일' })).toMatchObject({ value: '봄 세일' })
     await expect(fill('수량', '많이', 'spinbutton')).rejects.toEqual(refused('invalid_value'))
     expect(await fill('설명', '가\r\n나')).toMatchObject({ value: '가\n나' })
+    await expect(fill('설명', '여섯 글자요')).rejects.toEqual(
+      refused('invalid_value', { message: expect.stringContaining('5자') }),
+    )
     expect(await fill('메일', 'a@b.co ')).toMatchObject({ value: 'a@b.co' })
     await expect(fill('고장', 'true', 'checkbox')).rejects.toEqual(refused('element_unavailable'))
     await expect(fill('고정', 'x')).rejects.toEqual(refused('element_readonly'))
@@ -56,7 +59,7 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await expect(click('고장')).rejects.toEqual(refused('action_unverified', { status: 'unknown' }))
     await until('kind.length === 2')
     await act({ action: 'select', ref: await ref('분류'), value: 'product' })
-    expect(await click('동의')).toMatchObject({ inputMode: shown ? 'cdp' : 'dom' })
+    expect(await click('동의')).toMatchObject({ inputMode: 'cdp' })
     expect((await click('도움말')).popup).toEqual({ url: `${site}/done`, windowName: 'help' })
     const { download } = await click('내려받기')
     await expect.poll(async () => download ?? (await snapshot()).download).toMatchObject({ url: `${site}/done` })
@@ -214,6 +217,12 @@ test('code that was meant for one page runs in no protected one that it holds or
   await open('/moving/first')
   const code = "location.pathname === '/moving/second'"
   await expect(act({ action: 'waitFor', code })).rejects.toEqual(refused('code_not_allowed'))
+})
+
+test('a hidden tab has a picture before anything was read in it', async () => {
+  const { page, screenshot } = await openTab({ shown: false })
+  page.debugger.detach()
+  expect(PNG.sync.read(await screenshot()).width).toBe(1000)
 })
 
 test('a list that leaves something out says so, and leads to the rest', async () => {

@@ -22,6 +22,38 @@ const PAGES = {
     <sl-input name="name" label="쿠폰 이름"></sl-input>
     <sl-select name="kind" label="종류"><sl-option value="rate">정률</sl-option><sl-option value="amount">정액</sl-option></sl-select>
     <sl-checkbox name="open" value="yes">바로 공개</sl-checkbox><sl-button type="submit">만들기</sl-button></form>`,
+  // An editor with a text of its own, which takes in only what is typed, and draws itself anew after any other change.
+  '/editor': `<div id="box" contenteditable role="textbox" aria-label="설명"><p>옛 설명</p></div><script>
+    saved = '옛 설명'
+    const observer = new MutationObserver(draw)
+    function draw() {
+      box.innerHTML = saved.split('\\n').map((line) => '<p>' + line + '</p>').join('')
+      observer.takeRecords()
+    }
+    observer.observe(box, { childList: true, subtree: true, characterData: true })
+    box.addEventListener('beforeinput', (event) => {
+      event.preventDefault()
+      const isAll = getSelection().toString().trim() === box.innerText.trim()
+      saved = (isAll ? '' : saved) + (event.data ?? '')
+      draw()
+    })</script>`,
+  // A mask replaces the field's own value.
+  '/mask': `<input id="day" aria-label="시작일"><script>
+    const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
+    let kept = ''
+    Object.defineProperty(day, 'value', { get: () => kept, set(text) {
+      kept = text.replace(/\\D/g, '').replace(/(....)(..)(..)/, '$1-$2-$3')
+      set.call(day, kept)
+    } })</script>`,
+  // Draws only the rows in view, once the browser has reported the scroll.
+  '/rows': `<body style="margin: 0"><div style="height: 100vh; overflow: auto" onscroll="row.textContent = '줄 ' + scrollTop / 20">
+    <p id="row" style="position: sticky; top: 0">줄 0</p><div style="height: 20000px"></div></div>`,
+  // The dialog goes when it has faded. Its list holds each option twice, once for screen readers.
+  '/dialog': `<div id="dialog" role="dialog" style="transition: opacity 50ms" ontransitionend="this.remove()">
+    <input aria-label="메모"><div role="listbox" style="height: 0; overflow: hidden"><div role="option" aria-label="크림"></div></div>
+    <div onclick="document.title = '크림'">크림</div><button onclick="dialog.style.opacity = 0">닫기</button></div>
+    <select aria-label="분류"><option value="1">스킨<option value="2">로션</select>
+    <script>onkeydown = ({ key }) => key === 'Escape' && dialog.remove()</script>`,
 }
 const openTab = useDrivenTabs(PAGES)
 
@@ -39,10 +71,14 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await act({ action: 'waitFor', selector: '.option .highlight' })
   await act({ action: 'clickText', text: '누리택배', selector: '.option' })
   expect.soft(await read('courier.value')).toBe('n')
+  const hidden = await ref('', 'combobox')
+  await expect
+    .soft(act({ action: 'select', ref: hidden, value: 'a' }))
+    .rejects.toMatchObject({ code: 'element_not_visible' })
 
   await open('/quill')
-  await act({ action: 'fill', ref: await ref('', 'textbox'), text: '촉촉한 크림이에요' })
-  expect.soft(await read('quill.getText()')).toBe('촉촉한 크림이에요\n')
+  await act({ action: 'fill', ref: await ref('', 'textbox'), text: '촉촉한 크림이에요\n향이 좋아요' })
+  expect.soft(await read('quill.getSemanticHTML()')).toBe('<p>촉촉한&nbsp;크림이에요</p><p>향이&nbsp;좋아요</p>')
 
   await open('/tabulator')
   await act({ action: 'waitFor', text: '토너' })
@@ -59,4 +95,25 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await click('바로 공개', 'checkbox')
   await click('만들기', 'button')
   expect.soft(await read('document.title')).toBe('amount,yes,봄맞이')
+
+  await open('/editor')
+  expect.soft(await fill('설명', '촉촉해요\n향이 좋아요')).not.toHaveProperty('verification')
+  expect.soft(await read('saved')).toBe('촉촉해요\n향이 좋아요')
+
+  await open('/mask')
+  expect.soft(await fill('시작일', '20261230')).toEqual(expect.objectContaining({ value: '2026-12-30' }))
+  await expect.soft(fill('시작일', '내일')).rejects.toMatchObject({ code: 'invalid_value' })
+
+  await open('/rows')
+  await act({ action: 'scroll', deltaY: 2000 })
+  await act({ action: 'waitFor', text: '줄 100' })
+
+  await open('/dialog')
+  await fill('메모', '세일')
+  await expect.soft(click('크림', 'option')).rejects.toMatchObject({ code: 'element_not_visible' })
+  await expect.soft(click('로션', 'option')).rejects.toMatchObject({ code: 'option_unsupported' })
+  await click('크림', 'StaticText')
+  expect.soft(await read('[document.title, document.querySelector("input").value]')).toEqual(['크림', '세일'])
+  await click('닫기')
+  await until('!window.dialog')
 })

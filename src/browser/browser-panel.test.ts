@@ -3,7 +3,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell, type FakePage, FakeView, FakeWindow, isPrevented } from '../../test/support/fake-shell.js'
-import { createFakeTab } from '../../test/support/fake-tab.js'
+import { createFakeTab, createGate } from '../../test/support/fake-tab.js'
 import type { Rectangle, ShellWindow } from '../shell/shell.js'
 import { browserContextPrefix, captureBrowserContext } from './browser-chat-context.js'
 import { type BrowserPanelOptions, createBrowserPanel } from './browser-panel.js'
@@ -123,6 +123,23 @@ test('the agent leaves the page on screen in which the user writes', async () =>
   await agent('browser_act', { tabId, action: 'reload' })
   await agent('browser_open', { url: A })
   expect(screen()).toEqual(onTab(B))
+})
+
+test('a tab that is closed while it loads leaves no notice', async () => {
+  const { opened: closed, open: goOn } = createGate()
+  const { panel } = start({
+    createDriver: (page) =>
+      createFakeTab(page as unknown as FakePage, async () => {
+        await closed
+        throw browserError('tab_closed', '브라우저 연결을 확인해 주세요.')
+      }),
+  })
+  const opening = panel.act({ type: 'open', url: A })
+  await vi.waitFor(() => expect(panel.state().tabs).toHaveLength(1))
+  await panel.act({ type: 'close', tabId: panel.state().activeTabId })
+  goOn()
+  expect(await opening).toEqual({ ok: false, code: 'execution_canceled' })
+  expect(panel.state()).toMatchObject({ tabs: [], notice: '' })
 })
 
 test('a reference keeps its tab, and ends with the tab or the profile', async () => {

@@ -30,7 +30,7 @@ function start(
     fetchCredentials: async () => ACCOUNT,
     host: {
       list: () => tabs as BrowserTabInfo[],
-      getTab: () => ({ driver: { isInUse: () => person.isInTab } }) as unknown as Tab,
+      getTab: () => ({ driver: { hasTyped: () => person.isInTab } }) as unknown as Tab,
       async drain() {},
       async execute(tool, args, actor) {
         expect(actor?.user).toBe(true)

@@ -151,7 +151,7 @@ export function createCafe24Login({
     }
 
     // A person may have gone on working where the last login ended.
-    if (loginTab() && !host.getTab(tabId)?.driver?.isInUse()) await act('navigate', { url: loginUrl })
+    if (loginTab() && !host.getTab(tabId)?.driver?.hasTyped()) await act('navigate', { url: loginUrl })
     else tabId = String((await call('browser_open', { url: loginUrl, commandId: randomUUID() })).tabId)
     let page = await read()
     const mall = String(mallName || '쇼핑몰')

@@ -30,9 +30,11 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
       if (!(await tabs.confirmLeaving(outcome.data?.tabId))) return refuse('unsaved_input')
       outcome = await execute()
     }
-    // The user has gone elsewhere meanwhile.
-    if (outcome.code === 'execution_canceled') return refuse(outcome.code)
-    if (isCurrent()) tabs.setNotice(outcome.message ?? '', outcome.data?.tabId)
+    const tab = outcome.data?.tabId
+    const isGone = outcome.code && tab !== undefined && !tabs.isListed(tab)
+    // The user has gone elsewhere meanwhile, or has closed the tab.
+    if (outcome.code === 'execution_canceled' || isGone) return refuse('execution_canceled')
+    if (isCurrent()) tabs.setNotice(outcome.message ?? '', tab)
     return outcome
   }
 

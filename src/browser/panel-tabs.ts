@@ -37,7 +37,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   let scopeRevision = 0
   let agentTurn = false
   /**
-   * The user has chosen a tab in this turn, or works in the page on screen: the agent no longer switches, or her next
+   * The user has chosen a tab in this turn, or writes in the page on screen: the agent no longer switches, or her next
    * keys would land in its page.
    */
   let userSelected = false

@@ -298,7 +298,10 @@ export interface ShellWebContents {
   /** The page's `beforeunload` handler wants to stay. It does, unless the listener prevents that. */
   on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
   on(event: 'before-mouse-event', listener: (event: ShellEvent, mouse: { type: string }) => void): unknown
-  on(event: 'before-input-event', listener: (event: ShellEvent, input: { type: string; key: string }) => void): unknown
+  on(
+    event: 'before-input-event',
+    listener: (event: ShellEvent, input: { type: string; key: string; control?: boolean; meta?: boolean }) => void,
+  ): unknown
   /** The platform itself shows no context menu. Not emitted when the page has prevented it. */
   on(event: 'context-menu', listener: (event: ShellEvent, params: ContextMenuParams) => void): unknown
   on(event: 'page-title-updated', listener: (event: ShellEvent, title: string) => void): unknown

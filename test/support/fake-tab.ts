@@ -24,6 +24,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
     webContents: Object.assign(page, { navigationHistory }) as unknown as ShellWebContents,
     info,
     isInUse: () => page.isInUse,
+    hasTyped: () => page.isInUse,
     hasJustActed: () => page.isInUse,
     async navigate(url) {
       await go(url)
@@ -38,6 +39,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
       return info()
     },
     screenshot: async () => 'iVBORw0KGgo=',
+    rest() {},
     cancel: () => void seen.cancels++,
     close: () => page.close(),
   }

@@ -196,7 +196,7 @@ test('a wake is shared and brings the history back; after a failed one the tab s
   expect(made[2]?.webContents.navigationHistory.getAllEntries()).toHaveLength(2)
 })
 
-test('a tab in which a person has typed or clicked stays: it is not put to sleep, closed, or led away by the agent', async () => {
+test('a tab in which a person has typed stays: it is not put to sleep, closed, or led away by the agent', async () => {
   const { host, made, world, change, open, ids } = start({ maxAgentTabs: 1 })
   const tabId = await open()
   made[0]!.page.isInUse = true

@@ -132,9 +132,9 @@ export function createBrowserHost({
     return { download }
   }
 
-  /** Refuses to take away a page that a person uses, or that is on its way to her. */
+  /** Refuses to take away a page in which a person has typed, or that is on its way to her. */
   function spareUsedTab(tab: Tab, run: CommandRun) {
-    if (run.user || !(tab.driver?.isInUse() || queue.isUsedByUser(tab))) return
+    if (run.user || !(tab.driver?.hasTyped() || queue.isUsedByUser(tab))) return
     throw browserError('tab_in_use', '사용자가 쓰고 있는 탭이에요. 새 탭을 여세요.')
   }
 
@@ -142,7 +142,7 @@ export function createBrowserHost({
     const visible = keepTab(tab.id) && { visible: true }
     // A success, so that the agent continues instead of retrying.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
-    if (!run.user && tab.driver?.isInUse()) return { tabId: tab.id, skipped: true, reason: 'in_use', ...visible }
+    if (!run.user && tab.driver?.hasTyped()) return { tabId: tab.id, skipped: true, reason: 'in_use', ...visible }
     context.willChange()
     await tabs.remove(tab)
     return { tabId: tab.id, ...visible }
@@ -241,6 +241,7 @@ export function createBrowserHost({
     turnStartedAt = Number.POSITIVE_INFINITY
     generation += 1
     queue.abort(({ user }) => !user)
+    for (const { driver } of tabs.all()) driver?.rest()
     onChange()
   }
 

@@ -129,8 +129,10 @@ export interface Arrival {
 export interface TabDriver {
   readonly webContents: ShellWebContents
   info(): TabInfo
-  /** A person has typed or clicked in the document since it arrived: it must not be taken away. */
+  /** A person has typed or clicked in the document since it arrived. */
   isInUse(): boolean
+  /** A person has typed in it: it must not be taken away. */
+  hasTyped(): boolean
   /** What the page does now may be the answer to a person's click or key. */
   hasJustActed(): boolean
   navigate(url: string, context: CommandContext): Promise<Arrival>
@@ -138,6 +140,8 @@ export interface TabDriver {
   act(args: ActArguments, context: CommandContext): Promise<ActResult>
   /** A PNG in Base64. */
   screenshot(context: CommandContext): Promise<string>
+  /** The agent's turn has ended. */
+  rest(): void
   /** Stops loading and rejects all pending work of the tab at once. */
   cancel(): void
   close(): void | Promise<void>
@@ -146,11 +150,11 @@ export interface TabDriver {
 export interface DriverOptions {
   /** The tab's address, title or dialog may have changed. */
   onChange?: () => void
-  /** A person types or clicks in the page. */
+  /** A person presses a key in the page. */
   onPersonAct?: () => void
   /** How long an upload waits for the file chooser of the button it clicked. */
   chooserTimeoutMs?: number
-  /** Clicks in a hidden page are dispatched as page events instead of mouse input. */
+  /** Clicks in a hidden page's cross-site iframes are dispatched as page events instead of mouse input. */
   domInputFallback?: boolean
   /** When no chooser opens, an upload uses the page's only file input. */
   fileChooserFallback?: boolean

@@ -143,7 +143,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
     async evict(scope: string, cap: number) {
       const own = [...tabs.values()].filter((tab) => tab.scope === scope && tab.owner === 'agent')
       const excess = own
-        .filter((tab) => !tab.blocked && tab.busy === 0 && !keepTab(tab.id) && !tab.driver?.isInUse())
+        .filter((tab) => !tab.blocked && tab.busy === 0 && !keepTab(tab.id) && !tab.driver?.hasTyped())
         .sort((one, other) => one.usedAt - other.usedAt)
         .slice(0, Math.max(0, own.length - cap))
       await Promise.all(excess.map(remove))
@@ -153,7 +153,7 @@ export function createTabRegistry({ createTab, onChange, keepTab, canSleep, now 
     async sleep(tab: Tab) {
       const { driver } = tab
       if (!driver || !isRegistered(tab) || tab.busy > 0 || tab.blocked || tab.waking || !canSleep(tab.id)) return
-      if (driver.isInUse()) return
+      if (driver.hasTyped()) return
       const { url, title } = driver.info()
       if (!/^https?:/i.test(url) || driver.webContents.isDestroyed()) return
       const history = driver.webContents.navigationHistory

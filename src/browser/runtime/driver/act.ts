@@ -3,9 +3,9 @@ import { click, clickAt, clickText } from './click.js'
 import type { PageCommand } from './command.js'
 import { type ActionContext, actionState, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
-import { pressKey } from './input.js'
+import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
-import { FILL, FOCUS_KIND, SELECT } from './page-functions.js'
+import { FILL, FOCUS_KIND, invocation, SCROLL, SELECT, TYPED } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
@@ -13,18 +13,42 @@ import { upload } from './upload.js'
 /** These expect the document to change, or wait for it to. Every other action stops when it does. */
 export const crossesDocuments = ({ action }: ActArguments) => ['back', 'forward', 'reload', 'waitFor'].includes(action)
 
+/** These work on any page, also on one that has crashed or shows a dialog. */
+const NEEDS_NO_PAGE = ['back', 'forward', 'reload', 'dialog']
+/** A script has made a list of its own in front, which would not follow. */
+const HIDDEN_SELECT = '가려진 select예요. 화면에 보이는 목록을 click으로 열어 항목을 누르세요.'
+const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목록을 열어 보세요.'
+
 async function readyElement(action: ActionContext, ref: string, editable = false) {
   const element = await resolveElement(action, ref)
   if ((await actionState(action.command, element)).file) throw refusal('file_unsupported')
   await scrollIntoView(action.command, element)
-  await waitForActionable(action, element, { editable })
+  await waitForActionable(action, element, { editable }).catch((error: unknown) => {
+    const isList = element.item.role === 'combobox' && hasCode(error, 'element_readonly')
+    throw isList ? refusal('element_readonly', OPENS_FIRST) : error
+  })
   return element
 }
 
-async function setValue(action: ActionContext, ref: string, declaration: string, value: string) {
-  const element = await readyElement(action, ref, declaration === FILL)
-  action.command.willChange()
-  return action.command.call<{ value: string }>(element, declaration, value)
+async function fill(action: ActionContext, ref: string, text: string): Promise<ActResult> {
+  const { command } = action
+  const element = await readyElement(action, ref, true)
+  command.willChange()
+  const filled = await command.call<ActResult & { isSelected?: true }>(element, FILL, text)
+  if (!filled.isSelected) return filled
+  if (text) await command.send('Input.insertText', { text }, element.sessionId)
+  else await pressKey(command, 'Backspace', element.sessionId)
+  return command.call(element, TYPED, text)
+}
+
+async function select(action: ActionContext, ref: string, value: string): Promise<ActResult> {
+  try {
+    const element = await readyElement(action, ref)
+    action.command.willChange()
+    return await action.command.call(element, SELECT, value)
+  } catch (error) {
+    throw hasCode(error, 'element_not_visible') ? refusal('element_not_visible', HIDDEN_SELECT) : error
+  }
 }
 
 async function requirePageFocus(command: PageCommand) {
@@ -71,9 +95,9 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
     case 'clickText':
       return clickText(command, args)
     case 'fill':
-      return setValue(action, args.ref, FILL, args.text)
+      return fill(action, args.ref, args.text)
     case 'select':
-      return setValue(action, args.ref, SELECT, args.value)
+      return select(action, args.ref, args.value)
     case 'upload':
       return upload(action, args.ref, args.files)
     case 'press':
@@ -84,8 +108,7 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
     case 'scroll':
       await requirePageFocus(command)
       command.willChange()
-      // A smooth scroll needs frames, which a hidden page doesn't get.
-      await command.read(`scrollBy({ top: ${Number(args.deltaY)}, behavior: 'instant' })`)
+      await command.read(invocation(SCROLL, args.deltaY))
       return report(command)
     case 'dialog':
       return answerDialog(command, args.accept, args.promptText)
@@ -102,6 +125,7 @@ export async function act(action: ActionContext, args: ActArguments) {
   command.check()
   command.page.resetStarted()
   try {
+    if (!NEEDS_NO_PAGE.includes(args.action)) await keepRendering(command)
     return await perform(action, args)
   } catch (error) {
     if (!command.isDispatched) throw error

@@ -78,6 +78,11 @@ export async function recoverClick(action: ActionContext, ref: string, element: 
   const before = await readChecked()
 
   for (const { step, inputMode, prepare, deliver } of recoveryAttempts(action, ref, element)) {
+    // It closes what covers the element. Nothing else may close: a dialog would take along what was typed in it.
+    if (step === 'escape' && native.code !== 'element_obscured') {
+      trace.push({ step, ok: false })
+      continue
+    }
     let isPrepared = false
     let delivered: Awaited<ReturnType<RecoveryAttempt['deliver']>>
     try {

@@ -10,8 +10,9 @@ import {
   topPoint,
   waitForActionable,
 } from './elements.js'
+import { MAIN_SESSION } from './frame.js'
 import { frameTarget } from './frames.js'
-import { clickPoint, domClick, isVisible, mouseClick, type Point } from './input.js'
+import { clickPoint, domClick, mouseClick, type Point } from './input.js'
 import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
@@ -19,6 +20,10 @@ import { report, reportReaction } from './results.js'
 /** Some sites change a checkbox only after their server has responded. */
 const CHECK_READS = 6
 const CHECK_PAUSE_MS = 50
+
+/** Some lists hold each option twice: for screen readers, without a size, and as a text. */
+const OPTION_COPY =
+  '화면에 보이지 않는 항목이에요. 목록을 열고, 새 snapshot에서 이 항목 뒤에 나오는 같은 이름의 StaticText를 누르세요.'
 
 async function verifyChecked(command: PageCommand, element: Remote, before: CheckState) {
   for (let read = 0; read < CHECK_READS; read++) {
@@ -40,7 +45,8 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
   try {
     if ((await actionState(command, element)).file) throw refusal('file_unsupported')
     await scrollIntoView(command, element)
-    const byEvents = options.domInputFallback && !(await isVisible(command, element.sessionId))
+    // The browser looks for a cross-site iframe where it was last drawn, and a hidden page is drawn seldom.
+    const byEvents = options.domInputFallback && command.page.rendersHidden && element.sessionId !== MAIN_SESSION
     const centre = await waitForActionable(action, element, { hit: !byEvents })
     const before = await command.call<CheckState>(element, CHECKED)
     if (byEvents) {
@@ -49,6 +55,9 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
     } else await mouseClick(command, await topPoint(command, element, centre))
     if (before.checkable) await verifyChecked(command, element, before)
   } catch (error) {
+    if (element.item.role === 'option' && hasCode(error, 'element_not_visible')) {
+      throw refusal('element_not_visible', OPTION_COPY)
+    }
     if (isBrowserError(error) && hasCode(error, 'element_obscured', 'element_unavailable', 'element_not_visible')) {
       return recoverClick(action, ref, element, error)
     }

@@ -102,10 +102,10 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
       return isDispatched
     },
 
-    /** Runs a page function on an object. A result with `error` is thrown as that code. */
+    /** Runs a page function on an object. A result with `error` is thrown as that code, with its message if it has one. */
     async call<Value>(remote: Remote, declaration: string, ...values: unknown[]): Promise<Value> {
       const { value } = await callOn(remote, declaration, values, { returnByValue: true })
-      if (typeof value?.error === 'string') throw refusal(value.error)
+      if (typeof value?.error === 'string') throw refusal(value.error, value.message)
       return value
     },
 

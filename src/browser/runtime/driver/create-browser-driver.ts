@@ -1,6 +1,7 @@
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
+import { stopRendering } from './input.js'
 import { navigate } from './navigation.js'
 import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
@@ -50,6 +51,7 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
       run(context, (command) => act({ command, options, observe }, args), !crossesDocuments(args)),
     screenshot: (context) => run(context, screenshot),
     ...page.person,
+    rest: () => stopRendering(page),
     cancel: page.cancel,
     close() {
       page.cancel()

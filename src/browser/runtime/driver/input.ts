@@ -4,24 +4,28 @@ import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'
 import { ACTIVITY, CLICKABLE_ANCESTOR, DOM_CLICK_SELF } from './page-functions.js'
 import { refusal } from './refusals.js'
+import type { PageSession } from './session.js'
 
 export interface Point {
   x: number
   y: number
 }
 
-export const isVisible = async (command: PageCommand, sessionId = MAIN_SESSION) =>
-  (await command.read<{ visible: boolean } | undefined>(ACTIVITY, { sessionId }))?.visible ?? true
+/**
+ * A hidden page renders no frames: its dialogs never open or close, its tables don't scroll, and mouse input waits. So
+ * it renders from the agent's first action until the turn ends. Not for each action alone: losing the focus in between
+ * would close what the last one has opened.
+ */
+export async function keepRendering(command: PageCommand) {
+  const { visible } = await command.read<{ visible: boolean }>(ACTIVITY)
+  if (visible) return
+  await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  command.page.rendersHidden = true
+}
 
-/** A hidden page renders no frames, and mouse input waits for one. So it renders while `work` runs. */
-export async function whileRendering<Result>(command: PageCommand, work: () => Promise<Result>) {
-  if (await isVisible(command)) return work()
-  try {
-    await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-    return await work()
-  } finally {
-    command.page.sendWithoutResult('Emulation.setFocusEmulationEnabled', { enabled: false }, MAIN_SESSION)
-  }
+export function stopRendering(page: PageSession) {
+  page.rendersHidden = false
+  page.sendWithoutResult('Emulation.setFocusEmulationEnabled', { enabled: false }, MAIN_SESSION)
 }
 
 /** Always on the main session: the browser routes the input into the right frame. */
@@ -36,11 +40,9 @@ export async function mouseClick(command: PageCommand, { x, y }: Point) {
 export async function clickPoint(command: PageCommand, { x, y }: Point) {
   const [width, height] = await command.read<[number, number]>('[innerWidth, innerHeight]')
   if (!(x >= 0 && x <= width && y >= 0 && y <= height)) throw refusal('invalid_arguments')
-  await whileRendering(command, async () => {
-    command.willChange()
-    await command.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
-    await mouseClick(command, { x, y })
-  })
+  command.willChange()
+  await command.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
+  await mouseClick(command, { x, y })
   return { x, y }
 }
 

@@ -1,6 +1,6 @@
 /**
  * Functions that run inside pages, with an element as `this`. They are texts, so that no build step can change them.
- * A result with `error` is a refusal. The marker comments identify them in protocol traces.
+ * A result with `error` is a refusal, which may have a `message`. The marker comments identify them in protocol traces.
  */
 
 /** The parent in the rendered tree: through slots and out of shadow roots. */
@@ -42,6 +42,12 @@ const NORMALISE = `const normalise = (text) => String(text ?? '').replace(/\\s+/
 
 const ANNOUNCE = `for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))`
 
+/** Editors and masks set signs and spaces of their own. When letters or digits differ, they have changed the text. */
+const UNLESS_KEPT = `((value) => {
+    const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
+    return bare(value) === bare(text) ? {} : { verification: 'unverified' }
+  })(this.value ?? this.innerText)`
+
 export interface ActionState {
   file?: true
   multiple?: boolean
@@ -56,6 +62,11 @@ export interface ActionState {
 export const ACTION_STATE = `function () {
   if (!this.isConnected) return { error: 'stale_ref' }
   if (typeof this.getBoundingClientRect !== 'function') return { error: 'element_unavailable', reason: 'unsupported' }
+  const list = this.localName === 'option' && this.closest('select')
+  if (list && !list.multiple && list.size < 2) {
+    const value = JSON.stringify(this.value)
+    return { error: 'option_unsupported', message: '목록의 항목은 누를 수 없어요. 목록의 ref에 select 동작을 value ' + value + '로 쓰세요.' }
+  }
   const { left, top, width, height } = this.getBoundingClientRect()
   const style = getComputedStyle(this)
   const state = {
@@ -68,33 +79,59 @@ export const ACTION_STATE = `function () {
   return this.type === 'file' ? { file: true, multiple: this.multiple, ...state } : { actionable: true, ...state }
 }`
 
-/** The interface's own setter bypasses the one that a framework has defined on the element. */
+/**
+ * The interface's own setter bypasses the one that a framework has defined on the element. A mask has defined one, too,
+ * and takes a value only through that. An editor takes only what is typed: its text is selected, to be typed over.
+ */
 export const FILL = `function (text) {
   if (this.readOnly || this.disabled) return { error: 'element_unavailable' }
   const field = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
   const takesNoText = /^(checkbox|radio|button|submit|reset|image|hidden)$/.test(this.type)
   if (field ? takesNoText : !this.isContentEditable) return { error: 'element_unavailable' }
   this.focus()
+  if (!field) {
+    this.ownerDocument.getSelection().selectAllChildren(this)
+    return { isSelected: true }
+  }
   // As the browser itself does with what is typed.
   text = text.replace(/\\r\\n?/g, '\\n')
   if (/^(email|url)$/.test(this.type)) text = text.trim()
-  if (field) {
-    const { set } = Object.getOwnPropertyDescriptor(field.prototype, 'value')
-    const before = this.value
-    set.call(this, text)
-    if (text !== '' && this.value !== text) {
-      set.call(this, before)
+  const most = /^(text|search|tel|url|email|password|textarea)$/.test(this.type) ? this.maxLength : -1
+  if (most >= 0 && text.length > most) {
+    return { error: 'invalid_value', message: '이 칸에는 ' + most + '자까지만 쓸 수 있어요.' }
+  }
+  const { get, set } = Object.getOwnPropertyDescriptor(field.prototype, 'value')
+  const before = this.value
+  set.call(this, text)
+  if (text !== '' && get.call(this) !== text) {
+    set.call(this, before)
+    return { error: 'invalid_value' }
+  }
+  const isMasked = this.value !== text
+  if (isMasked) {
+    this.value = text
+    if (!this.value) {
+      this.value = before
       return { error: 'invalid_value' }
     }
-  } else this.textContent = text
+  }
   ${ANNOUNCE}
-  return { value: this.value ?? this.textContent }
+  return { value: this.value, ...(isMasked && ${UNLESS_KEPT}) }
+}`
+
+/** After typing into an editor. */
+export const TYPED = `function (text) {
+  return { value: this.innerText, ...${UNLESS_KEPT} }
 }`
 
 export const SELECT = `function (value) {
-  if (!(this instanceof HTMLSelectElement) || this.disabled) return { error: 'element_unavailable' }
+  if (!(this instanceof HTMLSelectElement)) {
+    return { error: 'element_unavailable', message: 'select 요소가 아니에요. click으로 열어 항목을 누르세요.' }
+  }
+  if (this.disabled) return { error: 'element_unavailable' }
   const option = [...this.options].find((option) => option.value === value)
   if (!option || option.matches(':disabled')) return { error: 'invalid_value' }
+  if (this.getBoundingClientRect().width <= 1) return { error: 'element_not_visible' }
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, value)
   ${ANNOUNCE}
   return { value }
@@ -110,6 +147,17 @@ export const HIT = `function (x, y) {
 }`
 
 export const ACTIVITY = `({ visible: document.visibilityState === 'visible', focused: document.hasFocus() })`
+
+/** Many pages fill the window and scroll in a box: then the one in the middle is meant. */
+export const SCROLL = `function (top) {
+  ${PARENT}
+  ${ELEMENT_AT}
+  const page = document.scrollingElement
+  const scrolls = (node) => node.scrollHeight > node.clientHeight && /auto|scroll/.test(getComputedStyle(node).overflowY)
+  let box = page.scrollHeight > page.clientHeight ? null : elementAt(document, innerWidth / 2, innerHeight / 2)
+  while (box && !scrolls(box)) box = parentOf(box)
+  ;(box ?? window).scrollBy({ top, behavior: 'instant' })
+}`
 
 export const FOCUS_KIND = `(() => {
   let active = document.activeElement

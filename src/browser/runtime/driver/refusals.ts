@@ -11,6 +11,7 @@ const MESSAGES: Record<string, string> = {
   element_not_visible: '요소가 화면에 보이지 않아요. 새 snapshot을 읽어 주세요.',
   element_obscured: '다른 요소가 가려서 조작할 수 없어요. 팝업을 닫거나 새 snapshot을 읽어 주세요.',
   invalid_value: '입력값이나 선택지를 확인해 주세요.',
+  option_unsupported: '목록의 항목은 select 동작으로 골라 주세요.',
   frame_unsupported: '포커스가 iframe 안에 있어요. 누를 요소의 ref를 지정해 주세요.',
   frame_not_found: '지정한 iframe을 찾지 못했어요.',
   file_unsupported: '파일 입력은 upload 동작으로 올려 주세요.',

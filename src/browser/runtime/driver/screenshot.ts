@@ -5,6 +5,8 @@ import type { PageCommand } from './command.js'
 export async function screenshot(command: PageCommand) {
   command.check()
   const { page } = command
+  // A hidden page is woken over the debugger. Behind a dialog it can't be attached, nor is there anything to wake.
+  if (!page.info().dialog) await page.connect(command.signal)
   const image = await page.interruptible(capturePage(page.webContents))
   command.check()
   return fitToWidth(image).toPNG().toString('base64')

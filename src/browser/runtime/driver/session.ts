@@ -200,6 +200,8 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   return {
     webContents,
     refs,
+    /** The page is out of sight, but renders for the agent. */
+    rendersHidden: false,
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
     on,

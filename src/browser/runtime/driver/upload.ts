@@ -12,7 +12,7 @@ import {
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
-import { mouseClick, whileRendering } from './input.js'
+import { mouseClick } from './input.js'
 import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
@@ -89,11 +89,9 @@ async function openChooser(action: ActionContext, element: PageElement) {
   })
   try {
     await command.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId)
-    await whileRendering(command, async () => {
-      await scrollIntoView(command, element)
-      const centre = await waitForActionable(action, element, { hit: true })
-      await mouseClick(command, await topPoint(command, element, centre))
-    })
+    await scrollIntoView(command, element)
+    const centre = await waitForActionable(action, element, { hit: true })
+    await mouseClick(command, await topPoint(command, element, centre))
     const late = command.sleep(options.chooserTimeoutMs).then(() => undefined)
     const chooser =
       (await page.interruptible(Promise.race([opened, late]), command.signal)) ??

@@ -206,10 +206,14 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     throw new Error(firstLine ?? String(exception?.value ?? text))
   }
 
-  function reportPress(method: string, { type, key }: { type?: string; key?: string } = {}) {
+  function reportPress(
+    method: string,
+    { type, key, modifiers = 0 }: { type?: string; key?: string; modifiers?: number } = {},
+  ) {
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
-      events.emit('before-input-event', shellEvent(), { type: 'keyDown', key })
+      const held = { control: (modifiers & 2) > 0, meta: (modifiers & 4) > 0 }
+      events.emit('before-input-event', shellEvent(), { type: 'keyDown', key, ...held })
     } else if (method === 'Input.imeSetComposition' || method === 'Input.insertText') {
       events.emit('before-input-event', shellEvent(), { type: 'keyDown', key: 'Process' })
     }
