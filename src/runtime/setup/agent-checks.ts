@@ -3,6 +3,7 @@ import type { Accounts } from '../../accounts/accounts.js'
 import { singleFlight } from '../../base/single-flight.js'
 import { assertQuorlixAccess, enginePath, supported } from '../../drivers/quorlix/quorlix-engine.js'
 import { keysIn, scrubSecrets } from '../../sessions/mask-secrets.js'
+import { searchPathComplete } from '../../sessions/search-path.js'
 import { UNKNOWN_VENDOR } from '../../setup/agent-logins.js'
 import { checkAgent } from '../../setup/check-agent.js'
 import { describeDiagnosis, installCommand } from '../../setup/diagnosis-copy.js'
@@ -60,6 +61,7 @@ export function handleAgentChecks(
     if (vendor === 'codex') accounts.codex.linkCodexAuth()
     const { accounts: keys, activeId } = accounts.opencode.get()
     const account = vendor === 'opencode' ? keys.find(({ id }) => id === activeId) : undefined
+    await searchPathComplete()
     const env = accounts.vendorEnv(vendor)
     const diagnosis = await checkAgent(vendor, {
       env,
