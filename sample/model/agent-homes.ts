@@ -186,6 +186,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     WRENFIELD_VENDOR_API_URL: modelUrl,
     WRENFIELD_FIGMA_MCP_URL: `${modelUrl}/figma/mcp`,
     CODEX_PATH: installCodex(home, codexSettings),
+    // The app itself would fetch newer agents.
+    DISABLE_AUTOUPDATER: '1',
     OPENCODE_DISABLE_AUTOUPDATE: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
   }

@@ -87,8 +87,12 @@ describe.skipIf(process.platform === 'win32')('managed executables', () => {
     [{ platform: 'linux' }, 'unsupported', 0],
   ])('downloads nothing for %j', async (options, status, requests) => {
     publishClaude()
-    expect(await updateClaudeRuntime({ ...mac, dir, ...options })).toMatchObject({ status })
-    expect(requested).toHaveLength(requests)
+    publishCodex({ version: '2.1.285-darwin-arm64' })
+    for (const update of [updateClaudeRuntime, updateCodexRuntime]) {
+      requested.length = 0
+      expect(await update({ ...mac, dir, ...options })).toMatchObject({ status })
+      expect(requested).toHaveLength(requests)
+    }
   })
 
   test.each([

@@ -150,7 +150,8 @@ async function extract(archive: string, folder: string) {
 
 /** Downloads the newest Codex from the package registry. */
 export async function updateCodexRuntime(options: UpdateOptions): Promise<UpdateResult> {
-  const { channel = CODEX_REGISTRY } = options
+  const { channel = CODEX_REGISTRY, env = process.env } = options
+  if (env.DISABLE_AUTOUPDATER) return { status: 'disabled' }
   const { key, suffix } = platformOf(options)
   if (!key) return { status: 'unsupported' }
   const release = await getJson(`${channel}/${key}`)

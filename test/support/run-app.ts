@@ -61,6 +61,7 @@ export async function startApp(
       WRENFIELD_USER_DATA_DIR: userData,
       // Nothing may leave this computer.
       TALVERN_URL: env.WRENFIELD_URL ?? 'http://127.0.0.1:9',
+      DISABLE_AUTOUPDATER: '1',
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
