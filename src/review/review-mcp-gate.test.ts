@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { REVIEWER_HEADER } from '../shared/tools.js'
 import { DENIED_TEXT } from './gate-messages.js'
 import { gateServers } from './review-mcp-gate.js'
 import { createSseFilter } from './sse-filter.js'
@@ -56,7 +57,10 @@ it('takes the writing calls out of a batch, and hides their tools from then on',
   expect(response.headers.get('mcp-session-id')).toBe('s')
   expect(await (await post(call(3, 'get_writes'))).json()).toEqual(refusal(3))
   expect(seen).toMatchObject([
-    { body: JSON.stringify([LIST, batch[2]]), headers: { authorization: 'secret', 'mcp-session-id': 'mine' } },
+    {
+      body: JSON.stringify([LIST, batch[2]]),
+      headers: { authorization: 'secret', 'mcp-session-id': 'mine', [REVIEWER_HEADER]: '1' },
+    },
   ])
 })
 

@@ -6,6 +6,7 @@ import { closeAtOnce, KEEP_CONNECTIONS, listenOnLoopback } from '../base/loopbac
 import type { HttpServerEntry } from '../sessions/session-servers.js'
 import { parseJson } from '../shared/read-value.js'
 import type { McpServerEntry } from '../shared/sessions.js'
+import { REVIEWER_HEADER } from '../shared/tools.js'
 import { filterMessages, isRequestItem, type Message } from './gate-messages.js'
 import { createSseFilter } from './sse-filter.js'
 
@@ -31,6 +32,7 @@ const without = (headers: IncomingHttpHeaders, skipped: Set<string>): IncomingHt
 const upstreamHeaders = ({ headers }: HttpServerEntry, request: IncomingMessage) => ({
   ...Object.fromEntries(headers.map(({ name, value }) => [name.toLowerCase(), value])),
   ...without(request.headers, REQUEST_SKIP),
+  [REVIEWER_HEADER]: '1',
 })
 
 async function readText(stream: IncomingMessage) {

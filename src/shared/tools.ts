@@ -1,3 +1,6 @@
+/** Marks the calls of a reviewer, which reads what the agent has done. */
+export const REVIEWER_HEADER = 'x-wrenfield-reviewer'
+
 /** A tool that the app itself offers to agents over a local MCP server. */
 export interface ToolDefinition {
   name: string

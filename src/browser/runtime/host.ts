@@ -24,8 +24,8 @@ export const IDLE_SLEEP_MS = 10 * 60_000
 export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   createTab: TabRegistryOptions['createTab']
   searchOrigin?: string
-  /** Called with the address of each page from which the agent gets words, before it gets them. */
-  onAgentPage?(url: string): void
+  /** Called with the address of each page from which the caller gets words, before it gets them. */
+  onAgentPage?(url: string, args: object): void
   /** Where code of the agent's call may run. Undefined: in every page. */
   codeRule?(args: object): CommandContext['mayRunCode']
   /** The limit of one command, its wait in the queue included. */
@@ -151,10 +151,10 @@ export function createBrowserHost({
   /** The agent gets words of the page on which a command begins, and of the one on which it ends. */
   async function carryOutForAgent(command: QueuedCall, run: CommandRun, context: CommandContext, actor: Actor) {
     const { args } = command
-    if ('url' in args && args.url) onAgentPage(args.url)
-    const report = () => onAgentPage(run.tab?.driver?.info().url ?? '')
+    if ('url' in args && args.url) onAgentPage(args.url, args)
+    const report = () => onAgentPage(run.tab?.driver?.info().url ?? '', args)
     const tab = 'tabId' in args && getTab(args.tabId)
-    if (tab) onAgentPage(infoOf(tab).url)
+    if (tab) onAgentPage(infoOf(tab).url, args)
     return carryOut(command, run, { ...context, mayRunCode: codeRule(args) }, actor).finally(report)
   }
 
@@ -215,7 +215,7 @@ export function createBrowserHost({
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')
     if (call.tool === 'browser_tabs') {
       const tabs = list()
-      if (!actor.user) for (const { url } of tabs) onAgentPage(url)
+      if (!actor.user) for (const { url } of tabs) onAgentPage(url, call.args)
       return ok({ tabs })
     }
 

@@ -6,7 +6,7 @@ import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
-import type { ToolDefinition } from '../../shared/tools.js'
+import { REVIEWER_HEADER, type ToolDefinition } from '../../shared/tools.js'
 import { createToolQueue, SUPERSEDED } from './tool-queue.js'
 import { failResult, McpInputError } from './tool-results.js'
 
@@ -23,6 +23,12 @@ const SSE_HEADERS = {
 }
 const UNAUTHORIZED = { error: 'invalid_token', error_description: '화면 MCP 비밀이 필요해요.' }
 
+export interface Caller {
+  signal?: AbortSignal
+  /** A reviewer, and not the conversation's agent. */
+  isReviewer?: boolean
+}
+
 export interface McpServerOptions {
   tools: ToolDefinition[]
   instructions?: string
@@ -30,7 +36,7 @@ export interface McpServerOptions {
   name?: string
   toolTimeoutMs?: number
   /** Returns why a call may not run, or null. The user may take her time to decide: the time limit begins afterwards. */
-  refusal?(tool: string, values: Record<string, unknown>, signal?: AbortSignal): Promise<string | null>
+  refusal?(tool: string, values: Record<string, unknown>, caller: Caller): Promise<string | null>
   /** Receives one JSON line for each call. */
   logFile?: string | null
 }
@@ -95,19 +101,20 @@ export function createScreenMcpServer({
     return isSameSecret(given.trim(), secret)
   }
 
-  async function callTool(params: unknown, signal?: AbortSignal) {
+  async function callTool(params: unknown, caller: Caller) {
     const call = fieldsOf(params)
     const tool = tools.find((candidate) => candidate.name === call.name)
     if (!tool) throw new McpInputError(`알 수 없는 도구예요: ${call.name}`)
     const values = fieldsOf(call.arguments)
+    const { signal } = caller
     if (!refusal) return queue.call(tool, values, signal)
     const arrivedWith = secret
-    const reason = await refusal(tool.name, values, signal)
+    const reason = await refusal(tool.name, values, caller)
     if (reason !== null) return failResult(reason)
     return secret === arrivedWith ? queue.call(tool, values, signal) : failResult(SUPERSEDED)
   }
 
-  async function dispatch({ id, method, params }: RpcRequest, signal?: AbortSignal) {
+  async function dispatch({ id, method, params }: RpcRequest, caller: Caller) {
     const answer = (result: object) => ({ jsonrpc: '2.0', id: id ?? null, result })
     switch (method) {
       case 'initialize':
@@ -130,7 +137,7 @@ export function createScreenMcpServer({
         })
       case 'tools/call':
         try {
-          const { content, isError } = await callTool(params, signal)
+          const { content, isError } = await callTool(params, caller)
           return answer({ content, ...(isError && { isError }) })
         } catch (error) {
           const code = error instanceof McpInputError ? -32602 : -32000
@@ -142,8 +149,8 @@ export function createScreenMcpServer({
   }
 
   /** The JSON-RPC dispatcher alone, without the checks of a request. */
-  async function handleRpc(request: RpcRequest, { signal }: { signal?: AbortSignal } = {}) {
-    return { status: 200, body: await dispatch(request, signal) }
+  async function handleRpc(request: RpcRequest, caller: Caller = {}) {
+    return { status: 200, body: await dispatch(request, caller) }
   }
 
   async function onPost(request: IncomingMessage, response: ServerResponse) {
@@ -168,7 +175,8 @@ export function createScreenMcpServer({
     openResponses.add(closed)
     closed.then(() => openResponses.delete(closed))
     const stopProgress = wantsEventStream(request) ? openStream(response, params) : null
-    const { status, body } = await handleRpc({ id, method, params }, { signal: clientGone.signal })
+    const caller = { signal: clientGone.signal, isReviewer: REVIEWER_HEADER in request.headers }
+    const { status, body } = await handleRpc({ id, method, params }, caller)
     if (!stopProgress) return sendJson(response, status, body)
     stopProgress()
     response.end(streamEvent(body))
