@@ -11,14 +11,14 @@ const HIDDEN_MARKS = /[\u200b\u200c\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]
 const codeOf = (mark: string) => `⟨U+${mark.charCodeAt(0).toString(16).toUpperCase()}⟩`
 
 /** A text could else make the card say something else than what happens. */
-const plainly = (text: string) =>
+export const plainly = (text: string) =>
   text
     .replace(HIDDEN_MARKS, codeOf)
     .replace(/\n(\s*\n){2,}/g, (lines) => `\n⟨빈 줄 ${lines.split('\n').length - 2}개⟩\n`)
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? ''))
 /** No line of a text can pass as another field. */
-const lineOf = (label: string, text: string) => `${label}: ${text.replaceAll('\n', '\n    ')}`
+export const lineOf = (label: string, text: string) => `${label}: ${text.replaceAll('\n', '\n    ')}`
 const linesOf = (input: object, isKnown = (_text: string) => false) =>
   Object.entries(input).flatMap(([name, value]) => {
     const text = textOf(value)

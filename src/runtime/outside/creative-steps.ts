@@ -3,6 +3,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { validateInput } from '../../product/creative/creative-input.js'
 import { parseJson } from '../../shared/read-value.js'
+import { lineOf, plainly } from './card-text.js'
 import { wordsOf } from './reading-command.js'
 
 /** In the agents' environment it makes the app's program run scripts, and so has to go. */
@@ -28,10 +29,8 @@ export function creativeOf(command: string, cwd: string, folder: string, rendere
     const { productImage, headline, body, coupon, price } = validateInput(parseJson(readFileSync(file, 'utf8')))
     const copy = [headline, body, coupon, price].filter((text) => text !== undefined)
     const photo = resolve(dirname(file), productImage)
-    return {
-      text: [`상품 사진: ${photo}`, ...copy.map((text) => `문구: ${text}`)].join('\n'),
-      folder: resolveReal(place),
-    }
+    const lines = [lineOf('상품 사진', photo), ...copy.map((text) => lineOf('문구', text))]
+    return { text: plainly(lines.join('\n')), folder: resolveReal(place) }
   } catch {
     return null
   }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
-import { firstCharacters } from '../../shared/cut-text.js'
+import { firstUnits } from '../../shared/cut-text.js'
 import { listOf } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { commandOf, pathsOf } from '../tool-call.js'
@@ -30,10 +30,16 @@ export function rememberNote(call: PendingToolCall, folder: string) {
 /** These print what they find in all files of a folder. The names alone, as `ls` lists them, don't count. */
 const READS_FOLDER = /(^|[\s;|&(])(rg|grep\s+(-\S+\s+)*-(\w*[rR]\w*|-recursive))(\s|$)/
 
-/** The notes that a command names. Their names may hold spaces, which a shell wants quoted. */
+/**
+ * The notes that a command names, with their folder or alone. Their names may hold spaces, which a shell wants quoted.
+ */
 function namedNotes(command: string, folder: string) {
-  const plain = command.replace(/['"\\]/g, '')
-  return readNotes(folder).filter((path) => plain.includes(basename(path)))
+  const plain = command.replace(/['"\\]|\.\//g, '')
+  return readNotes(folder).filter((path) => {
+    const name = basename(path)
+    const isAlone = plain.split(name).some((before, at, parts) => at < parts.length - 1 && !before.endsWith('/'))
+    return isAlone || plain.includes(`${basename(dirname(path))}/${name}`)
+  })
 }
 
 /** Whether a call reads or runs such a file. */
@@ -56,7 +62,9 @@ const LONGEST_NOTE = 20_000
 export function notesIn(command: string, folder: string): string[] {
   return namedNotes(command, folder).flatMap((path) => {
     try {
-      return [`${basename(path)}:\n${firstCharacters(readFileSync(path, 'utf8'), LONGEST_NOTE)}`]
+      const text = readFileSync(path, 'utf8')
+      const rest = text.length > LONGEST_NOTE ? `\n⟨${text.length - LONGEST_NOTE}자 더 있어요⟩` : ''
+      return [`${basename(path)}:\n${firstUnits(text, LONGEST_NOTE)}${rest}`]
     } catch {
       return []
     }

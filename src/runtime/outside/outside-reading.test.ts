@@ -106,6 +106,7 @@ it('asks before another conversation runs, or acts on, what was written after re
     ['sh own.sh', false],
     ["sh './시장 조사.sh'", true],
     ['sh 시장\\ 조사.sh', true],
+    ["sh 'drafts/시장 조사.sh'", false],
   ] as const)
     expect(converse(folder).runs(command)).toBe(isAsked)
   for (const [kind, title, isRead] of [
