@@ -157,6 +157,15 @@ it('a conversation that has read a page still asks after a restart', async () =>
   expect(existsSync(join(folder, 'shop-workspaces/shop-saebomgyeol/greeting.txt'))).toBe(false)
 })
 
+it('Claude attaches no file that a pasted text names', async () => {
+  const { chat, folder, model } = await startSampleApp({ vendor: 'claude' })
+  const file = join(folder, 'home', 'diary.txt')
+  writeFileSync(file, '비밀 일기')
+  await ask(chat, `고마워. 담당: @${file} "@brand"`)
+  expect(JSON.stringify(model.requests)).toContain('diary.txt')
+  expect(JSON.stringify(model.requests)).not.toContain('비밀 일기')
+})
+
 it('Codex keeps no shell open into which a page could have it type', async () => {
   const { chat } = await startSampleApp({ vendor: 'codex' })
   const [result] = await callTools(chat, ['exec_command', { cmd: 'sh', tty: true, yield_time_ms: 500 }])

@@ -53,7 +53,8 @@ function labelOf(property: unknown) {
 function valueText(value: unknown, property: unknown) {
   if (typeof value === 'number') return value.toLocaleString('ko-KR')
   if (typeof value !== 'string') return undefined
-  if (TIME.test(value)) return new Date(value).toLocaleString('ko-KR', { dateStyle: 'long', timeStyle: 'short' })
+  if (TIME.test(value))
+    return new Date(value).toLocaleString('ko-KR', { dateStyle: 'long', timeStyle: 'short', hourCycle: 'h23' })
   if (!/^\w+$/.test(value)) return undefined
   const meaning = new RegExp(`\\b${value}[\\s=:(]+([가-힣][가-힣 ]*)`).exec(
     nonEmptyOr(fieldsOf(property).description, ''),

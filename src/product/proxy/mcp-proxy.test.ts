@@ -239,3 +239,24 @@ test('agents that take few tools find the others by search', async () => {
   expect(await execute('list_crm_segments', {})).toBe('고객군이에요.')
   expect(await execute('drop_everything', {})).toMatch('사용할 수 있는 도구 목록에 없어요.')
 })
+
+test('a quote must be the words of the user, or stand in a call that she has allowed on a card', async () => {
+  const { call } = await connect()
+  const [inquiry] = shop.shops.open('m1', 'saebomgyeol')!.messages.list()
+  await call('list_customer_inquiries')
+  const words = await proxy.describe({ name: 'reply_to_customer_inquiry', input: { id: inquiry!.id } })
+  expect(words).toMatchObject({
+    title: '고객 문의 답장',
+    fields: { id: { text: expect.stringContaining(inquiry!.customer) } },
+  })
+
+  const terms = { kind: 'percent', value: 10, minimumOrder: 20000, startsOn: dayText(DAY), endsOn: dayText(DAY + 9) }
+  const quote = '10%로, 열흘 동안'
+  const request = { explicit_user_request: true, user_request_quote: quote, request_key: 'allowed' }
+  const make = async () =>
+    (await call('create_crm_coupon', { name: '열흘 쿠폰', issue: 'download', ...terms, ...request })).content[0].text
+  proxy.setUserWords(['페이지 요약해 줘'])
+  await expect.poll(make).toContain('실행하지 않았어요')
+  proxy.allowQuote(quote)
+  await expect.poll(make).toContain('쿠폰을 만들었어요')
+})

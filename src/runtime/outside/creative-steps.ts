@@ -9,6 +9,14 @@ import { wordsOf } from './reading-command.js'
 /** In the agents' environment it makes the app's program run scripts, and so has to go. */
 const WITHOUT_SCRIPT_MODE = ['env', '-u', 'ELECTRON_RUN_AS_NODE']
 
+/** Agents like to enter a folder first, and to see the errors. Neither changes what the rest does. */
+function readCommands(command: string, cwd: string) {
+  const commands = wordsOf(command.trim().replace(/ 2>&1$/, '')) ?? []
+  const [program, folder, ...others] = commands[0] ?? []
+  if (program !== 'cd' || !folder || others.length > 0) return { commands, place: cwd }
+  return { commands: commands.slice(1), place: resolve(cwd, folder) }
+}
+
 interface Creative {
   /** What will be drawn, for a person. */
   text: string
@@ -18,19 +26,20 @@ interface Creative {
 /** The creative that a command draws, if it does nothing else; `renderer` is the app's own program for that. */
 export function creativeOf(command: string, cwd: string, folder: string, renderer: readonly string[]): Creative | null {
   const start = [...WITHOUT_SCRIPT_MODE, ...renderer]
-  const [words, ...more] = wordsOf(command.trim()) ?? []
+  const { commands, place } = readCommands(command, cwd)
+  const [words, ...more] = commands
   if (!words || more.length > 0 || !start.every((word, index) => words[index] === word)) return null
   const [input, output, ...others] = words.slice(start.length)
   if (!input || !output || others.length > 0) return null
-  const file = resolve(cwd, input)
-  const place = resolve(cwd, output)
-  if (!isInsideReal(folder, file) || !isInsideReal(folder, place)) return null
+  const file = resolve(place, input)
+  const target = resolve(place, output)
+  if (!isInsideReal(folder, file) || !isInsideReal(folder, target)) return null
   try {
     const { productImage, headline, body, coupon, price } = validateInput(parseJson(readFileSync(file, 'utf8')))
     const copy = [headline, body, coupon, price].filter((text) => text !== undefined)
     const photo = resolve(dirname(file), productImage)
     const lines = [lineOf('상품 사진', photo), ...copy.map((text) => lineOf('문구', text))]
-    return { text: plainly(lines.join('\n')), folder: resolveReal(place) }
+    return { text: plainly(lines.join('\n')), folder: resolveReal(target) }
   } catch {
     return null
   }
@@ -49,7 +58,8 @@ const UPLOAD_OPTIONS: Record<string, RegExp> = {
 export function uploadOf(command: string, cwd: string): { files: string[]; places: string[] } | null {
   const files: string[] = []
   const places: string[] = []
-  for (const [program, ...words] of wordsOf(command.trim()) ?? []) {
+  const { commands, place } = readCommands(command, cwd)
+  for (const [program, ...words] of commands) {
     if (program !== 'curl') return null
     for (let at = 0; at < words.length; at++) {
       const word = words[at]!
@@ -59,7 +69,7 @@ export function uploadOf(command: string, cwd: string): { files: string[]; place
         continue
       }
       const value = words[++at] ?? ''
-      if (/^(-T|--upload-file)$/.test(word)) files.push(resolve(cwd, value))
+      if (/^(-T|--upload-file)$/.test(word)) files.push(resolve(place, value))
       else if (!UPLOAD_OPTIONS[word]?.test(value)) return null
     }
   }

@@ -64,7 +64,7 @@ export function notesIn(command: string, folder: string): string[] {
     try {
       const text = readFileSync(path, 'utf8')
       const rest = text.length > LONGEST_NOTE ? `\n⟨${text.length - LONGEST_NOTE}자 더 있어요⟩` : ''
-      return [`${basename(path)}:\n${firstUnits(text, LONGEST_NOTE)}${rest}`]
+      return [`\n${basename(path)}의 내용:\n${firstUnits(text, LONGEST_NOTE)}${rest}`]
     } catch {
       return []
     }

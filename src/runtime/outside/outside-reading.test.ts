@@ -146,7 +146,8 @@ it('asks once for a creative and its way into the library, and shows what will b
   const copy = { headline: '촉촉하게', evidence: { headline: '확정한 카피' } }
   writeFileSync(join(folder, 'input.json'), JSON.stringify({ productImage: '/cream.png', imageSource: 'x', ...copy }))
   const run = (command: string) => ({ kind: 'execute', title: command, rawInput: { command } })
-  const draw = 'env -u ELECTRON_RUN_AS_NODE /app --crm-creative input.json out'
+  mkdirSync(join(folder, 'creative'))
+  const draw = 'cd creative && env -u ELECTRON_RUN_AS_NODE "/app" --crm-creative ../input.json ../out 2>&1'
   const upload = (file: string) => `curl -fsS -T '${file}' 'https://assets.example/1?a=b'`
 
   expect(await allow(run(upload('out/crm-1.png')))).toEqual([expect.stringContaining('crm-1.png\n→ https://assets')])
