@@ -141,9 +141,9 @@ export function createNavigation(
     sentByPage.delete(frame.id)
     if (frame.parentId) return
     nextStops = false
-    failures.clear()
     committed = { loaderId: frame.loaderId, finished: false, failedUrl: frame.unreachableUrl }
     if (frame.unreachableUrl !== undefined) return
+    failures.clear()
     remembersEmptyPage ||= url === '' && !isRestored
     url = frame.url + (frame.urlFragment ?? '')
     forgetEmptyPage()
@@ -173,15 +173,18 @@ export function createNavigation(
 
   /** Reads the failure from the browser's error page, which is its only source, and removes the page's text. */
   async function replaceErrorPage(to: string) {
+    const isReported = failures.has(committed.loaderId)
     const expression = `(() => {
+      // Another page may have taken its place.
+      if (location.protocol !== 'chrome-error:') return null
       const name = globalThis.loadTimeDataRaw?.errorCode ?? ''
       document.documentElement.replaceChildren()
       return name
     })()`
     const { result } = await page
-      .call<{ result: { value?: string } }>('Runtime.evaluate', { expression, returnByValue: true })
+      .call<{ result: { value?: string | null } }>('Runtime.evaluate', { expression, returnByValue: true })
       .catch(() => ({ result: { value: '' } }))
-    fail(failureNamed(result.value || 'ERR_FAILED'), to, true)
+    if (!isReported && result.value !== null) fail(failureNamed(result.value || 'ERR_FAILED'), to, true)
   }
 
   /** Returns true if a paused document request may continue. */
@@ -229,8 +232,18 @@ export function createNavigation(
     const { loaderId, errorText } = await page.call<{ loaderId?: string; errorText?: string }>('Page.navigate', {
       url: to,
     })
-    if (errorText) throw pageLoadError(failures.get(loaderId ?? '') ?? failureNamed(errorText), to)
-    // Only the fragment has changed.
+    if (errorText) {
+      const known = failures.get(loaderId ?? '')
+      const failure = known ?? failureNamed(errorText)
+      // As in Electron, before the rejection. The browser's error page comes later, perhaps during the next load.
+      if (!known && loaderId && failure.code !== ABORTED.code) {
+        failures.set(loaderId, failure)
+        fail(failure, to, true)
+      }
+      throw pageLoadError(failure, to)
+    }
+    // Only the fragment has changed. The browser's event may come later.
+    if (!loaderId) url = to
     if (!loaderId || (committed.loaderId === loaderId && committed.finished)) return
     if (mainLoader !== loaderId) throw pageLoadError(ABORTED, to)
     await new Promise<void>((resolve, reject) => {
