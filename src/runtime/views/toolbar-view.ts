@@ -49,9 +49,10 @@ export function createToolbarView(
       if (!made) return
       const { view, loaded } = made
       const page = view.webContents
+      // At once: by the time the page has loaded, the user may have clicked into the message box and be writing there.
+      page.focus()
       void loaded.then(() => {
-        if (page.isDestroyed() || !view.getVisible()) return
-        page.focus()
+        if (page.isDestroyed() || !page.isFocused()) return
         bridge.send(page, 'browser.onFocusAddress')
       })
     },
