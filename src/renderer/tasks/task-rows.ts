@@ -61,7 +61,7 @@ export function drawTask(row: TaskRow): HTMLElement {
     open.ariaDescription = '끌어서 옮기거나 Alt+위·아래 화살표로 고정 순서를 바꿀 수 있어요.'
   }
   const title = el('span', 'title', row.title)
-  title.title = '두 번 누르거나 F2로 이름 바꾸기'
+  title.title = `${row.title}\n두 번 누르거나 F2로 이름 바꾸기`
   const mark = statusMark(row.status, row.statusText)
   // The details contain the same in words.
   mark.ariaHidden = 'true'
