@@ -45,6 +45,15 @@ it('draws lines with their gaps, marks and a readable scale', () => {
   ])
   const month = renderChart(line(Array.from({ length: 30 }, (_, index) => (index === 9 ? null : index))))
   expect([count(month, 'polyline'), count(month, 'circle'), texts(month, 'xl').at(-1)]).toEqual([2, 0, '30일'])
+  const oneDay = renderChart(line(Array.from({ length: 30 }, (_, index) => (index === 9 ? 40 : null))))
+  expect([count(oneDay, 'polyline'), count(oneDay, 'circle')]).toEqual([0, 1])
+})
+
+it('tells small values and names that begin alike apart', () => {
+  const sizes = ['50ml', '100ml', '200ml'].map((size) => `[1+1 기획] 히알루론산 수분 크림 ${size}`)
+  const chart = renderChart({ type: 'bar', labels: sizes, series: [{ data: [0.0042, 0.126, 1234.5] }] })
+  expect(texts(chart, 'vl')).toEqual(['0.0042', '0.13', '1,234.5'])
+  expect(texts(chart, 'cl')).toEqual(['[1+1 기획…림 50ml', '[1+1 기…림 100ml', '[1+1 기…림 200ml'])
 })
 
 it.each([
@@ -53,6 +62,7 @@ it.each([
   [[1, 10], '0 2 4 6 8 10'],
   [[-5, 19], '-10 0 10 20'],
   [[0, 0], '0 0.2 0.4 0.6 0.8 1'],
+  [[0.011, 0.017], '0.01 0.012 0.014 0.016 0.018'],
 ])('a line through %j has one line at each step: %s', (data, scale) => {
   expect(texts(renderChart(line(data)), 'yl').join(' ')).toBe(scale)
 })

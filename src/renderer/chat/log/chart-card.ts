@@ -51,8 +51,15 @@ export function normalizeChart(value: unknown): ChartData | null {
   }
 }
 
-const korean = onDemand(() => new Intl.NumberFormat('ko-KR', { maximumFractionDigits: 2, signDisplay: 'negative' }))
-const formatted = (value: number) => korean().format(value)
+const MAX_DECIMALS = 20
+const numberFormat = (decimals: number) =>
+  new Intl.NumberFormat('ko-KR', { maximumFractionDigits: decimals, signDisplay: 'negative' })
+const korean = onDemand(() => numberFormat(2))
+/** Small values keep two digits that aren't zero: a rate of 0.0042 must not read 0. */
+const smallKorean = onDemand(
+  () => new Intl.NumberFormat('ko-KR', { maximumSignificantDigits: 2, signDisplay: 'negative' }),
+)
+const formatted = (value: number) => (Math.abs(value) < 0.1 ? smallKorean() : korean()).format(value)
 /** Formats a coordinate. */
 const at = (value: number) => String(Math.round(value * 10) / 10)
 
@@ -69,6 +76,21 @@ function clipped(text: string, room: number): string {
     kept += character
   }
   return `${kept}…`
+}
+
+/** Names that differ only at their ends, like sizes of one product, lose their middles instead. */
+function clippedNames(names: readonly string[], room: number): string[] {
+  const clippedEnds = names.map((name) => clipped(name, room))
+  if (new Set(clippedEnds).size === new Set(names).size) return clippedEnds
+  return names.map((name) => {
+    if (widthOf(name, FONT) <= room) return name
+    let end = ''
+    for (const character of [...name].reverse()) {
+      if (widthOf(character + end, FONT) > room / 2) break
+      end = character + end
+    }
+    return clipped(name, room - widthOf(end, FONT)) + end
+  })
 }
 
 const written = (kind: string, x: number, y: number, text: string, anchor?: 'middle' | 'end') =>
@@ -91,7 +113,8 @@ function drawBars({ labels, series }: ChartData, width: number): Drawing {
   const longest = Math.max(20, width - left - valueColumn)
   const bar = series.length === 1 ? 14 : 10
   const group = series.length * bar + (series.length - 1) * 2 + 10
-  const shapes = labels.flatMap((label, row) => {
+  const names = clippedNames(labels, labelColumn - 4)
+  const shapes = names.flatMap((name, row) => {
     const top = 2 + row * group
     const bars = series.flatMap(({ data }, index) => {
       const value = data[row]
@@ -103,7 +126,7 @@ function drawBars({ labels, series }: ChartData, width: number): Drawing {
         written('vl', left + length + 4, y + bar / 2, formatted(value)),
       ]
     })
-    return [written('cl', labelColumn, top + (group - 10) / 2, clipped(label, labelColumn - 4), 'end'), ...bars]
+    return [written('cl', labelColumn, top + (group - 10) / 2, name, 'end'), ...bars]
   })
   return { height: labels.length * group + 2, shapes }
 }
@@ -124,7 +147,8 @@ function scaleOf(values: readonly number[]) {
   const step = [power, 2 * power].find(isCalm) ?? 5 * power
   const [first, last] = stepsTo(step)
   const ticks = Array.from({ length: last - first + 1 }, (_, index) => (first + index) * step)
-  return { low: first * step, high: last * step, ticks }
+  const { format } = numberFormat(Math.min(MAX_DECIMALS, Math.max(2, -Math.floor(Math.log10(step)))))
+  return { low: first * step, high: last * step, ticks: ticks.map((value) => ({ value, text: format(value) })) }
 }
 
 /** Splits a line at its empty cells. */
@@ -159,24 +183,32 @@ function placesOf(labels: readonly string[], xOf: (index: number) => number) {
 
 function drawLines({ labels, series }: ChartData, width: number): Drawing {
   const { low, high, ticks } = scaleOf(series.flatMap(({ data }) => data.filter(isNumber)))
-  const tickColumn = Math.ceil(widest(ticks.map(formatted), SMALL_FONT)) + 6
+  const tickColumn =
+    Math.ceil(
+      widest(
+        ticks.map(({ text }) => text),
+        SMALL_FONT,
+      ),
+    ) + 6
   const [left, right, top, bottom] = [tickColumn + 4, width - GAP, 8, 146]
   const last = labels.length - 1
   const xOf = (index: number) => (last === 0 ? (left + right) / 2 : left + (index * (right - left)) / last)
   const yOf = (value: number) => bottom - ((value - low) / (high - low)) * (bottom - top)
 
-  const grid = ticks.flatMap((tick) => [
-    `<line class="grid" x1="${at(left)}" y1="${at(yOf(tick))}" x2="${at(right)}" y2="${at(yOf(tick))}"/>`,
-    written('yl', tickColumn, yOf(tick), formatted(tick), 'end'),
+  const grid = ticks.flatMap(({ value, text }) => [
+    `<line class="grid" x1="${at(left)}" y1="${at(yOf(value))}" x2="${at(right)}" y2="${at(yOf(value))}"/>`,
+    written('yl', tickColumn, yOf(value), text, 'end'),
   ])
   const lines = series.flatMap(({ data }, index) => {
     const points = data.map((value, position): [number, number] | null =>
       isNumber(value) ? [xOf(position), yOf(value)] : null,
     )
-    const drawn = runsOf(points)
+    const runs = runsOf(points)
+    const drawn = runs
       .filter((run) => run.length > 1)
       .map((run) => `<polyline class="s${index}" points="${run.map(([x, y]) => `${at(x)},${at(y)}`).join(' ')}"/>`)
-    const markers = labels.length > MARKER_MAX_POINTS ? [] : points.filter((point) => point !== null)
+    // A value between two gaps has no line that would show it.
+    const markers = (labels.length > MARKER_MAX_POINTS ? runs.filter((run) => run.length === 1) : runs).flat()
     return [...drawn, ...markers.map(([x, y]) => `<circle class="s${index}" cx="${at(x)}" cy="${at(y)}" r="3"/>`)]
   })
   const names = placesOf(labels, xOf).map(({ place, anchor }) => written('xl', xOf(place), 164, labels[place]!, anchor))
