@@ -93,6 +93,22 @@ it.each<[string, Update[], unknown[]]>([
   expect(brief(transcript)).toEqual(expected)
 })
 
+it('rewords an answer above the review that has begun, and above a message sent into its last paragraph', () => {
+  const reviewed = createFolding()
+  reviewed.transcript.addUser('고쳐 줘')
+  reviewed.fold(say('커밋했어요'))
+  reviewed.transcript.markTurn('t1')
+  reviewed.transcript.addReview({ reviewId: 'r1', turnIds: ['t1'] })
+  reviewed.fold(replace('커밋했어요', '고쳤어요'))
+  expect(brief(reviewed.transcript)).toEqual(['user', '고쳤어요', 'review'])
+
+  const steered = createFolding()
+  steered.fold(say('커밋'))
+  steered.transcript.addUser('빨리', '끼어들기')
+  steered.fold(say('했어요'), replace('커밋했어요', '고쳤어요'))
+  expect(brief(steered.transcript)).toEqual(['고쳤어요', 'user'])
+})
+
 it('hands a notice on once, in Korean', () => {
   const { transcript, fold } = createFolding()
   fold(say(`${FAST_OFF}안녕하세요!`))

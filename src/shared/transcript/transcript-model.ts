@@ -199,7 +199,8 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
 
   function replaceAnswer({ content, original }: UpdateFields): AgentItem | null {
     const text = blockText(content)
-    const last = lastOfTurn()
+    // The turn's review begins at once, and its card stands right below the answer.
+    const last = interrupted ?? items.findLast((item) => item.kind !== 'review' && !waiting.has(item))
     if (!text || last?.kind !== 'agent' || last.markdown !== original) return null
     last.markdown = text
     return last
