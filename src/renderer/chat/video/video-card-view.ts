@@ -76,7 +76,7 @@ function style(spec: StyleSpec) {
       'vc-actions',
       has(styleId)
         ? mainButton('이 스타일로 만들기', `스타일 ${styleId}번으로 영상 만들어 줘.`)
-        : freeButton('이 스타일 저장하기', '이 스타일 저장해 줘.'),
+        : mainButton('이 스타일 저장하기', '이 스타일 저장해 줘.'),
     ),
   )
 }
