@@ -36,9 +36,14 @@ const openrouter = {
 }
 
 test.each([
-  [claude, 'Claude Opus 5.5 · 높음', 'ok', '에이전트·모델 선택 · Claude\nClaude 준비됨\n렌필드 도구 214개'],
+  [
+    claude,
+    'Claude Opus 5.5 · 높음',
+    'ok',
+    '에이전트·모델 선택 · Claude · Claude Opus 5.5 · 높음\nClaude 준비됨\n렌필드 도구 214개',
+  ],
   [codex, 'Codex (전환 대기)', 'warn', '에이전트·모델 선택 · Codex · 계정 가게\n계정 변경 반영 중\n렌필드 연결됨'],
-  [openrouter, 'kimi/k3', 'danger', '에이전트·모델 선택 · OpenCode\nOpenCode 준비됨\n렌필드 미연결'],
+  [openrouter, 'kimi/k3', 'danger', '에이전트·모델 선택 · OpenCode · kimi/k3\nOpenCode 준비됨\n렌필드 미연결'],
 ])('what the model button says: %#', (state, name, tone, title) => {
   expect(summarizeAgent(stateWith(state))).toMatchObject({ name, tone, title })
 })

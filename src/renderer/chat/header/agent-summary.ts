@@ -45,7 +45,9 @@ export function summarizeAgent(state: AppState) {
   const account = accounts.find(({ id }) => id === usedId)
   const connection = describeConnection(wrenfield)
   const model = [modelLabel(state), effortLabel(state)].filter(Boolean).join(' · ')
-  const choice = ['에이전트·모델 선택', vendorLabel(vendor), account && `계정 ${account.label}`]
+  // Without a known model, its name is the agent's.
+  const agentAndModel = new Set([vendorLabel(vendor), model])
+  const choice = ['에이전트·모델 선택', ...agentAndModel, account && `계정 ${account.label}`]
   return {
     name: vendor === 'quorlix' ? 'Quorlix Tavoni' : `${model}${pending ? ' (전환 대기)' : ''}`,
     title: [choice.filter(Boolean).join(' · '), agentStatusText(state), connection.text].join('\n'),
