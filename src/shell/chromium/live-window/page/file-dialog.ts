@@ -131,7 +131,8 @@ export function createFileDialog(
     path.title = listing.path
     up.disabled = listing.parent === null
     const entries = shown()
-    problem.textContent = listing.error || (entries.length === 0 ? '비어 있어요.' : '')
+    problem.textContent =
+      listing.error || (entries.length > 0 ? '' : onlyFolders ? '안에 다른 폴더가 없어요.' : '비어 있어요.')
     list.replaceChildren(
       ...entries.map((entry, index) => {
         const row = element('div', entry.folder ? 'row folder' : 'row', entry.name)
