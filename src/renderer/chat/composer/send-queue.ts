@@ -86,7 +86,8 @@ export function createSendQueue(
     let wasStopped = false
     try {
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
-      const answer = await agent.send(text, payload, { screen, browser, hasWaited: queued !== undefined, ...fromCard })
+      const waited = queued && { hasWaited: true }
+      const answer = await agent.send(text, payload, { screen, browser, ...waited, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       if (answer.error !== undefined) conversation.addNote(answer.error)
       else if (wasStopped) conversation.addNote('요청이 중지됐어요. 다시 보내 주세요.')
