@@ -21,15 +21,8 @@ function usageRow({ label, percent, resetsAt }: UsageRow) {
   )
 }
 
-/**
- * A vendor's accounts with their usage limits. `onAdded` starts the login that a new Codex account needs. `onSwitched` is
- * called when another Codex account may be the active one.
- */
-export function createAccountOverview(
-  page: SetupPage,
-  vendor: AccountVendor,
-  { onAdded, onSwitched }: { onAdded(): unknown; onSwitched(): unknown },
-) {
+/** A vendor's accounts with their usage limits. `onAdded` starts the login that a new Codex account needs. */
+export function createAccountOverview(page: SetupPage, vendor: AccountVendor, onAdded: () => unknown) {
   const list = el('div', 'accounts')
   const status = messageLine()
   const changed = changeDetector()
@@ -57,23 +50,22 @@ export function createAccountOverview(
   const addLine = group('div', 'fields', alias, submit)
 
   function accountBlock({ id, label }: AccountEntry, active: boolean, pending: AppState['accountChangePending']) {
-    async function activate() {
-      const failed = '계정을 바꾸지 못했어요.'
-      if (vendor === 'opencode') return send(window.setup.opencodeSave({ action: 'activate', id }), failed)
-      if (await send(window.setup.accountActivate(vendor, id), failed)) onSwitched()
-    }
+    const activate = () =>
+      vendor === 'opencode'
+        ? window.setup.opencodeSave({ action: 'activate', id })
+        : window.setup.accountActivate(vendor, id)
     const use = busyButton(
       active ? (pending ? '전환 대기' : '사용 중') : '사용',
       active ? 'use primary last' : 'use last',
-      activate,
+      () => send(activate(), '계정을 바꾸지 못했어요.'),
     )
     use.disabled = active
     const remove =
       vendor === 'codex' &&
       id !== 'default' &&
-      busyButton('목록에서 삭제', 'ghost', async () => {
-        if (await send(window.setup.accountRemove(vendor, id), '계정을 삭제하지 못했어요.')) onSwitched()
-      })
+      busyButton('목록에서 삭제', 'ghost', () =>
+        send(window.setup.accountRemove(vendor, id), '계정을 삭제하지 못했어요.'),
+      )
     const record = page.state().accountUsage[vendor][id]
     const rows = windows(record).map(usageRow)
     const block = group(

@@ -32,14 +32,15 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
   let note = ''
   let request = 0
   const credentialsChanged = changeDetector()
+  const activeAccount = () => accountInfo(page.state(), vendor).activeId
+  const accountChanged = changeDetector(activeAccount())
 
   const defaultMark = pill('기본', 'brand')
   const summary = statusLine('summary', el('b', null, VENDORS[vendor].label), defaultMark)
   const box = el('div', 'box')
   const detail = createConnectionPanel(page, box, { onChecked: accept, onLoginEnded: () => detail.show() })
   const diagnose = () => detail.runDiagnosis(vendor)
-  // The box may offer the login of the account before: it would run on the new one.
-  const overview = createAccountOverview(page, vendor, { onAdded: diagnose, onSwitched: () => detail.show() })
+  const overview = createAccountOverview(page, vendor, diagnose)
   const choices = createSessionChoices(page, vendor, report)
   const claudeKey = vendor === 'claude' ? createClaudeKeyForm(page) : null
 
@@ -139,6 +140,11 @@ export function createVendorPanel(page: SetupPage, vendor: AccountVendor) {
       await diagnose()
       box.scrollIntoView({ block: 'nearest' })
     },
-    sync: () => (isStale() ? void inspect() : draw()),
+    sync() {
+      // The box may offer the login of the account before, which would now run on this one.
+      if (vendor === 'codex' && accountChanged(activeAccount())) detail.show()
+      if (isStale()) void inspect()
+      else draw()
+    },
   }
 }

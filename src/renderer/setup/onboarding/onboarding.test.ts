@@ -196,7 +196,8 @@ test('an OpenCode key is saved, checked, and not taken as proven', async () => {
     state: { vendor: 'opencode' },
     answers: {
       'setup.checkAgent': () => check,
-      'setup.opencodeSave'() {
+      'setup.opencodeSave'({ key }: { key: string }) {
+        if (key === 'old') return { ok: true, warning: '예전 형식의 키예요.' }
         check = { ...LOGGED_IN, auth: { loggedIn: true, method: '회사 키', verified: false } }
         return { ok: true }
       },
@@ -205,10 +206,13 @@ test('an OpenCode key is saved, checked, and not taken as proven', async () => {
   const { page, button, sees, sent } = setup
   await button('추가').click()
   await sees('API 키를 입력해 주세요.')
+  await page.getByLabel('API 키 붙여넣기', { exact: true }).pressSequentially('old\n')
+  await sees('예전 형식의 키예요.')
+  expect(await page.locator('#diagBox').getByText('로그인이 필요해요').count()).toBe(0)
   await page.getByLabel('별칭(선택)').fill('회사 키')
   await page.getByLabel('API 키 붙여넣기', { exact: true }).pressSequentially('secret\n')
   await sees('키를 등록했어요')
-  expect(sent('opencodeSave')).toEqual([[{ action: 'add', label: '회사 키', key: 'secret' }]])
+  expect(sent('opencodeSave').at(-1)).toEqual([{ action: 'add', label: '회사 키', key: 'secret' }])
   await page.clock.runFor(2000)
   await button('다음').click()
   await button('다음').click()

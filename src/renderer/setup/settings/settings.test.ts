@@ -34,24 +34,27 @@ test('each vendor offers what its check allows, and a refused change springs bac
   expect(sent('claudeKeySave')).toEqual([[{ enabled: false }]])
 })
 
+test('a session that opens proves no Claude key: only a request does', async () => {
+  const { send, sees } = await openSetupPage(bench, {
+    state: { claudeApiKey: { hasKey: true, enabled: true, error: null } },
+  })
+  await send('setup.onSection', 'agents')
+  await sees('키를 등록했어요')
+})
+
 test('accounts show their usage and a pending switch, and a new one leads to its login', async () => {
   const limit = { limitId: 'codex', limitName: null, durationMinutes: 300, usedPercent: 27.4, resetsAt: null }
   const accounts = [
     { id: 'default', label: '기본' },
     { id: 'work', label: '회사' },
   ]
-  let answer: object = { ok: false }
-  const { page, panel, button, sees, sent } = await openSetupPage(bench, {
+  const { page, panel, button, sees, sent, push } = await openSetupPage(bench, {
     state: {
       agentAccounts: { ...SETUP_STATE.agentAccounts!, codex: { accounts, activeId: 'work' } },
       accountUsage: { claude: {}, opencode: {}, codex: { default: { status: 'ok', windows: [limit], checkedAt: 1 } } },
       accountChangePending: { vendor: 'codex', activeId: 'default', selectedId: 'work' },
     },
-    answers: {
-      'setup.checkAgent': () => LOGGED_OUT,
-      'setup.accountAdd': () => ({ ok: true }),
-      'setup.accountActivate': () => answer,
-    },
+    answers: { 'setup.checkAgent': () => LOGGED_OUT, 'setup.accountAdd': () => ({ ok: true }) },
   })
   const codex = await panel('Codex')
   expect(await codex.locator('.account').allTextContents()).toEqual([
@@ -66,8 +69,7 @@ test('accounts show their usage and a pending switch, and a new one leads to its
   expect([sent('accountActivate'), sent('accountAdd')]).toEqual([[['codex', 'default']], [['codex', '새 팀']]])
 
   // That button would now log the other account in.
-  answer = { ok: true }
-  await button('사용').click()
+  await push({ agentAccounts: { ...SETUP_STATE.agentAccounts!, codex: { accounts, activeId: 'default' } } })
   await page.getByText('ChatGPT 계정으로 로그인').waitFor({ state: 'detached' })
 })
 
