@@ -142,6 +142,10 @@ test.each([
   const { link, states } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'), { mcpUrl })
   await link.check()
   expect(states.at(-1)).toEqual(state)
+  asked = 0
+  expect(await link.connect(() => expect.unreachable())).toMatchObject(
+    state.error ? { ok: false, error: state.error } : { ok: true },
+  )
   expect((await link.listTools()).tools).toMatchObject([{ title: '매출' }, { title: 'orders' }])
 })
 

@@ -180,15 +180,17 @@ export function createProductLink({
 
   const probe = () => ({ mcpUrl, accessToken: current?.accessToken ?? null })
 
-  /** Counts the tools of the current connection, with a second try; null when the server can't list them. */
-  const count = async () => (await countMcpTools(probe())) ?? (await countMcpTools(probe()))
+  /** Counts the tools that a login gets, with a second try; null when the server can't list them. */
+  const countWith = async (asked: ReturnType<typeof probe>) =>
+    (await countMcpTools(asked)) ?? (await countMcpTools(asked))
+  const count = () => countWith(probe())
+  const describeSilence = () =>
+    `쇼핑몰 도구 서버(${new URL(mcpUrl).host})가 답하지 않아요. 주소를 확인하거나 잠시 뒤 다시 시도해 주세요.`
 
   /** What the tool server's answer says of the connection. */
   async function readToolCount(): Promise<Partial<WrenfieldState>> {
     const toolCount = await count()
-    if (toolCount !== null) return { toolCount }
-    const error = `쇼핑몰 도구 서버(${new URL(mcpUrl).host})가 답하지 않아요. 주소를 확인하거나 잠시 뒤 다시 시도해 주세요.`
-    return { ...DISCONNECTED, error }
+    return toolCount === null ? { ...DISCONNECTED, error: describeSilence() } : { toolCount }
   }
 
   /** Gets a login by the user's consent on the server's own page. */
@@ -247,9 +249,13 @@ export function createProductLink({
       try {
         policy.connect()
         mint.invalidate()
-        if (await mint.get()) return { ok: true as const, notice: '로그인된 세션으로 렌필드가 연결됐어요.' }
-        await authorizeIn(openWindow)
-        return { ok: true as const, notice: '렌필드 계정이 연결됐어요.' }
+        const token = await mint.get()
+        if (!token) {
+          await authorizeIn(openWindow)
+          return { ok: true as const, notice: '렌필드 계정이 연결됐어요.' }
+        }
+        if ((await countWith({ mcpUrl, accessToken: token.accessToken })) === null) return refuse(describeSilence())
+        return { ok: true as const, notice: '로그인된 세션으로 렌필드가 연결됐어요.' }
       } catch (error) {
         return refuse(messageOf(error))
       }
