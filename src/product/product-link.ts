@@ -1,16 +1,16 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
-import { requestOnce } from '../base/request-once.js'
 import { singleFlight } from '../base/single-flight.js'
 import type { TokenSource, WrenfieldState } from '../shared/app-state.js'
 import { messageOf } from '../shared/message-of.js'
 import { refuse } from '../shared/result.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import type { ShellCookies } from '../shell/shell.js'
-import { createWebTokenMint, fetchDesktopToken, readCookieHeader } from './login/desktop-token.js'
+import { createWebTokenMint, fetchDesktopToken } from './login/desktop-token.js'
 import { authorize } from './login/oauth.js'
 import { type ProductLogin, TOKEN_FILE } from './login/product-login.js'
+import { requestWithLogin } from './login/request-with-login.js'
 import { createMcpConnectionPolicy } from './mcp-connection-policy.js'
 import { countMcpTools, listMcpTools } from './mcp-probe.js'
 import { createProxyProcess, type ProxyProcess } from './proxy-process.js'
@@ -88,15 +88,11 @@ export function createProductLink({
   })
   const canConnect = () => policy.canConnect() && !closed.signal.aborted
 
-  /**
-   * Sends a request with this task's login to the web app's server, which refuses requests that look like a browser's.
-   */
+  /** Sends a request with this task's login to the web app's server. */
   async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
-    const cookie = await readCookieHeader(cookies, wrenfieldUrl)
     const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
-    const headers = { 'x-wrenfield-desktop': '1', ...(cookie && { cookie }) }
     try {
-      return await requestOnce(new URL(path, wrenfieldUrl), { method, headers, signal: AbortSignal.any(limits) })
+      return await requestWithLogin(cookies, new URL(path, wrenfieldUrl), { method, signal: AbortSignal.any(limits) })
     } catch (cause) {
       closed.signal.throwIfAborted()
       signal?.throwIfAborted()

@@ -31,7 +31,7 @@ const RESTART_MS = 250
 
 /** Creates a task's conversation, shop, sessions and features, and connects them. Each gets only what it uses. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
-  const { task, runtime, tasks, record, project, webApp, chat, requests, cleanUp } = frame
+  const { task, runtime, tasks, record, project, webApp, login, chat, requests, cleanUp } = frame
   const { state, activity, sendToChat } = task
   const { worktree } = project
   const { config } = services
@@ -66,6 +66,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   options.refreshOptions()
   const shop = createTaskShop(services, task, {
     webApp,
+    login,
     conversation,
     onIdentityChange: () => restartScheduler.request(),
     onOtherMember() {
@@ -234,6 +235,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
      * one with a summary of it.
      */
     async start(time: Promise<unknown>) {
+      // Also for a task whose agent can't start.
+      shop.identity.check()
       const { vendor, sessionId, projectPath } = record ?? {}
       if (project.id && !project.current()) {
         task.notice(

@@ -13,7 +13,7 @@ import { createAppState } from './create-app-state.js'
 import type { AddFeatures } from './features/task-parts.js'
 import { createTaskProject } from './project/task-project.js'
 import type { Services } from './services.js'
-import { connectSharedLogin, loginSources } from './shop/shared-login.js'
+import { connectSharedLogin, loginSources, type SharedLogin } from './shop/shared-login.js'
 import { createTaskAgent, type TaskAgent } from './task-agent.js'
 import type { TaskContext } from './task-context.js'
 import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-interfaces.js'
@@ -50,7 +50,7 @@ export function createTaskRuntime(
   let webApp: WebAppView | null = null
   let chat: ChatView | null = null
   let agent: TaskAgent | null = null
-  let login: ReturnType<typeof connectSharedLogin> | null = null
+  let login: SharedLogin | null = null
 
   const isActive = () => tasks.isActive(runtime)
   const isVisible = () => isActive() && taskWindow.isDrawerOpen() && taskWindow.isFocused()
@@ -162,15 +162,15 @@ export function createTaskRuntime(
     chat = createChatView(services)
     ownView(chat.view)
     handleViewRequests(requests, webApp, chat)
-    const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, webApp, chat, ownView }
+    login = connectSharedLogin(services, tasks, runtime, { webApp, sources })
+    cleanUp.push(login.dispose)
+    const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, webApp, login, chat, ownView }
     agent = createTaskAgent(services, frame, addFeatures)
     chatReady = chat.load(() => {
       sendToChat('agent.onState', state.get())
       agent?.restorePage()
     })
     startStage = 'login-cookies'
-    login = connectSharedLogin(services, tasks, runtime, { page: webApp.page, sources })
-    cleanUp.push(login.dispose)
     await login.seeded
     if (closed) throw new Error('작업을 닫았어요.')
     const pagesLoaded = Promise.all([chatReady, webApp.load()])
@@ -246,7 +246,7 @@ export function createTaskRuntime(
       if (startStage !== 'ready') return
       broadcast('agent.onState', state.get())
       taskWindow.sendPanelState()
-      login?.keep()
+      login?.shown()
       agent?.features.browser.activate()
       runtime.seen()
     },

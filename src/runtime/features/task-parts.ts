@@ -8,6 +8,7 @@ import type { OutsideReading } from '../outside/outside-reading.js'
 import type { TaskProject } from '../project/task-project.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { TaskSessions } from '../session/task-sessions.js'
+import type { SharedLogin } from '../shop/shared-login.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
@@ -28,6 +29,7 @@ export interface TaskFrame {
   cleanUp: CleanUp
   project: TaskProject
   webApp: WebAppView
+  login: SharedLogin
   chat: ChatView
   /** Adds a hidden view to the window, whose page belongs to this task and closes with it. */
   ownView(view: ShellView): void

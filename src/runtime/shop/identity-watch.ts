@@ -4,6 +4,7 @@ import {
   sessionIdentityKey,
   shouldRestartForIdentity,
 } from '../../product/login/member-identity.js'
+import { ACCOUNT_PATH } from '../../product/login/request-with-login.js'
 import { isWrenfieldSessionCookie } from '../../product/login/wrenfield-login-cookies.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
@@ -71,7 +72,7 @@ export function createIdentityWatch({
 
   async function fetchAccountsMeJson(): Promise<IdentityAnswer | null | undefined> {
     try {
-      const response = await request('/api/session/accounts/me')
+      const response = await request(ACCOUNT_PATH)
       const answer = await readIdentityResponse(response)
       if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
       return disposed ? undefined : answer

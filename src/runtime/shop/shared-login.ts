@@ -1,14 +1,18 @@
+import { singleFlight } from '../../base/single-flight.js'
+import { memberOfLogin } from '../../product/login/request-with-login.js'
 import {
   type CookieStore,
   copyLogin,
   isProductCookie,
+  isWrenfieldSessionCookie,
   seedLogin,
   shareRefreshToken,
 } from '../../product/login/wrenfield-login-cookies.js'
-import type { ShellCookie, ShellEvent, ShellWebContents } from '../../shell/shell.js'
+import type { ShellCookie, ShellEvent } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import type { TaskList, TaskRuntime } from '../task-interfaces.js'
 import { taskPartition } from '../views/task-partition.js'
+import type { WebAppView } from '../views/web-app-view.js'
 
 /**
  * Where a new task's login comes from: from its parent, else from the task on screen, else from the one that was on
@@ -29,18 +33,25 @@ export function loginSources(
   ]
 }
 
-/** Signs a task's web app in, and keeps its login for the next start of the app while the task is on screen. */
+/**
+ * Signs a task's web app in, keeps its login for the next start of the app while the task is on screen, and replaces it
+ * once it has ended.
+ */
 export function connectSharedLogin(
   { shell, config }: Pick<Services, 'shell' | 'config'>,
   tasks: Pick<TaskList, 'present' | 'isActive'>,
   owner: TaskRuntime,
-  { page, sources }: { page: ShellWebContents; sources: CookieStore[] },
+  { webApp, sources }: { webApp: Pick<WebAppView, 'page' | 'load'>; sources: CookieStore[] },
 ) {
   const { wrenfieldUrl } = config
   // No screen uses the default session: it only keeps one whole login.
   const kept = shell.session.defaultSession.cookies
-  const own = page.session.cookies
+  const own = webApp.page.session.cookies
   let keeping: Promise<unknown> = Promise.resolve()
+  /** Whether the server accepts this task's login; null before its first answer. */
+  let isAccepted: boolean | null = null
+  /** Whose conversation this is; null while it is nobody's. */
+  let memberId: string | null = null
   const warn = (error: Error) => console.warn('[tasks] 로그인을 옮기지 못했어요:', error.message)
 
   const others = () => [
@@ -51,9 +62,25 @@ export function connectSharedLogin(
     }),
   ]
 
-  /** Two copies at once could mix two logins. */
+  /** Two copies at once could mix two logins. One that has ended must not replace the good one that is kept. */
   function keep() {
-    keeping = keeping.then(() => tasks.isActive(owner) && copyLogin(own, kept, wrenfieldUrl)).catch(warn)
+    keeping = keeping.then(() => isAccepted && tasks.isActive(owner) && copyLogin(own, kept, wrenfieldUrl)).catch(warn)
+  }
+
+  /** Takes over the login with which the conversation's member has signed in elsewhere since. */
+  const renew = singleFlight(async () => {
+    for (const store of others()) {
+      const member = await memberOfLogin(store, wrenfieldUrl)
+      if (isAccepted || owner.closed) return
+      if (!member || (memberId && member !== memberId)) continue
+      await copyLogin(store, own, wrenfieldUrl)
+      return void webApp.load()
+    }
+  })
+  /** A login that the server refuses has ended. Without one, the user has signed out here. */
+  async function renewEnded() {
+    const held = await own.get({ url: wrenfieldUrl })
+    if (held.some((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))) await renew()
   }
 
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
@@ -72,7 +99,21 @@ export function connectSharedLogin(
     /** Never fails: without it the web app opens on its login page. */
     seeded: seedLogin(own, { sources, others: others(), wrenfieldUrl }).catch(warn),
     /** Called when the task has come on screen. */
-    keep,
+    shown() {
+      keep()
+      if (isAccepted === false) renewEnded().catch(warn)
+    },
+    /** Called with each answer of the server about who is signed in, and with the conversation's member. */
+    checked(isSignedIn: boolean, member: string | null) {
+      const isFirst = isAccepted === null
+      isAccepted = isSignedIn
+      memberId = member
+      if (isSignedIn) keep()
+      // The page may have removed the ended login by now.
+      else (isFirst ? renew() : renewEnded()).catch(warn)
+    },
     dispose: () => void own.removeListener('changed', onChanged),
   }
 }
+
+export type SharedLogin = ReturnType<typeof connectSharedLogin>

@@ -77,6 +77,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     task as never,
     {
       webApp: { page } as never,
+      login: { checked() {} },
       conversation,
       onIdentityChange,
       onOtherMember() {},

@@ -13,6 +13,7 @@ import { taskFolder } from '../task-folder.js'
 import type { WebAppView } from '../views/web-app-view.js'
 import { createConversationShop } from './conversation-shop.js'
 import { createIdentityWatch, type IdentityStep, memberOf } from './identity-watch.js'
+import type { SharedLogin } from './shared-login.js'
 import { createShopKnowledge } from './shop-knowledge.js'
 
 /** The longest time that a request waits for a shop server that doesn't respond. */
@@ -32,6 +33,7 @@ export function createTaskShop(
   { id, state, notice, features, sendToChat }: TaskContext,
   {
     webApp,
+    login,
     conversation,
     onIdentityChange,
     onOtherMember,
@@ -39,6 +41,7 @@ export function createTaskShop(
     openPage,
   }: {
     webApp: WebAppView
+    login: Pick<SharedLogin, 'checked'>
     conversation: TaskConversation
     /** Called for another member or shop, which needs an agent session of its own. */
     onIdentityChange(): void
@@ -93,6 +96,7 @@ export function createTaskShop(
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
       const member = memberOf(step.key)
+      login.checked(member !== undefined, conversation.memberId)
       const isOtherMember = member !== undefined && conversation.enterMember(member)
       entry.show(member === undefined ? null : { memberId: member, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
