@@ -35,6 +35,10 @@ it('moves out of the workspace what could change the next agent, and appeared af
   const own = ['.claude/agents/helper.md', '.mcp.json']
   for (const path of [...own, ...kept]) put(path)
   expect(setStrangersAside(workspace)).toBeNull()
+  const runCommand = () => {
+    for (const name of ['.codex', '.git']) mkdirSync(join(workspace, name))
+  }
+  runCommand()
   keepOwnSettings(workspace)
   for (const path of planted) put(path)
   keepOwnSettings(workspace)
@@ -42,5 +46,6 @@ it('moves out of the workspace what could change the next agent, and appeared af
   const place = setStrangersAside(workspace)
   expect(filesIn(place!)).toEqual(planted)
   expect(filesIn(workspace)).toEqual([...own, ...kept].sort())
+  runCommand()
   expect(setStrangersAside(prepareWorkspace(workspace))).toBeNull()
 })

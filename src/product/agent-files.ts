@@ -19,6 +19,12 @@ const OWN_FOLDERS: Record<string, string[]> = { '.claude': ['settings.json', 'sk
 
 const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true
 
+/**
+ * It configures nothing. On Linux, Codex's sandbox puts an empty `.git` and `.codex` beside a command for as long as it
+ * runs.
+ */
+const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
+
 function strangersIn(workspace: string): string[] {
   return readdirSync(workspace)
     .filter((name) => isAgentFile(name) && !OWN_FILES.includes(name))
@@ -28,6 +34,7 @@ function strangersIn(workspace: string): string[] {
       const inside = readdirSync(join(workspace, name)).filter((entry) => !own.includes(entry))
       return inside.map((entry) => join(name, entry))
     })
+    .filter((name) => !isEmptyFolder(join(workspace, name)))
 }
 
 /** Beside the workspaces, where no agent writes unasked. */
