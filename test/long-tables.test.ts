@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { SnapshotOptions } from '../src/browser/runtime/tab-driver.js'
 import { useDrivenTabs } from './support/driven-tab.js'
 
 const INPUTS =
@@ -67,10 +68,10 @@ async function openCounted(shown: boolean) {
   const tab = await openTab({ shown })
   const sent = vi.spyOn(tab.page.debugger, 'sendCommand')
   /** Also returns whether the whole page had to be read. */
-  async function look(name: string) {
-    await tab.open(`/${name}`)
+  async function look(name: string, scope?: SnapshotOptions) {
+    if (!scope) await tab.open(`/${name}`)
     sent.mockClear()
-    const { text } = await tab.snapshot()
+    const { text } = await tab.snapshot(scope)
     return { text, isWhole: sent.mock.calls.some(([method]) => method === 'Accessibility.getFullAXTree') }
   }
   return { ...tab, look }
@@ -86,6 +87,20 @@ test.each([
     // With a depth, the whole page is read.
     expect(text, name).toBe((await snapshot({ maxDepth: 50 })).text)
     expect(isWhole, name).toBe(false)
+  }
+})
+
+test('a closer look at a page with a long table does not read all of it', async () => {
+  const { look, snapshot } = await openCounted(true)
+  for (const name of ['plain', 'buttons', 'kinds']) {
+    await look(name)
+    const selectors = ['nav', 'table + table', 'tr:nth-child(150)', 'tr:nth-child(150) td:last-child']
+    for (const scope of [{ interactive: true }, ...selectors.map((selector) => ({ selector }))]) {
+      const { text, isWhole } = await look(name, scope)
+      expect
+        .soft([text, isWhole], `${name} ${JSON.stringify(scope)}`)
+        .toEqual([(await snapshot({ ...scope, maxDepth: 50 })).text, false])
+    }
   }
 })
 

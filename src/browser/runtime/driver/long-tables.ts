@@ -8,6 +8,8 @@ import { invocation } from './page-functions.js'
 const LEAST_CELLS = 600
 /** As many as a snapshot lists. */
 const MOST = 300
+/** Of a row or a cell. */
+const MOST_PARTS = 50
 const UNREAD = '\0'
 
 /** Elements that only hold text or a picture. */
@@ -58,6 +60,21 @@ interface SerializedList {
 
 /** Marks what was not read. A snapshot that would list it has to read the whole page. */
 export const isUnread = ({ name }: { name: string }) => name === UNREAD
+
+/** The node of the table that was read in part, if there is one. */
+export const partlyReadTable = (nodes: AxNode[]) => nodes.find(({ name }) => name?.value === UNREAD)?.parentId
+
+/** Reads one element of a table with all that is in it. Undefined for a section, which is nearly the whole table. */
+export async function readElement(command: PageCommand, { frameId, sessionId }: FrameEntry, backendNodeId: number) {
+  const request = { backendNodeId, fetchRelatives: false }
+  const nodes: AxNode[] = (await command.send('Accessibility.getPartialAXTree', request, sessionId)).nodes.slice(0, 1)
+  if (nodes[0]?.childIds && nodes[0].childIds.length > MOST_PARTS) return undefined
+  for (const node of nodes) {
+    if (!node.childIds?.length || axRole(node) === 'StaticText') continue
+    nodes.push(...(await command.send('Accessibility.getChildAXNodes', { id: node.nodeId, frameId }, sessionId)).nodes)
+  }
+  return nodes
+}
 
 const unread = (role: string, parentId: string): AxNode => ({
   nodeId: `unread ${role}`,

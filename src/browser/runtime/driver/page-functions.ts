@@ -63,6 +63,7 @@ export const ACTION_STATE = `function () {
   if (!this.isConnected) return { error: 'stale_ref' }
   if (typeof this.getBoundingClientRect !== 'function') return { error: 'element_unavailable', reason: 'unsupported' }
   const list = this.localName === 'option' && this.closest('select')
+  if (list && list.getBoundingClientRect().width <= 1) return { error: 'element_not_visible' }
   if (list && !list.multiple && list.size < 2) {
     const value = JSON.stringify(this.value)
     return { error: 'option_unsupported', message: '목록의 항목은 누를 수 없어요. 목록의 ref에 select 동작을 value ' + value + '로 쓰세요.' }
@@ -148,7 +149,10 @@ export const HIT = `function (x, y) {
 
 export const ACTIVITY = `({ visible: document.visibilityState === 'visible', focused: document.hasFocus() })`
 
-/** Many pages fill the window and scroll in a box: then the one in the middle is meant. */
+/**
+ * Many pages fill the window and scroll in a box: then the one in the middle is meant. Tables draw their next rows one
+ * or two frames later, of which a hidden page gets few.
+ */
 export const SCROLL = `function (top) {
   ${PARENT}
   ${ELEMENT_AT}
@@ -157,6 +161,10 @@ export const SCROLL = `function (top) {
   let box = page.scrollHeight > page.clientHeight ? null : elementAt(document, innerWidth / 2, innerHeight / 2)
   while (box && !scrolls(box)) box = parentOf(box)
   ;(box ?? window).scrollBy({ top, behavior: 'instant' })
+  return new Promise((drawn) => {
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(drawn)))
+    setTimeout(drawn, 1500)
+  })
 }`
 
 export const FOCUS_KIND = `(() => {

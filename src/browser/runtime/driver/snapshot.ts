@@ -5,7 +5,7 @@ import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../t
 import type { PageCommand } from './command.js'
 import type { FrameEntry } from './frame.js'
 import { backendNodeForSelector, frameList } from './frames.js'
-import { isUnread, readWithoutLongTable } from './long-tables.js'
+import { isUnread, partlyReadTable, readElement, readWithoutLongTable } from './long-tables.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
@@ -13,12 +13,16 @@ const CUT =
   '\n(요소가 더 있어요. 표 안의 글부터 뺐어요. 개수나 합계를 내기 전에 나머지도 읽으세요: selector로 좁히거나, browser_act의 evaluate로 표의 글을 한 번에 읽으면 돼요.)'
 const CELL_ROLES = ['cell', 'gridcell']
 
-/** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
-async function readFrame(command: PageCommand, frame: FrameEntry, position: number, isWhole = true): Promise<AxNode[]> {
+async function readFrame(command: PageCommand, frame: FrameEntry, position: number, isWhole: boolean) {
   const { frameId, sessionId } = frame
   const read =
     (isWhole ? undefined : await readWithoutLongTable(command, frame).catch(unlessEnded)) ??
     (await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)).nodes
+  return arrange(read, position)
+}
+
+/** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
+function arrange(read: AxNode[], position: number) {
   // Changed in place: a long table has tens of thousands of them.
   const nodes = inTreeOrder<AxNode>(read)
   for (const node of nodes) {
@@ -56,25 +60,45 @@ async function findScope(command: PageCommand, frames: FrameEntry[], { ref, sele
   return undefined
 }
 
-async function readScope(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions) {
-  const scope = await findScope(command, frames, options)
-  const nodes = (scope && (await readFrame(command, scope.frame, scope.position).catch(unlessEnded))) ?? []
-  const root = nodes.find((node) => node.backendDOMNodeId === scope?.backendNodeId)
-  if (!root) throw refusal(options.ref ? 'stale_ref' : 'selector_not_found')
-  return { nodes, rootNodeId: root.nodeId }
+function isInside(nodes: AxNode[], { parentId }: AxNode, ancestorId: string) {
+  const parents = new Map(nodes.map((node) => [node.nodeId, node.parentId]))
+  for (let id = parentId; id !== undefined; id = parents.get(id)) if (id === ancestorId) return true
+  return false
+}
+
+/** An element's nodes, among others. Undefined when it is gone. */
+async function readScope(
+  command: PageCommand,
+  { frame, position, backendNodeId }: { frame: FrameEntry; position: number; backendNodeId: number },
+  isWhole: boolean,
+) {
+  const nodes = (await readFrame(command, frame, position, isWhole).catch(unlessEnded)) ?? []
+  const root = nodes.find((node) => node.backendDOMNodeId === backendNodeId)
+  const table = partlyReadTable(nodes)
+  if (table === undefined || (root && !isInside(nodes, root, table))) return root && { nodes, rootNodeId: root.nodeId }
+  const read = await readElement(command, frame, backendNodeId)
+  if (!read) return { nodes, rootNodeId: table }
+  const inside = arrange(read, position)
+  const [element] = inside
+  if (!element) return undefined
+  // When too much is in it, a table's contents are the first to be left out.
+  element.parentId = table
+  return { nodes: nodes.filter(({ nodeId }) => nodeId === table).concat(inside), rootNodeId: element.nodeId }
 }
 
 async function readCompacted(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions) {
   const { ref, selector, interactive: interactiveOnly, maxDepth } = options
-  if (ref || selector) {
-    const { nodes, rootNodeId } = await readScope(command, frames, options)
-    return compactAxTree(nodes, { interactiveOnly, maxDepth, rootNodeId })
+  const isScoped = Boolean(ref || selector)
+  const scope = isScoped ? await findScope(command, frames, options) : undefined
+  async function read(isWhole: boolean) {
+    if (!isScoped) return compactAxTree(await readPage(command, frames, isWhole), { interactiveOnly, maxDepth })
+    const found = scope && (await readScope(command, scope, isWhole))
+    if (!found) throw refusal(ref ? 'stale_ref' : 'selector_not_found')
+    return compactAxTree(found.nodes, { interactiveOnly, maxDepth, rootNodeId: found.rootNodeId })
   }
-  if (!interactiveOnly && maxDepth === undefined) {
-    const short = compactAxTree(await readPage(command, frames, false))
-    if (!short.items.some(isUnread)) return short
-  }
-  return compactAxTree(await readPage(command, frames, true), { interactiveOnly, maxDepth })
+  // What is read in part has other depths.
+  const short = maxDepth === undefined ? await read(false) : undefined
+  return short && !short.items.some(isUnread) ? short : read(true)
 }
 
 function render(items: BrowserSnapshotItem[]) {
