@@ -106,7 +106,7 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   expect(await on('종류', 'screen_select', { value: '다' })).toBe('실패: 그런 선택지가 없어요: 가, 나')
 
   await run(`document.body.insertAdjacentHTML('beforeend', '<div id="veil" style="position:fixed;inset:0"></div>')`)
-  expect(await on('검색', 'screen_type', { text: '가려진 칸' })).toContain('실패: 다른 창이나 메뉴가')
+  expect(await on('제목', 'screen_type', { text: '가려진 칸' })).toContain('실패: 다른 창이나 메뉴가')
   await run('veil.remove()')
 
   const searched = await on('검색', 'screen_type', { text: '봄 세일', submit: true })

@@ -6,6 +6,7 @@ const PAGES = {
   '/sale': `<style>input, a { display: block; height: 50px } .over { position: absolute; width: 300px; height: 250px; background: #ddd }</style>
     <h1>세일</h1><form style="position: relative"><input aria-label="시작일" id="from"><input aria-label="종료일" id="to"><input aria-label="할인율" id="rate">
     <input aria-label="메모" id="memo" value="여름 상품 정리와 이월 상품 할인">
+    <input aria-label="전화" id="phone" value="010-1111-2222"><input aria-label="가격" id="price" value="900">
     <select aria-label="정렬" id="order"><option>최신순</option><option>이름순</option><option disabled>품절</option></select>
     <select aria-label="권한" disabled><option>직원</option><option>관리자</option></select>
     <select aria-label="원산지" style="width: 1px; border: 0; padding: 0"><option>국산</option></select>
@@ -25,6 +26,10 @@ const PAGES = {
         const place = field === from ? document.body : field.form
         place.append(calendar)
       }
+      // A mask that takes a value only into an empty field, and one that takes digits only.
+      let kept = phone.value
+      phone.oninput = () => { kept = phone.value = phone.value && kept ? kept : phone.value }
+      price.oninput = () => { price.value = price.value.replace(/\\D/g, '') }
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
@@ -41,6 +46,10 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['메모', 'screen_click', {}, UNDER_LIST],
     ['할인율', 'screen_type', { text: '20' }, '"할인율"에 입력했어요.'],
     ['메모', 'screen_type', { text: ' (추가)', clear: false }, '"메모"에 입력했어요.'],
+    ['전화', 'screen_type', { text: '010-3333-4444' }, '"전화"에 입력했어요.'],
+    ['전화', 'screen_type', { text: '5', clear: false }, '실패: 값을 넣지 못했어요.'],
+    ['가격', 'screen_type', { text: '싸게' }, '"가격"에 입력했지만 칸이 비어 있어요.'],
+    ['가격', 'screen_type', { text: '1500원' }, '"가격"에 1500 값을 넣었어요.'],
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],
     ['정렬', 'screen_select', { value: '이름순' }, '"정렬"에서 "이름순"을 골랐어요.'],
@@ -55,8 +64,8 @@ test('the screen tools reach what they name, or say why not', async () => {
     expect.soft(await on(element, tool, values), element).toContain(answer)
   }
   expect
-    .soft(await page.executeJavaScript('[from, to, rate, memo, order].map(({ value }) => value)'))
-    .toEqual(['2026-12-05', '2026-12-30', '20', '여름 상품 정리와 이월 상품 할인 (추가)', '이름순'])
+    .soft(await page.executeJavaScript('[from, to, rate, memo, phone, order].map(({ value }) => value)'))
+    .toEqual(['2026-12-05', '2026-12-30', '20', '여름 상품 정리와 이월 상품 할인 (추가)', '010-3333-4444', '이름순'])
   expect.soft(await page.executeJavaScript('location.hash + document.title')).toBe('#summer')
 
   await call('screen_navigate', { path: '/quill' })

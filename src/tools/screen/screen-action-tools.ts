@@ -66,7 +66,8 @@ export const buildActionTools = (actions: ScreenActions) => [
       const outcome = await actions.type(refArg(ref), typed, { clear: clear !== false, submit: submit === true })
       return actionOutcome(outcome, ({ name, value }) => {
         if (value === undefined) return `"${name}"에 입력했어요.`
-        return value ? `"${name}"에 ${value} 값을 넣었어요.` : `"${name}"을 비웠어요.`
+        if (value) return `"${name}"에 ${value} 값을 넣었어요.`
+        return typed ? `"${name}"에 입력했지만 칸이 비어 있어요. 결과를 확인하세요.` : `"${name}"을 비웠어요.`
       })
     },
   }),

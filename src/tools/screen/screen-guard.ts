@@ -35,6 +35,12 @@ export const UNDER_LIST: Stop = {
   refused: '열린 달력이나 목록이 가리고 있어요. Escape나 제목 클릭으로 닫고 다시 시도하세요.',
 }
 
+const COVERS = {
+  layer: UNDER_LAYER,
+  list: UNDER_LIST,
+  moved: { refused: '요소가 움직이고 있어 누르지 못했어요. 잠시 뒤 다시 시도하세요.' },
+}
+
 /** Checks what an input would reach before it is sent. Each check returns null when the input may be sent. */
 export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
   /** Described by its markup, and again as a snapshot names it: with a tooltip or an icon the two names differ. */
@@ -78,8 +84,8 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
   }
 
   async function checkCover(target: number, { x, y }: Point): Promise<Stop | null> {
-    const cover = await page.callOnNode<'layer' | 'list' | null>(target, COVER_FN, x, y)
-    return cover && (cover === 'list' ? UNDER_LIST : UNDER_LAYER)
+    const cover = await page.callOnNode<keyof typeof COVERS | null>(target, COVER_FN, x, y)
+    return cover && COVERS[cover]
   }
 
   /** Where to use an element that has been checked already. From under a fixed bar it is scrolled to the middle. */

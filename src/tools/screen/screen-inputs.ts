@@ -2,6 +2,7 @@ import { inputType, isPasswordInput } from './screen-gate.js'
 import { type ScreenGuard, type Stop, UNDER_LIST } from './screen-guard.js'
 import type { ScreenPage } from './screen-page.js'
 import {
+  FOCUSED_VALUE_FN,
   IS_EDITING_FN,
   PLACE_CARET_FN,
   SELECT_OPTION_FN,
@@ -23,6 +24,12 @@ export interface Filled {
   label?: string
 }
 
+/** A field may write a value in its own way, such as 1,500 for 1500. */
+function holds(value: string, text: string) {
+  const essence = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+  return essence(value).includes(essence(text))
+}
+
 /** Awaited before every change of the page; by throwing it stops the input there. */
 type BeforeMutation = () => Promise<void>
 
@@ -37,29 +44,59 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     return error ? { refused: error } : { name, ...kept }
   }
 
-  async function typeByKeyboard(target: number, text: string, clear: boolean, beforeMutation?: BeforeMutation) {
-    const isEditing = !clear && (await page.callOnNode<boolean>(target, IS_EDITING_FN))
+  const untyped = async (node: number) => ({ refused: await page.callOnNode<string>(node, UNTYPED_FN) })
+
+  /** Finds the field that takes a text for an element, and gives it the focus. */
+  async function focusField(target: number, isEditing: boolean): Promise<Stop | { field: number }> {
     const stop = isEditing ? null : await guard.click(target)
     if (stop && stop !== UNDER_LIST) return stop
     // An open list closes when its field loses the focus. It may also have taken the click after the last look.
     const hasFocus = await page.callOnNode<boolean | null>(target, TAKE_FOCUS_FN)
     if (stop && !hasFocus) return stop
-    const focused = hasFocus === false ? null : await page.findNode(TYPED_INTO_SCRIPT)
-    if (typeof focused !== 'number') return { refused: await page.callOnNode<string>(target, UNTYPED_FN) }
-    const chains = await guard.describe(focused)
+    const field = hasFocus === false ? null : await page.findNode(TYPED_INTO_SCRIPT)
+    if (typeof field !== 'number') return untyped(target)
+    const chains = await guard.describe(field)
     if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
-    const reserved = await guard.checkNode(focused, chains)
-    if (reserved) return reserved
-    const hasOneLine = await page.callOnNode<boolean>(focused, PLACE_CARET_FN, clear, isEditing)
-    if (!text && !clear) return null
+    return (await guard.checkNode(field, chains)) ?? { field }
+  }
+
+  async function typeByKeyboard(
+    target: number,
+    text: string,
+    clear: boolean,
+    beforeMutation?: BeforeMutation,
+  ): Promise<Stop | Pick<Filled, 'value'>> {
+    // Another click would close the field's list, or end the bold type that was chosen for the next letters.
+    const isEditing = await page.callOnNode<boolean>(target, IS_EDITING_FN)
+    const focused = await focusField(target, isEditing)
+    if (!('field' in focused)) return focused
+    const { field } = focused
+    const placeCaret = (selectsAll: boolean) =>
+      page.callOnNode<{ hasOneLine: boolean; value?: string }>(field, PLACE_CARET_FN, selectsAll, isEditing)
+    const { hasOneLine, value: before } = await placeCaret(clear)
+    if (!text && !clear) return {}
     await beforeMutation?.()
+    if (!text) {
+      await page.keyPress('Backspace')
+      return {}
+    }
     // A lone line break inserted into a one-line field submits its form, past the check of Enter.
-    const isBreak = hasOneLine && /^[\r\n]+$/.test(text)
-    if (text) await page.send('Input.insertText', { text: isBreak ? ' ' : text })
-    else await page.keyPress('Backspace')
-    // Some editors leave it before a line break at the end.
-    if (/[\r\n]$/.test(text)) await page.callOnNode(focused, PLACE_CARET_FN, false)
-    return null
+    const inserted = { text: hasOneLine && /^[\r\n]+$/.test(text) ? ' ' : text }
+    await page.send('Input.insertText', inserted)
+    // Some editors leave the caret before a line break at the end.
+    if (/[\r\n]$/.test(text)) await placeCaret(false)
+
+    const read = () => page.callOnNode<string | undefined>(field, FOCUSED_VALUE_FN).catch(() => undefined)
+    let value = await read()
+    if (before && value && clear && !holds(value, text)) {
+      // Some masks mix a new value with the old one, unless that is deleted first.
+      await placeCaret(true)
+      await page.keyPress('Backspace')
+      await page.send('Input.insertText', inserted)
+      value = await read()
+    }
+    if (value === undefined || (holds(value, text) && (clear || value !== before))) return {}
+    return value && value === before ? untyped(field) : { value }
   }
 
   return {
@@ -80,7 +117,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
         const reached = await guard.reach(node)
         return 'x' in reached || reached === UNDER_LIST ? setByScript(target, SET_VALUE_FN, text, clear) : reached
       }
-      return (await typeByKeyboard(node, text, clear, beforeMutation)) ?? { name }
+      return { name, ...(await typeByKeyboard(node, text, clear, beforeMutation)) }
     },
 
     async select(target: ScreenTarget, value: string, beforeMutation?: BeforeMutation): Promise<Stop | Filled> {

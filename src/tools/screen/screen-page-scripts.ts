@@ -96,10 +96,14 @@ export const elementAtScript = (x: number, y: number) => `${ELEMENT_AT}(${x}, ${
 
 /**
  * What lies over an element at a point, and would get its click: a fixed bar, a dialog or an open list. What belongs
- * to the element itself is none, such as an invisible check box over its text.
+ * to the element itself is none, such as an invisible check box over its text. "moved" when it is no longer there.
  */
 export const COVER_FN = `function (x, y) {
   ${LINE_OF}
+  const range = new Range()
+  range.selectNode(this)
+  const { left, right, top, bottom } = range.getBoundingClientRect()
+  if (x < left || x > right || y < top || y > bottom) return 'moved'
   const [own, above] = [lineOf(this), lineOf(${ELEMENT_AT}(x, y))]
   if (above.includes(this)) return null
   // A list is placed in the page, a dialog or a form, which holds other fields, too.
@@ -145,15 +149,15 @@ export const TAKE_FOCUS_FN = `async function () {
   return hasFocus()
 }`
 
-/** Whether an editor has the focus. */
+/** Whether a field has the focus. */
 export const IS_EDITING_FN = `function () {
-  return this.isContentEditable && this.contains(this.getRootNode().activeElement)
+  return Boolean(this.matches?.(':read-write') && this.contains(this.getRootNode().activeElement))
 }`
 
 /**
  * Selects what a field holds, or puts the caret behind it: the click has left it in the middle. In an editor that had the
  * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters. Yields
- * whether the field has a single line.
+ * whether the field has a single line, and what it holds.
  */
 export const PLACE_CARET_FN = `function (clear, wasEditing) {
   const selection = this.ownerDocument.getSelection()
@@ -165,10 +169,15 @@ export const PLACE_CARET_FN = `function (clear, wasEditing) {
     return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
   }
   if (!clear) {
-    if (!wasEditing || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
+    if (!this.isContentEditable || !wasEditing || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
   } else if (typeof this.select === 'function') this.select()
   else if (this.isContentEditable) selection.selectAllChildren(this)
-  return this.localName === 'input'
+  return { hasOneLine: this.localName === 'input', value: this.value }
+}`
+
+/** Undefined for an editor, and once the page has moved on to another field. */
+export const FOCUSED_VALUE_FN = `function () {
+  return this.getRootNode().activeElement === this ? this.value : undefined
 }`
 
 const CUSTOM_LIST = 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.'

@@ -7,6 +7,7 @@ import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
 const MOVE_WAIT_MS = 40
+const REDRAW_MS = 50
 
 type Commands = ProtocolMapping.Commands
 
@@ -77,6 +78,16 @@ export function createScreenPage(view: ShellWebContents) {
     return resultOf(await send('Runtime.callFunctionOn', params).finally(() => release(objectId)))
   }
 
+  async function measure(backendNodeId: number) {
+    const content = await send('DOM.getContentQuads', { backendNodeId }).catch(() => null)
+    const quad = content?.quads[0] ?? (await send('DOM.getBoxModel', { backendNodeId })).model.content
+    const xs = quad.filter((_, index) => index % 2 === 0)
+    const ys = quad.filter((_, index) => index % 2 === 1)
+    const [x, y] = [Math.min(...xs), Math.min(...ys)]
+    const [width, height] = [Math.max(...xs) - x, Math.max(...ys) - y]
+    return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
+  }
+
   return {
     send,
     evaluate,
@@ -117,16 +128,20 @@ export function createScreenPage(view: ShellWebContents) {
       return (await send('DOM.describeNode', { objectId }).finally(() => release(objectId))).node.backendNodeId
     },
 
-    /** Scrolls an element into view and measures it, in CSS pixels of the viewport. */
+    /**
+     * Scrolls an element into view and measures it, in CSS pixels of the viewport. A table that draws only the rows in
+     * view then draws others, and moves it: it is measured until it stays.
+     */
     async nodeBox(backendNodeId: number) {
-      await send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).catch(() => {})
-      const content = await send('DOM.getContentQuads', { backendNodeId }).catch(() => null)
-      const quad = content?.quads[0] ?? (await send('DOM.getBoxModel', { backendNodeId })).model.content
-      const xs = quad.filter((_, index) => index % 2 === 0)
-      const ys = quad.filter((_, index) => index % 2 === 1)
-      const [x, y] = [Math.min(...xs), Math.min(...ys)]
-      const [width, height] = [Math.max(...xs) - x, Math.max(...ys) - y]
-      return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
+      let box = await measure(backendNodeId)
+      for (let tries = 0; tries < 5; tries++) {
+        await send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).catch(() => {})
+        const { x, y } = box
+        box = await measure(backendNodeId)
+        if (box.x === x && box.y === y) break
+        await pause(REDRAW_MS)
+      }
+      return box
     },
 
     /** Resolves once the page has received the move. */
