@@ -23,8 +23,11 @@ interface ItemView {
   answer?(text: string): boolean
 }
 
-/** How many earlier items are drawn at a time, when the reader scrolls near them. */
-const STRETCH = 20
+/**
+ * How many earlier items are drawn at a time, when the reader scrolls near them: as many as there are already, so that
+ * the beginning of a long conversation is soon reached.
+ */
+const STRETCH = { least: 20, most: 200 }
 
 /** The horizontal padding of a chart's card. */
 const CARD_EDGES = 30
@@ -144,7 +147,8 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, 
 
   function drawEarlier() {
     const fromEnd = log.scrollHeight - log.scrollTop
-    for (const item of earlier.splice(-STRETCH)) draw(item)
+    const count = Math.min(Math.max(STRETCH.least, views.size), STRETCH.most)
+    for (const item of earlier.splice(-count)) draw(item)
     log.scrollTop = log.scrollHeight - fromEnd
     if (earlier.length > 0) whenNear(top, drawEarlier)
     else top.remove()
