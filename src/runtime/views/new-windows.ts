@@ -1,8 +1,10 @@
 import { isWebAddress } from '../../shared/web-rules.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 
-/** How long a click permits a new window, as in a browser. */
+/** How long a click permits new windows. */
 const CLICK_MS = 5_000
+/** The shop's own page may open several for one click, such as an invoice and a label. */
+const WINDOWS_PER_CLICK = 3
 /** Without a click, a page may open one window in this time: scripts of others run in the shop's pages, too. */
 const UNASKED_MS = 5_000
 const IS_FOCUS_IN_FRAME = `{
@@ -21,7 +23,13 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
   const isOwn = (url: string) => originOf(url) === originOf(page.getURL())
   let hasForeignFrame = false
   let clickedAt = Number.NEGATIVE_INFINITY
+  let openedForClick = 0
   let openedAt = Number.NEGATIVE_INFINITY
+
+  function noteClick() {
+    clickedAt = performance.now()
+    openedForClick = 0
+  }
 
   page.on('did-navigate', () => {
     hasForeignFrame = false
@@ -30,16 +38,17 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
     hasForeignFrame ||= !isMainFrame && !isOwn(url)
   })
   page.on('before-mouse-event', (_event, { type }) => {
-    if (type === 'mouseDown') clickedAt = performance.now()
+    if (type === 'mouseDown') noteClick()
   })
   page.on('before-input-event', (_event, { type, key }) => {
-    if (type === 'keyDown' && (key === 'Enter' || key === ' ')) clickedAt = performance.now()
+    if (type === 'keyDown' && (key === 'Enter' || key === ' ')) noteClick()
   })
 
   function openOnce(url: string, needsClick: boolean) {
     const now = performance.now()
     if (now - clickedAt > CLICK_MS && (needsClick || now - openedAt < UNASKED_MS)) return
-    clickedAt = Number.NEGATIVE_INFINITY
+    openedForClick += 1
+    if (needsClick || openedForClick === WINDOWS_PER_CLICK) clickedAt = Number.NEGATIVE_INFINITY
     openedAt = now
     openExternal(url)
   }

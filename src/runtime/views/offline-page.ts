@@ -68,7 +68,7 @@ export function connectOfflinePage(
     if (!isMainFrame || code === ABORTED || url.startsWith('file:')) return
     clearTimeout(firstPageTimer)
     // The view has no address bar: loading the front page is the only way out of a broken address.
-    showOfflinePage(reloads === 0 && isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl)
+    showOfflinePage(reloads < 3 && isAllowedWebUrl(url, wrenfieldUrl) ? url : wrenfieldUrl)
   })
 
   return {

@@ -132,12 +132,16 @@ test('the web app comes back by itself once its server answers, unless the user 
   isBack = true
   expect(await shownAfter(3)).toBe(`${SHOP}/reports`)
 
-  // The address fails although its server answers: the front page is next, and each try waits longer.
-  for (const seconds of [6, 12]) {
+  // The address goes on failing although its server answers: the front page is next, and each try waits longer.
+  for (const [seconds, url] of [
+    [6, `${SHOP}/reports`],
+    [12, `${SHOP}/reports`],
+    [24, SHOP],
+  ] as const) {
     fail()
     expect([await shownAfter(seconds - 1), await shownAfter(1)]).toEqual([
-      `file:///offline.html#${encodeURIComponent(SHOP)}`,
-      SHOP,
+      `file:///offline.html#${encodeURIComponent(url)}`,
+      url,
     ])
   }
   page.emit('did-navigate', {}, SHOP)
@@ -204,7 +208,7 @@ test('only a reload of the user and a clicked notice ask before they throw unsav
   expect([staysOnUnload(), loadURL.mock.lastCall]).toEqual([false, [`${SHOP}/messages/3`]])
 })
 
-test('a page without a click opens one window in a while, and a click one more', () => {
+test('a page without a click opens one window in a while, and for a click a few more', () => {
   vi.useFakeTimers()
   const openMany = () => {
     for (let count = 0; count < 100; count++) page.openWindow({ url: 'https://help.test/' })
@@ -212,9 +216,9 @@ test('a page without a click opens one window in a while, and a click one more',
   }
   expect([openMany(), openMany()]).toEqual([1, 1])
   page.emit('before-mouse-event', {}, { type: 'mouseDown' })
-  expect(openMany()).toBe(2)
+  expect(openMany()).toBe(4)
   vi.advanceTimersByTime(5_000)
-  expect(openMany()).toBe(3)
+  expect(openMany()).toBe(5)
   vi.useRealTimers()
 })
 
