@@ -36,7 +36,12 @@ test.each([
     env: { WRENFIELD_URL: 'http://env.test', AGENT_VENDOR: '', ANTHROPIC_API_KEY: 'sk-made-up' },
     expected: { wrenfieldUrl: 'http://env.test', vendor: 'codex' },
   },
-  { name: 'a list holds no settings', file: '["codex"]', expected: {} },
+  { name: 'a list holds no settings', file: '["codex", 1]', expected: {} },
+  {
+    name: 'false and 0 count as empty, and the keys of another version are its own',
+    file: '{"vendor":"codex","mcpToken":false,"mcpUrl":0,"debug":true}',
+    expected: { vendor: 'codex' },
+  },
 ])('$name', ({ file, env = {}, expected }) => {
   if (file) writeFileSync(join(folder, 'config.json'), file)
   expect(loadConfig(folder, env)).toEqual({ ...defaults, ...expected })

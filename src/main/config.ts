@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import type { Config } from '../shared/config.js'
 import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/product-constants.js'
+import { fieldsOf } from '../shared/read-value.js'
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
 export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process.env): Config {
@@ -12,18 +13,22 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
     const message = '설정 파일 config.json을 읽지 못했어요. 내용을 고치거나 파일을 옮긴 뒤 다시 실행해 주세요.'
     throw new Error(`${message}\n${path}`, { cause })
   }
-  const stored = (file.state === 'read' ? file.value : {}) as Record<string, string | undefined>
-  const wrong = Object.keys(stored).find((name) => stored[name] !== null && typeof stored[name] !== 'string')
-  if (wrong) throw new Error(`설정 파일의 "${wrong}" 값은 따옴표로 감싼 글자여야 해요.\n${path}`)
+  const stored = fieldsOf(file.state === 'read' && file.value)
+  /** Other keys may belong to another version. */
+  function read(name: string) {
+    const value = stored[name] || null
+    if (value === null || typeof value === 'string') return value
+    throw new Error(`설정 파일의 "${name}" 값은 따옴표로 감싼 글자여야 해요.\n${path}`)
+  }
   return {
-    wrenfieldUrl: env.WRENFIELD_URL || stored.wrenfieldUrl || WRENFIELD_URL,
-    mcpUrl: env.WRENFIELD_MCP_URL || stored.mcpUrl || MCP_URL,
-    mcpToken: env.WRENFIELD_MCP_TOKEN || stored.mcpToken || null,
+    wrenfieldUrl: env.WRENFIELD_URL || read('wrenfieldUrl') || WRENFIELD_URL,
+    mcpUrl: env.WRENFIELD_MCP_URL || read('mcpUrl') || MCP_URL,
+    mcpToken: env.WRENFIELD_MCP_TOKEN || read('mcpToken') || null,
     talvernUrl: env.TALVERN_URL || TALVERN_URL,
-    searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || stored.searchOrigin || SEARCH_ORIGIN,
+    searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || read('searchOrigin') || SEARCH_ORIGIN,
     cafe24LoginUrl: env.WRENFIELD_CAFE24_LOGIN_URL || CAFE24_LOGIN_URL,
-    modelHubUrl: env.WRENFIELD_MODEL_HUB_URL || stored.modelHubUrl || null,
-    vendor: env.AGENT_VENDOR || stored.vendor || 'claude',
-    updateFeedUrl: env.DESKTOP_UPDATE_URL || stored.updateFeedUrl || null,
+    modelHubUrl: env.WRENFIELD_MODEL_HUB_URL || read('modelHubUrl') || null,
+    vendor: env.AGENT_VENDOR || read('vendor') || 'claude',
+    updateFeedUrl: env.DESKTOP_UPDATE_URL || read('updateFeedUrl') || null,
   }
 }
