@@ -83,6 +83,8 @@ export function createReviewSweep({
 
   async function reviewIdle(reviewed: Record<string, unknown>) {
     let sent = 0
+    /** Servers that can't take anything now. Each member has one. */
+    const failed = new Set<object>()
     for (const { id, projectId, updatedAt, readOutside } of conversations.list().slice(0, SWEPT_CONVERSATIONS)) {
       // Conversations are read synchronously: the window stays responsive between two of them.
       await yieldToLoop()
@@ -99,7 +101,7 @@ export function createReviewSweep({
       const note = read(notesFile)?.[id]
       const tenantId = record.tenantId || nonEmptyOr(note, undefined)
       const server = serverFor({ memberId: record.memberId, tenantId })
-      if (!server) continue
+      if (!server || failed.has(server)) continue
       try {
         await server.reviewSkills({
           ...(tenantId ? { tenantId } : {}),
@@ -110,7 +112,10 @@ export function createReviewSweep({
         sent += 1
       } catch (error) {
         logHubFailure(log, 'skills.review_failed', error)
-        if (!isPermanent(error)) break
+        if (!isPermanent(error)) {
+          failed.add(server)
+          continue
+        }
       }
       markReviewed(id, turns)
     }

@@ -100,15 +100,29 @@ test('the old folder of all shops has the skills of the one shop that works ther
 })
 
 test('only new, quiet talk outside projects and private conversations is sent, once', async () => {
-  const ids = ['refused', 'project', 'moved', 'private', 'busy', 'pinned', 'noted', 'mixed', 'absent', 'taken over']
+  const ids = [
+    'unconnected',
+    'refused',
+    'project',
+    'moved',
+    'private',
+    'busy',
+    'pinned',
+    'noted',
+    'mixed',
+    'absent',
+    'taken over',
+  ]
   const sent: string[] = []
   let turns = 1
   let failure: unknown = null
-  const memberOf = (id: string) => (id === 'absent' ? 'm2' : 'm1')
+  const memberOf = (id: string) => ({ absent: 'm2', unconnected: 'm3' })[id] ?? 'm1'
+  const unconnected = { reviewSkills: () => Promise.reject(Object.assign(new Error('no'), { code: 'offline' })) }
   const skills = createReviewSweep({
     stateFile: join(folder, 'state.json'),
     skillsOf: () => new Set(),
     serverFor({ memberId }) {
+      if (memberId === 'm3') return unconnected
       if (memberId !== 'm1') return null
       return {
         async reviewSkills(body) {
