@@ -130,7 +130,7 @@ drawAgentButton()
 
 agentButton.addEventListener('click', (event) => {
   const news = (event.target as Element).closest('#bell, #attention') && tasks && taskWithNews(tasks)
-  if (news) agent.openTask(news.id).catch(() => {})
+  if (news && !news.active) agent.openTask(news.id).catch(() => {})
   else agent.toggleDrawer()
 })
 browserButton.addEventListener('click', () => agent.toggleBrowser())
