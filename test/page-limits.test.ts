@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startSampleShop } from '../sample/shop/server.js'
 import { openLoginWindow } from '../src/runtime/shop/login-window.js'
-import { clearTaskPartition, removeDeletedPartitions, taskPartition } from '../src/runtime/views/task-partition.js'
+import { clearTaskPartition, removeUnusedFolders, taskPartition } from '../src/runtime/views/task-partition.js'
 import type { Config } from '../src/shared/config.js'
 import { openServer, openShell } from './support/open-shell.js'
 import { makeTestFolder, runApp } from './support/run-app.js'
@@ -67,15 +67,15 @@ test('the login window has the last login, but no local files, permissions or wi
   expect(JSON.parse(await reported)).toEqual(['authjs.session-token=1', 0, ['clipboard-write']])
 })
 
-test("a deleted task's login is cleared at once and its folder at the next start; other tasks keep theirs", async () => {
+test("a deleted task's login is cleared at once and its folder at the next start, like that of an unused task; others keep theirs", async () => {
   const { shell, userDataPath } = await openShell()
-  const sessions = ['a-1', 'a-2'].map((id) => shell.session.fromPartition(taskPartition(id)))
+  const sessions = ['a-1', 'a-2', 'a-3'].map((id) => shell.session.fromPartition(taskPartition(id)))
   for (const { cookies } of sessions) {
     await cookies.set({ url: 'http://shop.test', name: 'login', value: '1', expirationDate: Date.now() / 1_000 + 600 })
     await cookies.flushStore()
   }
   await clearTaskPartition(shell, 'a-1')
-  expect(await Promise.all(sessions.map(async ({ cookies }) => (await cookies.get({})).length))).toEqual([0, 1])
-  await removeDeletedPartitions(userDataPath)
-  expect(sessions.map(({ storagePath }) => existsSync(storagePath!))).toEqual([false, true])
+  expect(await Promise.all(sessions.map(async ({ cookies }) => (await cookies.get({})).length))).toEqual([0, 1, 1])
+  await removeUnusedFolders(userDataPath, (id) => id !== 'a-3')
+  expect(sessions.map(({ storagePath }) => existsSync(storagePath!))).toEqual([false, true, false])
 })

@@ -24,7 +24,7 @@ import type { TaskWindow } from '../runtime/task-interfaces.js'
 import { createTaskRuntime } from '../runtime/task-runtime.js'
 import { makeUiState } from '../runtime/ui-state.js'
 import { restrictPermissions } from '../runtime/views/page-permissions.js'
-import { removeDeletedPartitions } from '../runtime/views/task-partition.js'
+import { removeUnusedFolders } from '../runtime/views/task-partition.js'
 import { makeOnboardingState } from '../setup/onboarding-store.js'
 import type { Config } from '../shared/config.js'
 import { resolveThemes } from '../shared/theme.js'
@@ -98,11 +98,11 @@ export async function startApp(
   const projects = makeProjectRegistry(userDataDir)
   const tasks = createTaskRegistry({ bridge, conversations, projects, uiState }, frame)
   const diagnostics = openDiagnostics({ shell, window: frame.window, config, userDataDir, conversations }, tasks)
-  const memberShops = createMemberShops({ shell, config, userDataDir }, (shop) => [
-    skills.begin(shop),
-    notices.begin(shop),
-    restore.begin(shop),
-  ])
+  const memberShops = createMemberShops(
+    { shell, config, userDataDir },
+    (shop) => [skills.begin(shop), notices.begin(shop)],
+    { beginMember: (member) => restore.begin(member) },
+  )
   const services: Services = {
     shell,
     window: frame.window,
@@ -143,7 +143,9 @@ export async function startApp(
   const video = openVideo(userDataDir)
 
   const skills = openSkills(services, diagnostics)
-  const notices = createWorkInboxNotices(services, setup.window)
+  const notices = createWorkInboxNotices(services, setup.window, (text) =>
+    tasks.activeRuntime?.sendToChat('agent.onNotice', text),
+  )
   const restore = createSupportRestore(services, tasks.scheduleTaskState)
   const reviews = openReviews(services, tasks, diagnostics)
 
@@ -193,11 +195,17 @@ export async function startApp(
   await opened
   void listOlderConversations(services, tasks)
   if (!tasks.closing) skills.reviews.start()
-  removeDeletedPartitions(userDataDir).catch((error) =>
+  removeLeftFolders(services, tasks).catch((error) =>
     console.warn('[tasks] 지운 작업의 폴더를 정리하지 못했어요:', error.message),
   )
   watchUsage(services, accounts)
   connectAccountTray(services, { tasks, accounts, builtFolder })
+}
+
+async function removeLeftFolders({ conversations, userDataDir }: Services, tasks: TaskRegistry) {
+  const stored = new Set(conversations.ids().map((id) => id.toLowerCase()))
+  const isOpen = (id: string) => tasks.present().some((task) => task.id.toLowerCase() === id)
+  await removeUnusedFolders(userDataDir, (id) => stored.has(id) || isOpen(id))
 }
 
 function connectWindow(frame: WindowFrame, panels: Panels, tasks: TaskRegistry) {

@@ -89,8 +89,11 @@ export function createProductLink({
   const canConnect = () => policy.canConnect() && !closed.signal.aborted
 
   /** Sends a request with this task's login to the web app's server. */
-  async function request(path: string, { method = 'GET', signal }: { method?: string; signal?: AbortSignal } = {}) {
-    const limits = [AbortSignal.timeout(REQUEST_MS), closed.signal, signal].filter((entry) => entry !== undefined)
+  async function request(
+    path: string,
+    { method = 'GET', signal, limitMs = REQUEST_MS }: { method?: string; signal?: AbortSignal; limitMs?: number } = {},
+  ) {
+    const limits = [AbortSignal.timeout(limitMs), closed.signal, signal].filter((entry) => entry !== undefined)
     try {
       return await requestWithLogin(cookies, new URL(path, wrenfieldUrl), { method, signal: AbortSignal.any(limits) })
     } catch (cause) {

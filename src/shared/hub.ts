@@ -3,6 +3,8 @@ export interface HubStatus {
   state: 'off' | 'connecting' | 'password_needed' | 'unreachable' | 'ready'
   shopMatched: boolean
   role: string | null
+  /** The address with which the member is signed in to the shop. */
+  email?: string | null
 }
 
 export interface VexlyConversation {

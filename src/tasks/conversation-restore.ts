@@ -4,6 +4,9 @@ import { fieldsOf, listOf, parseJson } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import type { ConversationStore } from './conversation-store.js'
 
+/** Recovered conversations can be large, and the line slow. */
+const REQUEST_MS = 30_000
+
 /** `retry`: there was no response, and a later attempt may get one. */
 export interface Restored {
   imported: number
@@ -13,7 +16,7 @@ export interface Restored {
 interface RestoreOptions {
   memberId: string
   /** Asks the shop's server as this member; null while that isn't possible. */
-  request(path: string): Promise<Response | null>
+  request(path: string, limit: { limitMs: number }): Promise<Response | null>
   store: Pick<ConversationStore, 'importRecord'>
   /** Stores the ids of imported conversations, so that one which the user deletes isn't imported again. */
   markerFile: string
@@ -26,7 +29,7 @@ export async function restoreConversations({
   store,
   markerFile,
 }: RestoreOptions): Promise<Restored> {
-  const body = await bodyOf(request('/api/desktop/conversation-restore'))
+  const body = await bodyOf(request('/api/desktop/conversation-restore', { limitMs: REQUEST_MS }))
   if (!body) return { imported: 0, retry: true }
   const recovered = conversationsIn(body)
   if (recovered.length === 0) return { imported: 0, retry: false }

@@ -105,6 +105,9 @@ test('what still needs the user survives a restart, until it is seen', () => {
     store.save({ id: 'a', items: [said('안녕'), answered('네')] })
     expect(listed()).toMatchObject(news)
   }
+  // Its agent starts again, which ends with the app.
+  store.setNews('a', { status: 'starting', unseen: true })
+  expect(listed()).toMatchObject({ status: 'completed', unseen: true })
   store.setNews('a', { status: 'completed', unseen: false })
   expect(listed()).not.toHaveProperty('status')
 })
@@ -265,7 +268,7 @@ test('an unchanged list of 3,000 conversations is not read again', async () => {
   await store.readOlder()
   const times = Array.from({ length: 9 }, () => {
     const started = performance.now()
-    expect(store.list()).toHaveLength(1000)
+    expect(store.list()).toHaveLength(3_000)
     return performance.now() - started
   })
   expect(Math.min(...times)).toBeLessThan(5)

@@ -24,8 +24,8 @@ export { makeTitle }
 export type Saved = { saved: true; record: ConversationRecord } | { saved: false }
 const NOT_SAVED = { saved: false } as const
 const IMPORTED_ID_LENGTH = 64
-/** Bounds what each change of the task list costs: half a year of five conversations a day. */
-const LIST_LIMIT = 1000
+/** Bounds what each change of the task list costs: a year and a half of five conversations a day. */
+const LIST_LIMIT = 3_000
 /** Whole files are read for the first list. More of them at once would delay the window. */
 const READ_AT_ONCE = 100
 
@@ -206,6 +206,8 @@ export function makeConversationStore(
       return record
     },
 
+    /** All of them, also the damaged ones. */
+    ids: () => files.names().map((name) => name.slice(0, -'.json'.length)),
     /** Also true for a damaged file. */
     has: (id: string) => isTaskId(id) && files.head(nameOf(id)).state !== 'missing',
 
@@ -222,6 +224,8 @@ export function makeConversationStore(
     setNews(id: string, { status, unseen }: { status: TaskStatus; unseen: boolean }) {
       const news = unseen || status === 'waiting' ? { status, unseen } : {}
       const stored = isTaskId(id) ? storedHead(nameOf(id)) : null
+      // The agent of a task with news may start again. That ends with the app, the news doesn't.
+      if (stored?.unseen && unseen && (status === 'starting' || status === 'running')) return
       if (!stored || (stored.status === news.status && stored.unseen === news.unseen)) return
       change(id, ({ status: _, unseen: __, ...record }) => ({ ...record, ...news }))
     },

@@ -17,7 +17,7 @@ it('asks for each member until there is an answer, once', async () => {
       return answers.shift() ?? { imported: 0, retry: false }
     },
   })
-  const begin = (id: string) => restore.begin({ member: { id }, request: async () => null })
+  const begin = (id: string) => restore.begin({ id, request: async () => null })
   begin('m1')
   await vi.advanceTimersByTimeAsync(700_000)
   begin('m1')

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Services } from '../../runtime/services.js'
-import type { MemberShop, ShopWork } from '../../runtime/shop/member-shops.js'
+import type { Member, ShopWork } from '../../runtime/shop/member-shops.js'
 import { messageOf } from '../../shared/message-of.js'
 import { restoreConversations } from '../../tasks/conversation-restore.js'
 
@@ -19,7 +19,7 @@ export function createSupportRestore(
   const answered = new Set<string>()
 
   return {
-    begin({ member, request }: Pick<MemberShop, 'request'> & { member: { id: string } }): ShopWork {
+    begin({ id, request }: Pick<Member, 'id' | 'request'>): Pick<ShopWork, 'end'> {
       let retries = 0
       let timer: NodeJS.Timeout | undefined
       const schedule = (waitMs: number) => {
@@ -28,11 +28,11 @@ export function createSupportRestore(
       let hasEnded = false
 
       async function attempt() {
-        if (answered.has(member.id)) return
+        if (answered.has(id)) return
         try {
-          const { imported, retry } = await restore({ memberId: member.id, request, store: conversations, markerFile })
+          const { imported, retry } = await restore({ memberId: id, request, store: conversations, markerFile })
           if (imported > 0) onImported()
-          if (!retry) return void answered.add(member.id)
+          if (!retry) return void answered.add(id)
         } catch (error) {
           console.warn('[conversation-restore] 실패:', messageOf(error))
         }

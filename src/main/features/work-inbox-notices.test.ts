@@ -20,10 +20,12 @@ test('a clicked notice closes the settings, which would cover its page; none app
     ...{ shell: { Notification }, window, userDataDir, config: { wrenfieldUrl: 'https://shop.example' } },
     ...{ uiState: { workInboxNotify: () => true }, onboarding: { isCompleted: () => isCompleted } },
   }
-  const notices = createWorkInboxNotices(services as never, { close: () => void events.push('settings closed') })
+  const setupWindow = { close: () => void events.push('settings closed') }
+  const notices = createWorkInboxNotices(services as never, setupWindow, (text) => void events.push(text))
   const signal = { id: 1, priority: 90, title: '문의', linkUrl: '/messages', createdAt: new Date().toISOString() }
   const request = vi.fn(() => Promise.resolve(Response.json({ items: [signal] })))
-  const shop = { tenantId: 's', name: '새봄결', request, open: (url: string) => void events.push(url) }
+  let isOpen = true
+  const shop = { tenantId: 's', name: '새봄결', request, open: (url: string) => isOpen && events.push(url) > 0 }
   const begin = () => onTestFinished(notices.begin(shop as never).end as () => void)
 
   begin()
@@ -33,5 +35,8 @@ test('a clicked notice closes the settings, which would cover its page; none app
   begin()
   await expect.poll(() => clicks.length).toBe(1)
   clicks[0]!()
-  expect(events).toEqual(['notice', 'settings closed', 'https://shop.example/messages'])
+  expect(events.splice(0)).toEqual(['notice', 'settings closed', 'https://shop.example/messages'])
+  isOpen = false
+  clicks[0]!()
+  expect(events).toEqual(['settings closed', "'새봄결' 쇼핑몰을 열면 알림의 일을 볼 수 있어요."])
 })

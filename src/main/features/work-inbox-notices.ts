@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
+import { unnamedShop } from '../../product/shop-pin.js'
 import { createWorkInboxNotifier, noticeOf, pageOf, type WorkInboxSignal } from '../../product/work-inbox.js'
 import type { Services } from '../../runtime/services.js'
 import type { SetupWindow } from '../../runtime/setup/setup-window.js'
@@ -21,6 +22,8 @@ export function createWorkInboxNotices(
     onboarding,
   }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState' | 'onboarding'>,
   setupWindow: Pick<SetupWindow, 'close'>,
+  /** Shows a line in the chat on screen. */
+  noticeInChat: (text: string) => void,
 ) {
   const stateFile = join(userDataDir, 'work-inbox-notify.json')
   /** Without a reference a notification is garbage-collected, and its click event lost. */
@@ -57,7 +60,9 @@ export function createWorkInboxNotices(
       // It would cover the shop's page.
       setupWindow.close()
       showWindow(window)
-      shop.open(pageOf(item, config.wrenfieldUrl))
+      if (shop.open(pageOf(item, config.wrenfieldUrl))) return
+      const name = shop.name ?? unnamedShop(shop.tenantId)
+      noticeInChat(`'${name}' 쇼핑몰을 열면 알림의 일을 볼 수 있어요.`)
     })
     notice.show()
     return true

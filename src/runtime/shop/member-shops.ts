@@ -10,9 +10,13 @@ import { runStep } from '../run-step.js'
 
 export const HUB_OFF: HubStatus = { state: 'off', shopMatched: false, role: null }
 
+type Ask = (path: string, options?: { limitMs?: number }) => Promise<Response | null>
+
 /** A member who is signed in to an open task, with the one login to the hub that all her tasks share. */
 export interface Member {
   readonly id: string
+  /** Asks the shop's server as this member, in whichever shop. Null when no task could speak for her. */
+  request: Ask
   readonly hub: Omit<ReturnType<typeof createTalvern>, 'forgetIdentity' | 'dispose'>
   hubStatus(): HubStatus
   /** Connects to the hub unless that is done, under way, or waiting for her password. Never fails. */
@@ -28,15 +32,15 @@ export interface MemberShop {
    * Asks the shop's server as this member in this shop. Null when no task could speak for both, from the question to
    * the answer.
    */
-  request(path: string): Promise<Response | null>
-  /** Brings a task to the screen that has this shop open, and shows one of the shop's pages there. */
-  open(url: string): void
+  request: Ask
+  /** Brings a task to the screen that has this shop open, and shows one of the shop's pages there. False without one. */
+  open(url: string): boolean
 }
 
 /** A task's web app, as a way to speak for the member and the shop that it shows. */
 export interface WebApp {
   cookieHeader(): Promise<string>
-  request(path: string): Promise<Response>
+  request(path: string, options?: { limitMs?: number }): Promise<Response>
   /** The member or the shop may have changed since the server was last asked. */
   isOutdated(): boolean
   /** Resolves when every change of the login has been checked. */
@@ -55,6 +59,9 @@ export interface ShopWork {
 }
 
 interface OpenMember extends Member {
+  /** With which she is signed in to the shop. */
+  email: string | null
+  work: Pick<ShopWork, 'end'> | null
   /** The shop that was opened last: the hub notes it for this device. */
   lastTenant: string | null
   /** `forget`: also deletes the stored login. */
@@ -64,6 +71,11 @@ interface OpenShop extends MemberShop {
   name: string | null
   works: ShopWork[]
 }
+interface ShownLogin {
+  memberId: string
+  email?: string | null
+  shop: NamedShop | null
+}
 interface Entry {
   webApp: WebApp
   member: OpenMember | null
@@ -72,12 +84,16 @@ interface Entry {
 
 /**
  * Knows which members and shops the open tasks show. Whatever belongs to one of them is asked for, stored and shown
- * through its record here, so that login, server and page can't be of two shops. `begin` starts the features' work.
+ * through its record here, so that login, server and page can't be of two shops. `begin` starts the features' work for a
+ * shop, `beginMember` what doesn't depend on one.
  */
 export function createMemberShops(
   { config, userDataDir, shell }: { config: Config; userDataDir: string; shell: Pick<Shell, 'safeStorage'> },
   begin: (shop: MemberShop) => ShopWork[],
-  { fetch = globalThis.fetch } = {},
+  {
+    beginMember = () => null,
+    fetch = globalThis.fetch,
+  }: { beginMember?(member: Member): OpenMember['work']; fetch?: typeof globalThis.fetch } = {},
 ) {
   const entries = new Set<Entry>()
   const members = new Map<string, OpenMember>()
@@ -120,7 +136,7 @@ export function createMemberShops(
       onStatus(next) {
         const isReady = next.state === 'ready' && status.state !== 'ready'
         status = next
-        for (const { webApp } of speakers(isHers)) webApp.hubChanged(next)
+        for (const { webApp } of speakers(isHers)) webApp.hubChanged(member.hubStatus())
         if (!isReady) return
         for (const shop of shops.values()) if (shop.member === member) notifyReady(shop)
       },
@@ -128,8 +144,11 @@ export function createMemberShops(
     const member: OpenMember = {
       id,
       hub,
+      email: null,
+      work: null,
       lastTenant: null,
-      hubStatus: () => ({ ...status }),
+      request: (path, options) => askAny(isHers, (webApp) => webApp.request(path, options)),
+      hubStatus: () => ({ ...status, email: member.email }),
       async connectHub() {
         const { state } = status
         if (state === 'connecting' || state === 'password_needed') return
@@ -157,8 +176,12 @@ export function createMemberShops(
       tenantId,
       name,
       works: [],
-      request: (path) => askAny(shows, (webApp) => webApp.request(path)),
-      open: (url) => speakers(shows)[0]?.webApp.open(url),
+      request: (path, options) => askAny(shows, (webApp) => webApp.request(path, options)),
+      open(url) {
+        const [speaker] = speakers(shows)
+        speaker?.webApp.open(url)
+        return speaker !== undefined
+      },
     }
   }
 
@@ -172,15 +195,20 @@ export function createMemberShops(
     }
     if (!isGone) return
     members.delete(member.id)
+    void runStep('member', () => member.work?.end(hasLeft))
     member.close(hasLeft)
   }
 
   const keyOf = (memberId: string, tenantId: string) => JSON.stringify([memberId, tenantId])
 
-  function show(entry: Entry, who: { memberId: string; shop: NamedShop | null } | null) {
+  function show(entry: Entry, who: ShownLogin | null) {
     const before = { ...entry }
     const member = who && (members.get(who.memberId) ?? openMember(who.memberId))
-    if (member) members.set(member.id, member)
+    if (member) member.email = who?.email ?? null
+    if (member && !members.has(member.id)) {
+      members.set(member.id, member)
+      member.work = beginMember(member)
+    }
     const { tenantId = null, name = null } = who?.shop ?? {}
     const key = member && tenantId ? keyOf(member.id, tenantId) : null
     const known = key ? shops.get(key) : undefined
@@ -206,7 +234,7 @@ export function createMemberShops(
       entries.add(entry)
       return {
         /** Called with each answer of the server; null: no member is signed in. */
-        show: (who: { memberId: string; shop: NamedShop | null } | null) => show(entry, who),
+        show: (who: ShownLogin | null) => show(entry, who),
         member: (): Member | null => entry.member,
         /** The task closes. Its login stays. */
         leave() {

@@ -98,7 +98,7 @@ export function createTaskShop(
       const member = memberOf(step.key)
       login.checked(member !== undefined, conversation.memberId)
       const isOtherMember = member !== undefined && conversation.enterMember(member)
-      entry.show(member === undefined ? null : { memberId: member, shop: shopOf(answer) })
+      entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       if (isOtherMember) onOtherMember()
       const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isTaskId } from '../../shared/ids.js'
 import type { Shell } from '../../shell/shell.js'
 
 /** Marks the folder of a deleted task's partition. The browser holds its files open until the app quits. */
@@ -18,13 +19,19 @@ export async function clearTaskPartition({ session }: Pick<Shell, 'session'>, ta
   await own.clearData()
 }
 
-/** Removes the folders of tasks that were deleted in an earlier run. */
-export async function removeDeletedPartitions(userDataDir: string) {
-  // Electron spells it with a capital.
-  for (const parent of (await readdir(userDataDir)).filter((name) => name.toLowerCase() === 'partitions')) {
+/**
+ * Removes the folders of tasks that were deleted in an earlier run, or closed before their first message. `isTask` gets
+ * an id in lower case.
+ */
+export async function removeUnusedFolders(userDataDir: string, isTask: (id: string) => boolean) {
+  // Electron spells the first one with a capital.
+  const parents = (await readdir(userDataDir)).filter((name) => /^(?:partitions|task-runtime)$/i.test(name))
+  for (const parent of parents) {
     for (const name of await readdir(join(userDataDir, parent))) {
       const folder = join(userDataDir, parent, name)
-      if (existsSync(join(folder, DELETED))) await rm(folder, { recursive: true, force: true })
+      const id = (parent === 'task-runtime' ? name : /^task-(.+)/i.exec(name)?.[1])?.toLowerCase()
+      const isUnused = isTaskId(id) && !isTask(id)
+      if (isUnused || existsSync(join(folder, DELETED))) await rm(folder, { recursive: true, force: true })
     }
   }
 }

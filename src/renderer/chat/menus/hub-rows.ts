@@ -98,6 +98,11 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
       if (status && 'state' in status) hubStatus = status
     },
     above: () => (hubStatus?.state === 'ready' ? [vexlyRow()] : []),
-    below: () => (hubStatus?.state === 'password_needed' ? [loginBox] : []),
+    below() {
+      if (hubStatus?.state !== 'password_needed') return []
+      // Another account would be this member's from then on.
+      email.value ||= hubStatus.email ?? ''
+      return [loginBox]
+    },
   }
 }
