@@ -45,7 +45,8 @@ export function createTaskRuntime(
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let chatReady = Promise.resolve()
-  let hasDraft = false
+  /** Whether the message box holds unsent text; null before the chat page has said so. */
+  let hasDraft: boolean | null = null
   let closed = false
   let webApp: WebAppView | null = null
   let chat: ChatView | null = null
@@ -54,7 +55,11 @@ export function createTaskRuntime(
 
   const isActive = () => tasks.isActive(runtime)
   const isVisible = () => isActive() && taskWindow.isDrawerOpen() && taskWindow.isFocused()
-  const activity = createTaskActivity({ isVisible, onChange: tasks.scheduleTaskState })
+  const activity = createTaskActivity({
+    isVisible,
+    onChange: tasks.scheduleTaskState,
+    openedAt: record?.updatedAt,
+  })
   const followAgent = createAgentFollower(activity)
 
   const sendToChat: SendEvent = (name, ...payload) => {
@@ -119,10 +124,21 @@ export function createTaskRuntime(
     return false
   }
 
+  /** A task that was stored for its unsent text alone, which has been deleted since. */
+  function isLeftEmpty() {
+    const stored = services.conversations.head(id)
+    const isWanted = stored?.pinned || stored?.customTitle || stored?.isolated || stored?.parentTaskId
+    return stored?.count === 0 && !isWanted && !tasks.hasChildTasks(id)
+  }
+
   /** Stores a task without a message, so that the next start of the app lists it with its unsent text. */
   function keepUnsent() {
-    if (!hasDraft || runtime.deleted) return
+    if (hasDraft === null || runtime.deleted) return
     try {
+      if (!hasDraft) {
+        if (isLeftEmpty()) services.conversations.remove(id)
+        return
+      }
       services.conversations.ensureRecord({ id, ...project.listing(), pinned: runtime.pinned })
     } catch (error) {
       console.warn('[conversations] 보내지 않은 글의 작업을 저장하지 못했어요:', messageOf(error))

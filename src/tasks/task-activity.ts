@@ -5,17 +5,20 @@ export function createTaskActivity({
   isVisible,
   onChange = () => {},
   now = Date.now,
+  openedAt = now(),
 }: {
   isVisible: () => boolean
   onChange?: () => void
   now?: () => number
+  /** When a stored task was last active. Opening it doesn't change that. */
+  openedAt?: number
 }) {
   let status: TaskStatus = 'idle'
   let unseen = false
-  let updatedAt = now()
+  let updatedAt = openedAt
   let cancelled = false
-  /** How the last turn ended, and when. A restart of the agent doesn't change that. */
-  let result: { status: TaskStatus; updatedAt: number } | null = null
+  /** How the last turn ended. A restart of the agent changes neither that nor its time. */
+  let result: TaskStatus = 'idle'
   const questions = new Set<string>()
 
   function change(next: TaskStatus, { attention = false } = {}) {
@@ -28,13 +31,14 @@ export function createTaskActivity({
   return {
     get: () => ({ status, unseen, updatedAt }),
     starting() {
-      if (status !== 'starting') result = status === 'completed' || status === 'stopped' ? { status, updatedAt } : null
+      if (status !== 'starting') result = status === 'completed' || status === 'stopped' ? status : 'idle'
       cancelled = false
-      change('starting')
+      status = 'starting'
+      onChange()
     },
     ready() {
       if (status !== 'starting') return
-      ;({ status, updatedAt } = result ?? { status: 'idle', updatedAt: now() })
+      status = result
       onChange()
     },
     begin() {

@@ -373,3 +373,23 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(await ask('agent.selectProject', null)).toMatchObject({ ok: true, id: expect.any(String) })
   expect(windows[0]!.views.length).toBe(views + 2)
 })
+
+test('a task that was stored for its unsent text is gone with that text, but not without word of it', async () => {
+  const { ids, head } = makeConversationStore(place.userDataDir)
+  async function quitAfter(drafts: boolean[], id?: string) {
+    const desktop = await open()
+    if (id) await desktop.ask('agent.openTask', id)
+    const chat = desktop.newestChat()
+    for (const isDraft of drafts) desktop.notify(chat, 'agent.draftChanged', isDraft)
+    desktop.app.quit()
+    for (const { webContents } of desktop.windows[0]!.views) desktop.notify(webContents, 'agent.saved')
+    await vi.waitUntil(() => desktop.app.quits > 0)
+  }
+  await quitAfter([true])
+  const [id] = ids()
+  expect(head(id!)?.count).toBe(0)
+  await quitAfter([], id)
+  expect(ids()).toEqual([id])
+  await quitAfter([true, false], id)
+  expect(ids()).toEqual([])
+})

@@ -177,6 +177,9 @@ test('a dragged task keeps its session, which is stored with the folder that it 
   expect(await first.row()).toMatchObject({ projectId: project.id })
   const { sessionId } = first.session
   expect(store.load(first.id)).toMatchObject({ projectId: project.id, sessionId, sessionPath: null })
+  // The chat's menu sends it back to where its agent still works.
+  expect(await first.ask('selectProject', null)).toEqual({ ok: true })
+  expect([(await first.row())?.projectId, store.load(first.id)?.projectId]).toEqual([null, null])
 
   const second = await newTask()
   await second.talk()

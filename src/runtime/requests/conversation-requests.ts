@@ -1,11 +1,10 @@
+import { LONGEST_HISTORY } from '../../shared/tasks.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { TaskConversation } from '../task-conversation.js'
 import type { TaskList } from '../task-interfaces.js'
 
 type Facts = Parameters<TaskConversation['save']>[1]
-
-const LONGEST_HISTORY = 100
 
 /** Handles the chat page's requests about conversations: its own, which it saves here, and the stored ones. */
 export function handleConversationRequests(

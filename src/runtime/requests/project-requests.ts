@@ -129,7 +129,14 @@ export function handleProjectRequests(
     if (project.worktree && next !== project.id) {
       return refuse('별도 작업 공간의 프로젝트는 바꿀 수 없어요. 다른 프로젝트에서 새 작업을 시작해 주세요.')
     }
-    if (next === project.id && sessions.current) return { ok: true }
+    if (next === project.id && sessions.current) {
+      // The task was dragged to another project, while its agent has stayed in this folder.
+      if (project.listing().projectId !== next) {
+        storeProject()
+        broadcastProjects()
+      }
+      return { ok: true }
+    }
     try {
       const isLinked = parentTaskId !== null || tasks.hasChildTasks(task.id)
       if (next !== project.id && isLinked) return refuse('연결된 상위·하위 작업의 프로젝트는 바꿀 수 없어요.')

@@ -76,6 +76,7 @@ export function createDraft(
       const earlier = listOf(parseJson(localStorage.getItem(keys.files) ?? '')) as ChatAttachment[]
       saveFiles()
       for (const file of earlier) attach(file)
+      report()
     },
     /** Adds what was typed before there was a message box: above what has been typed since, below a restored message. */
     addTypedAhead(text: string) {
