@@ -163,6 +163,21 @@ test('what was typed before the page was there stands below a restored message, 
   expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
 })
 
+test('what another member has left unsent stays in the conversation, and out of the next message', async () => {
+  const { page, send, input, messages } = await openChat()
+  await input.fill('쓰던 글')
+  await page.reload()
+  await send('agent.onState', READY_CHAT)
+  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
+  await send('agent.onState', READY_CHAT)
+  await page.keyboard.press('End')
+  await page.keyboard.type(' 매출 어때?')
+  await send('agent.onOtherMember', { isOpening: true })
+  expect([await input.inputValue(), await messages()]).toEqual(['매출 어때?', ['쓰던 글 취소 다시 쓰기']])
+  await send('agent.onOtherMember', { isOpening: false })
+  expect([await input.inputValue(), (await messages()).length]).toEqual(['', 2])
+})
+
 test('what was typed before the page was there stands first, and is sent if Enter ended it', async () => {
   const { page, send, called, input } = await openChat()
   await page.keyboard.type('어때?')

@@ -12,7 +12,9 @@ test("a conversation that changed hands takes only the present member's part to 
   )
   conversation.enterMember('2')
   conversation.takeOver()
-  conversation.save({ id: 'a-1', items: [said('2', '이번 주 매출')], from: 1 }, {} as never)
+  // The change has dropped a message that was waiting.
+  const unsent: TranscriptItem = { id: '2', kind: 'user', text: '캠페인 멈춰줘', tag: '취소' }
+  conversation.save({ id: 'a-1', items: [unsent, said('3', '이번 주 매출')], from: 1 }, {} as never)
 
   const handlers = new Map<string, () => Promise<unknown>>()
   const sendToVexly = vi.fn(async () => ({ id: 'v1' }))

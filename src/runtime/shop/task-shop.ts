@@ -46,7 +46,7 @@ export function createTaskShop(
     /** Called for another member or shop, which needs an agent session of its own. */
     onIdentityChange(): void
     /** Called when another member has signed in than the one who has used the conversation until now. */
-    onOtherMember(): void
+    onOtherMember(change: { isOpening: boolean }): void
     isOnScreen(): boolean
     /** Brings the task to the screen with this page of the web app. */
     openPage(url: string): void
@@ -100,7 +100,7 @@ export function createTaskShop(
       const isOtherMember = member !== undefined && conversation.enterMember(member)
       entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
-      if (isOtherMember) onOtherMember()
+      if (isOtherMember) onOtherMember({ isOpening: step.previous === undefined })
       const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()
       // A session that began before the first answer may be another member's, or in another shop's folder. Later changes
       // are reported by themselves.

@@ -69,7 +69,14 @@ export function createComposer(
     }
   })
 
-  agent.onOtherMember(sendQueue.dropWaiting)
+  agent.onOtherMember(({ isOpening }) => {
+    sendQueue.dropWaiting()
+    const text = isOpening ? draft.restored() : input.value
+    if (!text && attachments.isEmpty) return
+    sendQueue.setAside(text, attachments.takeAttachments())
+    input.value = input.value.slice(text.length).trimStart()
+    input.dispatchEvent(new Event('input'))
+  })
 
   let attached = 0
   function drawAttachments(state: AttachmentState) {

@@ -159,6 +159,8 @@ export function createSendQueue(
     },
 
     dropWaiting,
+    /** Keeps an unsent message in the conversation, with the same button. */
+    setAside: (text: string, content: MessageContent) => void addItem(text, DROPPED, content),
 
     /** The user stops the turn; the messages queued behind it are dropped. */
     cancelTurn() {
