@@ -33,6 +33,12 @@ const PAGES = {
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
+  '/stock': `<link rel="stylesheet" href="/node_modules/tabulator-tables/dist/css/tabulator.min.css">
+    <script src="/node_modules/tabulator-tables/dist/js/tabulator.min.js"></script><div id="stock"></div><script>
+      const data = Array.from({ length: 500 }, (_, at) => ({ id: at, name: '상품 ' + at }))
+      new Tabulator(stock, { height: 300, data, columns: [{ title: '상품명', field: 'name' }] })
+      stock.onclick = ({ target }) => { document.title = target.innerText }
+    </script>`,
 }
 
 test('the screen tools reach what they name, or say why not', async () => {
@@ -77,4 +83,11 @@ test('the screen tools reach what they name, or say why not', async () => {
   expect(String(await page.executeJavaScript('quill.getSemanticHTML()')).replaceAll('&nbsp;', ' ')).toBe(
     '<p>촉촉한 크림이에요. 아침과 저녁에 쓰세요. 향도 좋아요.</p><p><strong>하루 두 번</strong>이면 돼요.</p>',
   )
+
+  await call('screen_navigate', { path: '/stock' })
+  await page.executeJavaScript("document.querySelector('.tabulator-tableholder').scrollTop = 6000")
+  // Drawn above the rows in view. The table draws others when it is scrolled there.
+  const drawn = /상품 \d+/.exec(await call('screen_snapshot'))![0]
+  await on(drawn, 'screen_click')
+  expect(await page.executeJavaScript('document.title')).toBe(drawn)
 })
