@@ -70,6 +70,20 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call_update', status: 'completed' }))
   })
 
+  it('asks only when it has reported what it wrote before', async () => {
+    let written = ''
+    const asking = await rig.open({
+      mustAsk: () => true,
+      decidePermission({ options }) {
+        written = asking.textSince()
+        return options.find(({ kind }) => kind === 'allow_once')?.optionId
+      },
+    })
+    await asking.session.prompt('명령을 실행해 줘')
+    asking.session.dispose()
+    expect(written).toBe('명령을 실행해 볼게요.')
+  })
+
   it('uses the tools of an MCP server', async () => {
     const { text, updates } = await ask('쿠폰 목록을 보여 줘')
     expect(agent.session.usedMcpNames).toEqual(['wrenfield'])

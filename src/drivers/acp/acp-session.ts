@@ -215,6 +215,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         return this.deliver({ ...record, update: { ...update, ...chunk } })
       }
       this.deliver({ ...record, update: withExitStatus(update) })
+      if (update.sessionUpdate === 'tool_call') this.#gate?.reported(update.toolCallId)
       this.#subagents.observe(update)
       const plan = planOfTodos(update)
       if (plan) this.emitUpdate(plan)
@@ -225,6 +226,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   }
 
   async #allows(call: PendingToolCall) {
+    await this.#gate?.untilReported(call.toolCallId)
     return !this.#stop.signal.aborted && !this.disposed && (await this.requestPermission(call))
   }
 

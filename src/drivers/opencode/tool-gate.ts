@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { EventEmitter, once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -12,6 +13,8 @@ import type { PendingToolCall } from '../../shared/sessions.js'
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 /** OpenCode would give up a request on which nothing arrives, and the user may take her time. */
 const ALIVE_MS = 10_000
+/** The calls of subagents are never reported. */
+const REPORT_MS = 1_000
 
 const KINDS: Record<string, string> = {
   bash: 'execute',
@@ -72,6 +75,8 @@ export const WrenfieldToolGate = async () => {
 export async function createToolGate(allows: (toolCall: PendingToolCall) => Promise<boolean>) {
   const secret = randomBytes(24).toString('hex')
   let isLoaded = false
+  const reports = new EventEmitter()
+  const reported = new Set<string>()
 
   async function answer(request: IncomingMessage): Promise<object> {
     const call = fieldsOf(parseJson(await readBody(request, MAX_BODY_BYTES)))
@@ -99,6 +104,16 @@ export async function createToolGate(allows: (toolCall: PendingToolCall) => Prom
     plugin: pathToFileURL(file).href,
     /** Whether OpenCode has loaded the plugin. Otherwise it doesn't ask. */
     isLoaded: () => isLoaded,
+    /** Called when OpenCode has reported a tool call, and so all that its model has written before. */
+    reported(id: string) {
+      reported.add(id)
+      reports.emit(`call ${id}`)
+    },
+    /** OpenCode asks sooner than it reports. A card that didn't wait would stand above the words that lead to it. */
+    async untilReported(id: string) {
+      if (!reported.has(id))
+        await once(reports, `call ${id}`, { signal: AbortSignal.timeout(REPORT_MS) }).catch(() => {})
+    },
     async dispose() {
       await Promise.all([closeAtOnce(server), rm(folder, { recursive: true, force: true })])
     },
