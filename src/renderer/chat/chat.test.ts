@@ -352,15 +352,19 @@ test.each([false, true])(
   },
 )
 
-test('a new conversation is not added to an empty one', async () => {
-  const { page, calls, input } = await openChat()
-  await page.getByRole('button', { name: '새 대화' }).click()
+test('a new conversation is not added to an empty one, unless that holds an unsent message or a terminal', async () => {
+  const { page, calls, called, input } = await openChat()
+  const press = (name: string) => page.getByRole('button', { name }).click()
+  await press('새 대화')
   await page.locator('#input:focus').waitFor()
-  await input.fill('쿠폰 현황')
-  await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: '새 대화' }).click()
-  await vi.waitUntil(() => calls.some(([name]) => name === 'agent.newConversation'))
-  expect(calls.filter(([name]) => name === 'agent.newConversation')).toHaveLength(1)
+  expect(calls.some(([name]) => name === 'agent.newConversation')).toBe(false)
+  await input.pressSequentially('쿠')
+  await press('새 대화')
+  await called('agent.newConversation')
+  await input.fill('')
+  await press('터미널')
+  await press('새 대화')
+  await called('agent.newConversation')
 })
 
 test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {

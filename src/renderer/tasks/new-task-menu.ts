@@ -1,6 +1,7 @@
 import type { TaskItem, TaskView } from '../../shared/tasks.js'
 import { answerOf } from '../shared/answer-of.js'
 import { byId, el } from '../shared/elements.js'
+import { isUnused } from '../shared/is-unused.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
 
@@ -52,12 +53,15 @@ export function createNewTaskMenu({
   const linesOf = (at: NewTaskPlace, view: TaskView) =>
     newTaskLines(at, view, { currentProjectId: getCurrentProjectId(), pending })
 
-  /** Asks where and how to start. With one way there is nothing to ask. */
+  /**
+   * Asks where and how to start. With one way there is nothing to ask, except for a child task: its parent can't be
+   * deleted before it.
+   */
   function choose(next: NewTaskPlace) {
     const view = getView()
     const choices = view ? linesOf(next, view).filter((line) => 'name' in line) : []
     const [only] = choices
-    if (only && choices.length === 1) void begin(only.projectId, only.isolated, next.parentId)
+    if (only && choices.length === 1 && !next.parentId) void begin(only.projectId, only.isolated, null)
     else open(next)
   }
 
@@ -80,11 +84,12 @@ export function createNewTaskMenu({
     if (hadFocus) opener?.focus({ preventScroll: true })
   }
 
-  /** The task on screen, if it is as good as a new one. */
-  function emptyTaskIn(projectId: string | null): TaskItem | null {
+  /** The task on screen, if it can take the place of a new one. */
+  function unusedTaskIn(projectId: string | null): TaskItem | null {
     const { active = null } = getView() ?? {}
-    const isNew = active?.count === 0 && (active.status === 'idle' || active.status === 'starting')
-    return isNew && !active.isolated && !active.parentTaskId && active.projectId === projectId ? active : null
+    if (!active || active.parentTaskId || active.projectId !== projectId) return null
+    const isEmpty = active.count === 0 && (active.status === 'idle' || active.status === 'starting')
+    return isUnused({ ...active, isEmpty }) ? active : null
   }
 
   async function begin(projectId: string | null, isolated: boolean, parentId: string | null) {
@@ -94,7 +99,7 @@ export function createNewTaskMenu({
     showError('')
     const thing = isolated ? '별도 작업 공간을' : parentId ? '하위 작업을' : '새 작업을'
     progress.textContent = `${thing} 준비하고 있어요…`
-    const empty = isolated || parentId ? null : emptyTaskIn(projectId)
+    const empty = isolated || parentId ? null : unusedTaskIn(projectId)
     const answer = await answerOf(
       parentId
         ? window.agent.newChildTask(parentId, { isolated })

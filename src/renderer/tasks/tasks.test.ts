@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { SubagentEntry, TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
+import { draftKeys } from '../shared/draft-keys.js'
 import { agentIdentity } from './agent-identity.js'
 import { newTaskLines } from './new-task-choices.js'
 import { folderTasks, inShownOrder, movedBeside, type TaskBranch, taskTree } from './task-tree.js'
@@ -284,12 +285,11 @@ test('starts one new task at a time and keeps the menu after a failure', async (
 
   await page.getByRole('button', { name: 'p1에서 새 작업' }).click()
   await choice.press('Escape')
-  const children = { a: /^프로젝트 폴더에서 시작/, b: null }
+  const children = { a: /^프로젝트 폴더에서 시작/, b: /^같은 작업공간에서 시작/ }
   for (const [parent, way] of Object.entries(children)) {
     await page.locator(`[data-task=${parent}]`).click({ button: 'right' })
     await page.getByRole('menuitem', { name: `${parent}에 하위 작업 추가` }).click()
-    // With one way to start there is nothing to ask.
-    if (way) await page.getByRole('button', { name: way }).click()
+    await page.getByRole('button', { name: way }).click()
     expect(await called('agent.newChildTask')).toEqual(['agent.newChildTask', parent, { isolated: false }])
   }
 })
@@ -344,7 +344,7 @@ test('the rows stay in place when a task starts, and the rail follows the active
   expect(box!.y + box!.height).toBeLessThan(600)
 })
 
-test('a new task is not added to an empty one', async () => {
+test('a new task is not added to an empty one, unless that holds an unsent message', async () => {
   const active = item('a', { active: true, count: 0 })
   const { page, called, calls } = await open(viewOf({ activeId: 'a', active, groups: [group(null, [active])] }), {
     answers: { 'agent.openTask': () => ({ ok: true, id: 'a' }) },
@@ -352,4 +352,7 @@ test('a new task is not added to an empty one', async () => {
   await page.getByRole('button', { name: '새 작업 시작' }).click()
   expect(await called('agent.openTask')).toEqual(['agent.openTask', 'a'])
   expect(calls.some(([name]) => name === 'agent.newTask')).toBe(false)
+  await page.evaluate((key) => localStorage.setItem(key, '쿠폰'), draftKeys('a').text)
+  await page.getByRole('button', { name: '새 작업 시작' }).click()
+  await called('agent.newTask')
 })

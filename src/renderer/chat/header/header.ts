@@ -2,6 +2,7 @@ import './header.css'
 import { messageOf } from '../../../shared/message-of.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, setText } from '../../shared/elements.js'
+import { isUnused } from '../../shared/is-unused.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
 import { whileBusy } from '../../shared/while-busy.js'
 import type { ChatPage } from '../chat-page.js'
@@ -23,8 +24,10 @@ export function addHeader({ agent, getState, onState, notice, conversation, comp
   }
 
   newChatButton.addEventListener('click', async () => {
-    // An empty conversation is as good as a new one, unless it works in files of its own.
-    if (!byId('empty').hidden && !getState()?.project.isolated) return composer.focus()
+    const { conversationId: id = '', project } = getState() ?? {}
+    // The terminal hides the conversation.
+    const isEmpty = byId('empty').checkVisibility()
+    if (isUnused({ id, isEmpty, isolated: project?.isolated === true })) return composer.focus()
     await whileBusy(newChatButton, openNewChat)
   })
   toolsButton.addEventListener('click', () => {
