@@ -22,9 +22,13 @@ const activeTab = () => state.tabs.find(({ tabId }) => tabId === state.activeTab
 const place = () => `${state.activeTabId} ${activeTab()?.url}`
 const isBlank = () => activeTab()?.url === 'about:blank'
 
+/** Why the last action failed. */
+let problem = ''
+
 function showNotice(text: string) {
   setText(noticeLine, text)
   noticeLine.title = text
+  noticeLine.classList.toggle('problem', text !== '' && text === problem)
 }
 
 function showAddress() {
@@ -52,7 +56,9 @@ function render(next: BrowserPanelState | null) {
 /** Returns true when the action was carried out. */
 async function act(action: BrowserPanelAction) {
   const answer = await browser.act(action).catch(() => null)
-  if (answer?.message) showNotice(String(answer.message))
+  const message = String(answer?.message ?? '')
+  problem = answer?.status === 'failed' ? message : ''
+  if (message) showNotice(message)
   return answer?.status === 'succeeded'
 }
 
