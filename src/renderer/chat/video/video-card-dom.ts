@@ -40,7 +40,7 @@ export function olderTimelineApprovals(answer: Element) {
   return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('[data-costs]')])
 }
 
-/** Only the last card of a job shows its video; the others shrink to their titles, unless theirs is playing. */
+/** Only the last card of a job shows its video; of the others title and scoring stay, unless their video is playing. */
 export function foldOlderJobs(root: ParentNode) {
   const cards = [...root.querySelectorAll<HTMLElement>('.vc-job')]
   const last = new Map(cards.map((card) => [card.dataset.jobId, card]))

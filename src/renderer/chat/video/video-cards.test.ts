@@ -14,7 +14,7 @@ const timeline = (title: string) =>
   })
 const state = (running: boolean) => ({ conversationId: 'c1', agent: { status: 'ready' }, turn: { running } })
 
-const job = (status: string) => block({ view: 'job', jobId: 12, title: '수분 크림', status })
+const job = (status: string, more = {}) => block({ view: 'job', jobId: 12, title: '수분 크림', status, ...more })
 
 test('only the last approval of a new answer can be pressed, and only once', async () => {
   const chat = await bench.open('chat', { answers: { 'agent.send': () => ({ stopReason: 'end_turn' }) } })
@@ -59,14 +59,19 @@ test('only the last approval of a new answer can be pressed, and only once', asy
   expect(await page.locator('.vc-old:visible').count()).toBe(0)
 })
 
-test('a job shows its video once, in its last card', async () => {
+test('a job shows its video once, in its last card, and keeps the scoring of earlier ones', async () => {
   const { page, send } = await bench.open('chat', {})
   await send('agent.onState', state(false))
   await send('agent.onRestoreConversation', {
     id: 'c1',
-    items: ['RUNNING', 'DONE'].map((status, at) => ({ id: `i${at}`, kind: 'agent', markdown: job(status) })),
+    items: [
+      job('RUNNING'),
+      job('DONE', { criteria: [{ state: 'off', label: '여백', note: '실제 13%' }] }),
+      job('DONE'),
+    ].map((markdown, at) => ({ id: `i${at}`, kind: 'agent', markdown })),
   })
   const titles = page.locator('.vc-title')
-  await expect.poll(() => titles.count()).toBe(2)
+  await expect.poll(() => titles.count()).toBe(3)
   expect([await titles.first().isVisible(), await page.locator('.vc-money:visible').count()]).toEqual([true, 1])
+  expect(await page.getByText('여백 · 실제 13%').isVisible()).toBe(true)
 })
