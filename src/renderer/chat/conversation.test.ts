@@ -334,6 +334,28 @@ test('questions are answered by keyboard, and never by the Enter that ends a syl
   await log.getByText('채널? · 문자, 이메일 / 암호? · 비공개 답변').waitFor()
 })
 
+test('the message box invites to what the current question takes, and stores no secret', async () => {
+  const { page, log, send } = await openChat()
+  const options = [{ label: '스마트스토어', description: '' }]
+  const questions = [question('어디', { options }), question('암호', { secret: true, allowOther: true })]
+  await send('agent.onState', stateWith({ conversationId: 'c1' }))
+  await send('agent.onAsk', { askId: 'q1', request: { kind: 'question', questions } })
+  const input = page.locator('#input')
+  expect(await input.getAttribute('placeholder')).toBe('위 카드에서 먼저 골라 주세요')
+  await log.getByRole('button', { name: '스마트스토어' }).click()
+  expect(await input.getAttribute('placeholder')).toBe('질문에 답을 적어 보내도 돼요')
+  await input.fill('s3cret')
+  await log.getByRole('button', { name: '건너뛰기' }).click()
+  await log.getByText('답하지 않고 넘어갔어요 · 어디? / 암호?').waitFor()
+  await input.press('End')
+  await page.keyboard.type('!')
+  await page.evaluate(`dispatchEvent(new Event('pagehide'))`)
+  expect(await page.evaluate('JSON.stringify(localStorage)')).not.toContain('s3cret')
+  await input.fill('')
+  await input.fill('쿠폰')
+  await expect.poll(() => page.evaluate('JSON.stringify(localStorage)')).toContain('쿠폰')
+})
+
 test('a plan is sent back with remarks; an answer that reached nobody is taken back', async () => {
   const { log, send, called } = await openChat([], { answers: { 'agent.answer': () => ({ ok: false }) } })
   await send('agent.onAsk', { askId: 'p1', request: { kind: 'plan', plan: '## 순서\n1. 조회' } })
@@ -361,6 +383,7 @@ test('tools are shown by their Korean names, and stay open once the reader has o
     '완료',
   ])
   expect(await page.locator('.tools details').getAttribute('open')).not.toBeNull()
+  expect(await log.getByTitle('실행한 도구 보기').innerText()).toBe('')
 })
 
 test('of a conversation that the task holds, only what has changed is saved', async () => {

@@ -5,7 +5,7 @@ import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activit
 import type { AskItem, BrowserReference, TranscriptItem, UserItem } from '../../shared/transcript.js'
 import { byId, setText } from '../shared/elements.js'
 import { createListeners } from './listeners.js'
-import { askAnswerText, askText, takesWords } from './log/ask-answers.js'
+import { askAnswerText, askText, isOpenQuestion, skippedText } from './log/ask-answers.js'
 import { createChatLog } from './log/chat-log.js'
 import { bindLogClicks } from './log/log-clicks.js'
 import { createMediaCards } from './log/media-card.js'
@@ -37,7 +37,11 @@ function spokenText(items: readonly TranscriptItem[]) {
  * The conversation on this page: applies the task's events, draws the items, collects answers to the agent's questions,
  * and saves.
  */
-export function createConversation(notice: (text: string, warn?: boolean) => void, agent: typeof window.agent) {
+export function createConversation(
+  notice: (text: string, warn?: boolean) => void,
+  agent: typeof window.agent,
+  inProject: () => boolean,
+) {
   const typing = byId('typing')
   const typingText = byId('typingText')
   const element = byId('log')
@@ -63,6 +67,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     openReference: referenceListeners.emit,
     writeAgain: writeAgainListeners.emit,
     answer: sendAnswer,
+    nextQuestion: askListeners.emit,
   })
   // So that it can be scrolled by keyboard.
   element.tabIndex = 0
@@ -86,7 +91,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   function showActivity() {
     if (!isBusy) return
-    setText(typingText, turnActivity(transcript.items, { delay, isQuiet }))
+    setText(typingText, turnActivity(transcript.items, { delay, isQuiet, inProject: inProject() }))
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
   }
@@ -143,7 +148,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   /** Closes a card at once, and marks it as cancelled if the answer was not delivered. */
   async function sendAnswer(item: AskItem, response: AskResponse | null) {
-    const answerText = askAnswerText(item.request, response)
+    const answerText = response ? askAnswerText(item.request, response) : skippedText(item.request)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
     heard()
     changed(item)
@@ -274,7 +279,13 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     /** How the waiting card can be answered: in words of one's own, or only by a choice. */
     waitsFor(): 'words' | 'choice' | null {
       const item = transcript.pendingAsk()
-      return item && (takesWords(item.request) ? 'words' : 'choice')
+      const question = item && log.question(item)
+      return item && (!question || isOpenQuestion(question) ? 'words' : 'choice')
+    },
+    /** The answer to the waiting question must not be stored. */
+    asksForSecret(): boolean {
+      const item = transcript.pendingAsk()
+      return item !== null && log.question(item)?.secret === true
     },
     /** Answers the waiting card with a text from the message box. Returns false if no card takes it. */
     answer(text: string): boolean {

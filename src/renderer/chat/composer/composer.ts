@@ -43,7 +43,7 @@ export function createComposer(
   let isDictated = false
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
-  const draft = createDraft(input, (file) => attachments.addAttachment(file), agent)
+  const draft = createDraft(input, (file) => attachments.addAttachment(file), agent, conversation.asksForSecret)
   const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })

@@ -24,6 +24,7 @@ export function createDraft(
   input: HTMLTextAreaElement,
   attach: (file: ChatAttachment) => void,
   agent: Pick<typeof window.agent, 'draftChanged' | 'onSaveRequest'>,
+  asksForSecret: () => boolean,
 ) {
   let keys: ReturnType<typeof draftKeys> | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -31,10 +32,12 @@ export function createDraft(
   let hasDraft = false
   /** The stored message, which begins the text until the user edits it. */
   let restored = ''
+  /** The text may answer a secret question. It is never stored, even after that question has ended. */
+  let isSecret = false
 
   function save() {
     clearTimeout(timer)
-    if (!keys) return
+    if (!keys || isSecret) return
     if (input.value) storeText(keys.text, input.value)
     else localStorage.removeItem(keys.text)
   }
@@ -42,8 +45,11 @@ export function createDraft(
     if (hasDraft === (input.value !== '' || files.length > 0)) return
     hasDraft = !hasDraft
     agent.draftChanged(hasDraft)
+    // At once: the task list reads it to know whether this task is as good as a new one.
+    save()
   }
   input.addEventListener('input', () => {
+    isSecret = input.value !== '' && (isSecret || asksForSecret())
     clearTimeout(timer)
     timer = setTimeout(save, PAUSE_MS)
     report()
@@ -73,6 +79,7 @@ export function createDraft(
       input.value = [restored, typed].filter(Boolean).join('\n')
       // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
       if (restored && typed) input.dispatchEvent(new Event('input'))
+      else if (typed) timer = setTimeout(save)
       const earlier = listOf(parseJson(localStorage.getItem(keys.files) ?? '')) as ChatAttachment[]
       saveFiles()
       for (const file of earlier) attach(file)

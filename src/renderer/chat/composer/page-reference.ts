@@ -17,10 +17,10 @@ export function createPageReference(
   function renderBrowserContext(next: BrowserContext | null) {
     context = next
     const reference = browserReference(context)
-    // An empty tab has nothing to refer to, though the agent may work in it.
-    chip.hidden = !reference?.hostname
+    chip.hidden = !reference
     if (reference) {
-      const { title, hostname } = reference
+      const { title } = reference
+      const hostname = reference.hostname || '주소 입력 대기'
       chip.title = `이 페이지 보기: ${title} · ${hostname}`
       const words = el('span', 'reference-words')
       words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname))

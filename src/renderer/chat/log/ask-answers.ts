@@ -9,9 +9,6 @@ export interface AskProgress {
 /** The question can be answered with other words than those of its options. */
 export const isOpenQuestion = ({ allowOther, options = [] }: AskQuestion) => allowOther || options.length === 0
 
-/** The card can be answered from the message box, in the user's own words. */
-export const takesWords = (request: AskRequest) => request.kind === 'plan' || request.questions.some(isOpenQuestion)
-
 const wordsOf = ({ question, command }: AskQuestion) => (command ? `${question}\n${command}` : question)
 
 export const PLAN_QUESTION = '계획을 확인해 주세요'
@@ -20,12 +17,18 @@ export const PLAN_QUESTION = '계획을 확인해 주세요'
 export const askText = (request: AskRequest): string =>
   request.kind === 'plan' ? PLAN_QUESTION : request.questions.map(wordsOf).join('\n')
 
+const withSubject = (state: string, request: AskRequest) =>
+  `${state} · ${request.kind === 'plan' ? '계획' : request.questions.map(({ question }) => question).join(' / ')}`
+
 /** The line that remains of a card without an answer: it names the question. */
-export function unansweredText(request: AskRequest): string {
-  if (request.kind === 'plan') return '답을 받지 못했어요 · 계획'
-  const state = request.agentGoesOn ? '메시지로 답해 주세요' : '답을 받지 못했어요'
-  return `${state} · ${request.questions.map(({ question }) => question).join(' / ')}`
-}
+export const unansweredText = (request: AskRequest): string =>
+  withSubject(
+    request.kind === 'question' && request.agentGoesOn ? '메시지로 답해 주세요' : '답을 받지 못했어요',
+    request,
+  )
+
+/** The line that remains of a card that the user has skipped. */
+export const skippedText = (request: AskRequest): string => withSubject('답하지 않고 넘어갔어요', request)
 
 /** The line that remains of an answered card, and is stored: secret answers are not in it. */
 export function askAnswerText(

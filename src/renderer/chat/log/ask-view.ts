@@ -11,6 +11,8 @@ export interface AskView {
   draw: Draw
   /** Answers the card with text from the message box. Returns false if the card doesn't take it. */
   answer(text: string): boolean
+  /** The question that the card shows; a plan has none. */
+  question?(): AskQuestion | undefined
 }
 /** null skips the card. */
 type Send = (response: AskResponse | null) => void
@@ -40,7 +42,12 @@ function commandBlock(command: string): HTMLElement {
 }
 
 /** Asks the agent's questions one at a time. */
-function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 'question' }, send: Send) {
+function questionCard(
+  element: HTMLElement,
+  { questions }: AskRequest & { kind: 'question' },
+  send: Send,
+  onStep: () => void,
+) {
   let progress: AskProgress = { step: 0, answers: {} }
   let picked: string[] = []
 
@@ -54,6 +61,7 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
       const hadFocus = element.contains(document.activeElement)
       draw()
       if (hadFocus) element.querySelector<HTMLElement>('.aopt, .afield')?.focus()
+      onStep()
     }
   }
 
@@ -118,6 +126,7 @@ function questionCard(element: HTMLElement, { questions }: AskRequest & { kind: 
 
   return {
     draw,
+    question: () => questions[progress.step],
     answer(text: string) {
       const question = questions[progress.step]
       if (!question || !(isOpenQuestion(question) || question.options.some(({ label }) => label === text))) return false
@@ -167,10 +176,13 @@ export function createAskView(
   item: AskItem,
   send: Send,
   viewOptions: AnswerViewOptions,
+  onStep: () => void,
 ): AskView {
   const { request } = item
-  const card =
-    request.kind === 'plan' ? planCard(element, request.plan, send, viewOptions) : questionCard(element, request, send)
+  const card: AskView =
+    request.kind === 'plan'
+      ? planCard(element, request.plan, send, viewOptions)
+      : questionCard(element, request, send, onStep)
   element.role = 'group'
   let isOpen = false
   // The second click of a double click was meant for the card before, whose place this one has taken. Only switches take
@@ -187,6 +199,7 @@ export function createAskView(
 
   return {
     answer: card.answer,
+    question: card.question,
     draw() {
       if (item.status === 'pending') {
         // The card keeps its own progress; the item doesn't change until it ends.
@@ -197,7 +210,7 @@ export function createAskView(
       }
       const hadFocus = element.contains(document.activeElement)
       const isAnswered = item.status === 'answered'
-      const text = isAnswered ? item.answerText || '답했어요' : unansweredText(request)
+      const text = item.answerText || (isAnswered ? '답했어요' : unansweredText(request))
       element.className = 'ask-done'
       element.ariaLabel = null
       element.replaceChildren(icon(isAnswered ? 'check' : 'close'), el('span', null, text))

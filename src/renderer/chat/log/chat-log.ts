@@ -1,4 +1,4 @@
-import type { AskResponse } from '../../../shared/sessions.js'
+import type { AskQuestion, AskResponse } from '../../../shared/sessions.js'
 import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
 import type { AgentItem, AskItem, TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
@@ -15,12 +15,15 @@ export interface ChatLogOptions extends UserViewActions {
   videoCard: AnswerViewOptions['videoCard']
   /** null skips the card. */
   answer(item: AskItem, response: AskResponse | null): void
+  /** A card shows its next question. */
+  nextQuestion(): void
 }
 
 interface ItemView {
   element: HTMLElement
   draw: Draw
   answer?(text: string): boolean
+  question?(): AskQuestion | undefined
 }
 
 /**
@@ -36,7 +39,10 @@ const CARD_EDGES = 30
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element per item, in the order of its list. */
-export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, ...userActions }: ChatLogOptions) {
+export function createChatLog(
+  log: HTMLElement,
+  { mediaCard, videoCard, answer, nextQuestion, ...userActions }: ChatLogOptions,
+) {
   const views = new Map<TranscriptItem, ItemView>()
   const end = followEnd(log)
   const whenNear = watchNearScreen(log)
@@ -87,7 +93,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, 
       case 'plan':
         return { draw: planView(element, item) }
       case 'ask':
-        return createAskView(element, item, (response) => answer(item, response), viewOptions)
+        return createAskView(element, item, (response) => answer(item, response), viewOptions, nextQuestion)
       case 'review':
         return { draw: () => renderReview(element, item) }
       case 'note':
@@ -199,5 +205,7 @@ export function createChatLog(log: HTMLElement, { mediaCard, videoCard, answer, 
     toEnd: end.toEnd,
     /** Passes text from the message box to a waiting card. */
     answer: (item: AskItem, text: string): boolean => views.get(item)?.answer?.(text) ?? false,
+    /** The question that a waiting card shows; a plan has none. */
+    question: (item: AskItem) => views.get(item)?.question?.(),
   }
 }
