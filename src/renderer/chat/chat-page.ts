@@ -22,12 +22,12 @@ export interface ChatPage {
 
 /** Creates the core of the page, the conversation and the composer, and follows the task's state. */
 export function createChatPage(agent: typeof window.agent): ChatPage {
+  let state: AppState | null = null
   const notices = createNotices(byId('notices'))
   const notice = notices.show
-  const conversation = createConversation(notice, agent)
+  const conversation = createConversation(notice, agent, () => Boolean(state?.project.current?.path))
   const composer = createComposer(conversation, notice, agent)
   const stateListeners = createListeners<[AppState]>()
-  let state: AppState | null = null
 
   function setState(next: AppState) {
     state = next

@@ -46,6 +46,7 @@ it('tells in one line what the agent does', () => {
   then(call('a', { rawInput: '{"action":"fill"}' }))
   then(call('b', { title: 'ls -la\ncat notes.txt', kind: 'execute' }), transcript.addUser('이것도', '끼어들기'))
   then(call('a', { status: 'completed' }), say('agent_thought_chunk'))
+  expect(turnActivity(transcript.items, { inProject: true })).toBe('ls -la 실행 중…')
   then(call('b', { status: 'failed' }))
   then(say('agent_message_chunk'))
   then(transcript.addAsk('q', { kind: 'plan' }))

@@ -113,7 +113,11 @@ export function toolsView(element: HTMLElement, item: ToolsItem): Draw {
       row.append(statusMark(call.status), name)
       return row
     })
-    show(element, foldedBlock([icon('chevron-right'), isRunning ? busy : `도구 ${rows.length}개 사용`], rows))
+    const block = foldedBlock([icon('chevron-right'), ...(isRunning ? [busy] : [])], rows)
+    const head = block.querySelector('summary')!
+    head.title = '실행한 도구 보기'
+    head.ariaLabel = isRunning ? `${head.title}, 작업 중` : head.title
+    show(element, block)
   }
 }
 

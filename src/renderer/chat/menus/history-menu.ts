@@ -13,12 +13,13 @@ import { bindPopover, redraw } from './popover.js'
 const historyWhen = (time: Date) => `${dayLabel(time)} ${clockTime(time)}`
 
 function historyMeta(conversation: ConversationMeta, namesShop: boolean): string {
-  const { updatedAt, vendor, modelName, model, tenantName } = conversation
+  const { updatedAt, vendor, modelName, model, tenantName, count = 0 } = conversation
   return [
     historyWhen(new Date(updatedAt || 0)),
     namesShop && tenantName,
     vendor && vendorLabel(vendor),
     model !== 'default' && shortModelName(modelName || model),
+    `항목 ${count}개`,
   ]
     .filter(Boolean)
     .join(' · ')

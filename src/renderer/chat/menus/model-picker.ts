@@ -49,7 +49,7 @@ export function createModelPicker(
   function drawRemark() {
     const isInUse = pickerVendor === getState()?.vendor
     const problem = isInUse ? undefined : problems.get(pickerVendor)
-    remark.textContent = problem ?? (isInUse ? '지금 쓰는 에이전트' : '고르면 이 작업과 새 작업에 써요')
+    remark.textContent = problem ?? (isInUse ? '지금 쓰는 에이전트' : '모델을 고르면 이 에이전트로 바꿔요')
     remark.classList.toggle('problem', problem !== undefined)
   }
 
