@@ -186,6 +186,7 @@ it('keeps tasks where the user has put them', async () => {
   await rail.getByLabel('작업 이름').fill('쿠폰 정리')
   await rail.getByLabel('작업 이름').press('Enter')
   await chooseFor(rail, '쿠폰 정리', '하위 작업 추가')
+  await rail.getByRole('button', { name: '같은 작업공간에서 시작' }).click()
   const child = await newChat(first, chat)
   await write(child, '쿠폰 문구')
   await finished(child)
