@@ -13,8 +13,8 @@ import { upload } from './upload.js'
 /** These expect the document to change, or wait for it to. Every other action stops when it does. */
 export const crossesDocuments = ({ action }: ActArguments) => ['back', 'forward', 'reload', 'waitFor'].includes(action)
 
-/** These work on any page, also on one that has crashed or shows a dialog. */
-const NEEDS_NO_PAGE = ['back', 'forward', 'reload', 'dialog']
+/** The first four work on any page, also on one that has crashed or shows a dialog. A click sees to it itself. */
+const RENDERS_NOTHING = ['back', 'forward', 'reload', 'dialog', 'click']
 /** A script has made a list of its own in front, which would not follow. */
 const HIDDEN_SELECT = '가려진 select예요. 화면에 보이는 목록을 click으로 열어 항목을 누르세요.'
 const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목록을 열어 보세요.'
@@ -125,7 +125,7 @@ export async function act(action: ActionContext, args: ActArguments) {
   command.check()
   command.page.resetStarted()
   try {
-    if (!NEEDS_NO_PAGE.includes(args.action)) await keepRendering(command)
+    if (!RENDERS_NOTHING.includes(args.action)) await keepRendering(command)
     return await perform(action, args)
   } catch (error) {
     if (!command.isDispatched) throw error

@@ -12,7 +12,7 @@ import {
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
 import { frameTarget } from './frames.js'
-import { clickPoint, domClick, mouseClick, type Point } from './input.js'
+import { clickPoint, domClick, keepRendering, mouseClick, type Point } from './input.js'
 import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
@@ -40,7 +40,7 @@ async function verifyChecked(command: PageCommand, element: Remote, before: Chec
 
 export async function click(action: ActionContext, ref: string): Promise<ActResult> {
   const { command, options } = action
-  const element = await resolveElement(action, ref)
+  const [element] = await Promise.all([resolveElement(action, ref), keepRendering(command)])
   let fields: ActResult = { inputMode: 'cdp' }
   try {
     if ((await actionState(command, element)).file) throw refusal('file_unsupported')
