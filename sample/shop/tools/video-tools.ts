@@ -91,7 +91,7 @@ export const VIDEO_TOOLS: ShopTool[] = [
     name: 'generate_video',
     title: '영상 만들기',
     description: '고객이 승인한 영상을 만드는 작업을 시작합니다.',
-    properties: { title: { type: 'string' }, ...QUOTE },
+    properties: { title: { type: 'string', description: '영상 제목' }, ...QUOTE },
     required: ['title'],
     run({ shop, values, now }) {
       const studio = studioOf(shop)
