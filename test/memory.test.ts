@@ -54,6 +54,8 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     expect(savedId()).toBe(first)
 
     await signOut(product)
+    // Until then, a request would count as the earlier member's.
+    await untilReady(chat, 'disconnected')
     await product.getByRole('button', { name: /박도윤/ }).click()
     await untilReady(chat, 'connected')
     expect(await memoryOf(chat)).toBe('nothing')
