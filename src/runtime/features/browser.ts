@@ -81,7 +81,7 @@ export function addBrowser(
     return (await outside.allows(call, signal)) ? null : REFUSED
   }
 
-  const toolbar = createToolbarView(services, parts.ownView)
+  const toolbar = createToolbarView(services, parts.ownView, () => runtime.chatPage?.isFocused() ?? false)
   const panel = createBrowserPanel({
     shell,
     window,

@@ -5,7 +5,7 @@ import type { ShellView } from '../../shell/shell.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from './toolbar-view.js'
 
-test('the address field leaves the keyboard to whoever has clicked elsewhere while the toolbar loads', async () => {
+test('the address field leaves the keyboard to whoever has clicked into the chat while the toolbar loads', async () => {
   const { shell } = createFakeShell({ userDataDir: '' })
   const services = {
     shell,
@@ -15,16 +15,17 @@ test('the address field leaves the keyboard to whoever has clicked elsewhere whi
     pageFile: String,
   } as unknown as Services
   const views: ShellView[] = []
-  const toolbar = createToolbarView(services, (view) => void views.push(view))
+  const chat = new FakePage()
+  const toolbar = createToolbarView(services, (view) => void views.push(view), chat.isFocused)
   toolbar.place({ x: 0, y: 0, width: 800, height: 52 })
   const { webContents: page } = views[0] as unknown as FakeView
   const requests = () => page.received('browser.onFocusAddress').length
-  const chat = new FakePage()
 
   toolbar.focusAddress()
   chat.focus()
   await new Promise(setImmediate)
   expect([chat.isFocused(), requests()]).toEqual([true, 0])
+  // A shortcut in the chat asks for it.
   toolbar.focusAddress()
   await new Promise(setImmediate)
   expect([page.isFocused(), requests()]).toEqual([true, 1])

@@ -9,6 +9,7 @@ import { reloadAfterCrash } from './reload-after-crash.js'
 export function createToolbarView(
   services: Pick<Services, 'shell' | 'bridge' | 'pageFile' | 'preloadFile' | 'getTheme'>,
   ownView: (view: ShellView) => void,
+  isInChat: () => boolean,
 ) {
   const { shell, bridge } = services
   let made: { view: ShellView; loaded: Promise<void> } | null = null
@@ -49,10 +50,12 @@ export function createToolbarView(
       if (!made) return
       const { view, loaded } = made
       const page = view.webContents
-      // At once: by the time the page has loaded, the user may have clicked into the message box and be writing there.
-      page.focus()
+      const wasInChat = isInChat()
       void loaded.then(() => {
-        if (page.isDestroyed() || !page.isFocused()) return
+        if (page.isDestroyed() || !view.getVisible()) return
+        // Whoever has clicked into the message box meanwhile is writing there.
+        if (isInChat() && !wasInChat) return
+        page.focus()
         bridge.send(page, 'browser.onFocusAddress')
       })
     },
