@@ -50,11 +50,14 @@ export function createToolbarView(
       if (!made) return
       const { view, loaded } = made
       const page = view.webContents
-      const wasInChat = isInChat()
+      // At once: in the title bar, a space that the user types would press the button for a new tab again. A page that
+      // has only begun to load may not take the keyboard yet.
+      page.focus()
+      const staysInChat = isInChat()
       void loaded.then(() => {
         if (page.isDestroyed() || !view.getVisible()) return
         // Whoever has clicked into the message box meanwhile is writing there.
-        if (isInChat() && !wasInChat) return
+        if (isInChat() && !staysInChat) return
         page.focus()
         bridge.send(page, 'browser.onFocusAddress')
       })
