@@ -6,7 +6,7 @@ import type { SampleShop } from '../sample/shop/server.js'
 import { ask, stateOf, untilReady } from './support/chat-page.js'
 import type { RunningApp } from './support/run-app.js'
 import { startSampleApp } from './support/sample-app.js'
-import { couponsOfWeek, newTask, openShop } from './support/user-steps.js'
+import { couponsOfWeek, newTask, openShop, openTask } from './support/user-steps.js'
 
 const shopOf = (product: Page) =>
   product.evaluate<string>("fetch('/api/session/accounts/me').then((me) => me.json()).then((me) => me.tenant.tenantId)")
@@ -44,6 +44,20 @@ it('a new task opens the shop on screen, a child that of its parent, and a resta
   expect(await shopOf(next.product)).toBe('saebomgyeol')
   // Its parent isn't open in this run.
   expect(await shopOf(await open(next.app, shop, () => inRail(next.app, child)))).toBe('damsol')
+}, 240_000)
+
+it('after her login has ended on the server, one sign-in is enough for all tasks and for the next start', async () => {
+  let now = Date.now()
+  const { app, chat, shop, restart } = await startSampleApp({ now: () => now })
+  await ask(chat, '안녕')
+  const old = await idOf(chat)
+  await ask(await newTask(app), '안녕')
+  now += 31 * 86_400_000
+  const next = await restart()
+  await next.product.getByRole('button', { name: /김서연/ }).click()
+  await untilReady(next.chat, 'connected')
+  for (const start of [() => openTask(next.app, old), () => newTask(next.app)]) await open(next.app, shop, start)
+  await (await restart()).product.waitForURL('**/dashboard')
 }, 240_000)
 
 it('each task works in its own shop, for its own member, whatever is on screen', async () => {
