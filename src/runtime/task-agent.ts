@@ -73,6 +73,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       // Nothing that the member before has begun goes on in the name of this one.
       sessions.current?.cancelAsks()
       sendToChat('agent.onOtherMember', change)
+      void chat.save().then(conversation.beginPart)
       if (!conversation.record()?.items.length || conversation.ownItems().length > 0) return
       task.notice('다른 분이 로그인했어요. 에이전트는 앞의 대화를 모르니, 이어 할 일은 다시 알려 주세요.')
     },

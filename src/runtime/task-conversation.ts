@@ -124,6 +124,10 @@ export function createTaskConversation(
       resumeContext = reminder = ''
       return true
     },
+    /** Called when the page has saved what was said until the other member signed in. */
+    beginPart() {
+      if (visitor) visitor.memberFrom = items.length
+    },
     /** The signed-in member sends a request: the conversation goes on as that member's. */
     takeOver() {
       owner = present()
