@@ -54,7 +54,12 @@ export function createChatView(
     save: () =>
       new Promise<void>((resolve) => {
         if (!isListening() || page.isDestroyed()) return resolve()
-        saved = resolve
+        const savedBefore = saved
+        saved = () => {
+          savedBefore()
+          saved = () => {}
+          resolve()
+        }
         send('agent.onSaveRequest')
       }),
     saved: () => saved(),
