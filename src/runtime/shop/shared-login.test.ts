@@ -90,3 +90,8 @@ test("another member's login is never taken over, and an ended one never kept; i
   delete accepted.old
   expect(seen()).toEqual({ own: null, kept: 'old', loads: 0 })
 })
+
+test('a member who signs in right after another has signed out stays signed in', async () => {
+  const { seen } = await open({ own: 'new of 1', kept: 'new of 2', other: null, member: '2' })
+  expect(seen()).toEqual({ own: 'new of 1', kept: 'new of 2', loads: 0 })
+})

@@ -67,20 +67,30 @@ export function connectSharedLogin(
     keeping = keeping.then(() => isAccepted && tasks.isActive(owner) && copyLogin(own, kept, wrenfieldUrl)).catch(warn)
   }
 
+  async function heldLogin() {
+    const held = await own.get({ url: wrenfieldUrl })
+    const login = held.filter((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))
+    return login.map(({ value }) => value).join()
+  }
+
   /** Takes over the login with which the conversation's member has signed in elsewhere since. */
   const renew = singleFlight(async () => {
+    const ended = await heldLogin()
+    // Right after a sign-out the next member may have signed in here already.
+    if (ended && (await memberOfLogin(own, wrenfieldUrl))) return
     for (const store of others()) {
       const member = await memberOfLogin(store, wrenfieldUrl)
       if (isAccepted || owner.closed) return
       if (!member || (memberId && member !== memberId)) continue
+      const held = await heldLogin()
+      if (held && held !== ended) return
       await copyLogin(store, own, wrenfieldUrl)
       return void webApp.load()
     }
   })
   /** A login that the server refuses has ended. Without one, the user has signed out here. */
   async function renewEnded() {
-    const held = await own.get({ url: wrenfieldUrl })
-    if (held.some((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))) await renew()
+    if (await heldLogin()) await renew()
   }
 
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
