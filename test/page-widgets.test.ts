@@ -45,6 +45,12 @@ const PAGES = {
       kept = text.replace(/\\D/g, '').replace(/(....)(..)(..)/, '$1-$2-$3')
       set.call(day, kept)
     } })</script>`,
+  // A calendar that reads what is typed when a key is released, and a page that corrects a value once it has heard of it.
+  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><script>
+    let chosen = '오늘'
+    day.onkeyup = () => { chosen = day.value }
+    day.onkeydown = () => { day.value = chosen }
+    count.oninput = async () => { count.value = await Math.min(count.value, 500) }</script>`,
   // Draws only the rows in view, once the browser has reported the scroll.
   '/rows': `<body style="margin: 0"><div style="height: 100vh; overflow: auto" onscroll="row.textContent = '줄 ' + scrollTop / 20">
     <p id="row" style="position: sticky; top: 0">줄 0</p><div style="height: 20000px"></div></div>`,
@@ -103,6 +109,13 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await open('/mask')
   expect.soft(await fill('시작일', '20261230')).toEqual(expect.objectContaining({ value: '2026-12-30' }))
   await expect.soft(fill('시작일', '내일')).rejects.toMatchObject({ code: 'invalid_value' })
+  expect.soft(await fill('시작일', '')).toEqual(expect.objectContaining({ value: '' }))
+
+  await open('/dates')
+  await fill('종료일', '2026-12-30')
+  await act({ action: 'press', key: 'Enter' })
+  expect.soft(await read('day.value')).toBe('2026-12-30')
+  expect.soft(await fill('수량', '900')).toMatchObject({ value: '500', verification: 'unverified' })
 
   await open('/rows')
   await act({ action: 'scroll', deltaY: 2000 })

@@ -7,6 +7,7 @@ const PAGES = {
     <h1>세일</h1><form style="position: relative"><input aria-label="시작일" id="from"><input aria-label="종료일" id="to"><input aria-label="할인율" id="rate">
     <input aria-label="메모" id="memo" value="여름 상품 정리와 이월 상품 할인">
     <input aria-label="전화" id="phone" value="010-1111-2222"><input aria-label="가격" id="price" value="900">
+    <input aria-label="수량" id="count" type="number">
     <select aria-label="정렬" id="order"><option>최신순</option><option>이름순</option><option disabled>품절</option></select>
     <select aria-label="권한" disabled><option>직원</option><option>관리자</option></select>
     <select aria-label="원산지" style="width: 1px; border: 0; padding: 0"><option>국산</option></select>
@@ -23,6 +24,10 @@ const PAGES = {
         field.onfocus = () => { calendar.hidden = false }
         field.onblur = () => setTimeout(() => { calendar.hidden = document.activeElement !== field }, 50)
         field.onchange = () => setTimeout(() => field.focus(), 1)
+        // It reads what is typed when a key is released.
+        let chosen = '오늘'
+        field.onkeyup = () => { chosen = field.value }
+        field.onkeydown = ({ key }) => { if (key === 'Enter') field.value = chosen }
         const place = field === from ? document.body : field.form
         place.append(calendar)
       }
@@ -30,6 +35,7 @@ const PAGES = {
       let kept = phone.value
       phone.oninput = () => { kept = phone.value = phone.value && kept ? kept : phone.value }
       price.oninput = () => { price.value = price.value.replace(/\\D/g, '') }
+      count.oninput = async () => { count.value = await Math.min(count.value, 500) }
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
@@ -47,7 +53,7 @@ test('the screen tools reach what they name, or say why not', async () => {
   const UNDER_LIST = '실패: 열린 달력이나 목록이 가리고 있어요.'
   const LOCKED = '실패: 잠긴 칸이라'
   const steps: [element: string, tool: string, values: object, answer: string][] = [
-    ['시작일', 'screen_type', { text: '2026-12-05' }, '"시작일"에 입력했어요.'],
+    ['시작일', 'screen_type', { text: '2026-12-05', submit: true }, '"시작일"에 입력했어요.'],
     ['종료일', 'screen_type', { text: '2026-12-30' }, '"종료일"에 입력했어요.'],
     ['메모', 'screen_click', {}, UNDER_LIST],
     ['할인율', 'screen_type', { text: '20' }, '"할인율"에 입력했어요.'],
@@ -56,6 +62,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['전화', 'screen_type', { text: '5', clear: false }, '실패: 값을 넣지 못했어요.'],
     ['가격', 'screen_type', { text: '싸게' }, '"가격"에 입력했지만 칸이 비어 있어요.'],
     ['가격', 'screen_type', { text: '1500원' }, '"가격"에 1500 값을 넣었어요.'],
+    ['수량', 'screen_type', { text: '900' }, '"수량"에 500 값을 넣었어요.'],
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],
     ['정렬', 'screen_select', { value: '이름순' }, '"정렬"에서 "이름순"을 골랐어요.'],

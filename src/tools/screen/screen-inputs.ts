@@ -81,8 +81,8 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       return {}
     }
     // A lone line break inserted into a one-line field submits its form, past the check of Enter.
-    const inserted = { text: hasOneLine && /^[\r\n]+$/.test(text) ? ' ' : text }
-    await page.send('Input.insertText', inserted)
+    const inserted = hasOneLine && /^[\r\n]+$/.test(text) ? ' ' : text
+    await page.insertText(inserted)
     // Some editors leave the caret before a line break at the end.
     if (/[\r\n]$/.test(text)) await placeCaret(false)
 
@@ -92,7 +92,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       // Some masks mix a new value with the old one, unless that is deleted first.
       await placeCaret(true)
       await page.keyPress('Backspace')
-      await page.send('Input.insertText', inserted)
+      await page.insertText(inserted)
       value = await read()
     }
     if (value === undefined || (holds(value, text) && (clear || value !== before))) return {}

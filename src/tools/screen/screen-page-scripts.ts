@@ -1,3 +1,5 @@
+import { NEXT_TASK_SCRIPT } from '../next-task.js'
+
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
 export const CALLOUT_ID = 'wfd-agent-callout'
@@ -219,7 +221,7 @@ export const SELECT_OPTION_FN = `function (wanted) {
  * framework that tracks the value sees the change. The browser silently turns a wrong range into its middle, a wrong
  * colour into black and a wrong date or number into nothing: those are refused.
  */
-export const SET_VALUE_FN = `function (wanted, clear) {
+export const SET_VALUE_FN = `async function (wanted, clear) {
   if (!(this instanceof HTMLInputElement)) return { error: '값을 직접 넣을 수 있는 입력칸이 아니에요.' }
   if (this.matches(':disabled') || this.readOnly) return { error: '${LOCKED}' }
   const text = (this.type === 'number' && !clear ? this.value : '') + wanted.trim()
@@ -237,6 +239,8 @@ export const SET_VALUE_FN = `function (wanted, clear) {
     return { error: JSON.stringify(wanted) + '은(는) 이 칸(' + this.type + ')이 받는 형식이 아니에요. 예: ' + examples }
   }
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
+  // Many pages correct a value right after they have been told of it.
+  await ${NEXT_TASK_SCRIPT}
   return { value: this.value }
 }`
 

@@ -165,6 +165,14 @@ export function createScreenPage(view: ShellWebContents) {
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
     },
 
+    /**
+     * Some calendars read the text only when a key is released, and put another date in its place at the next Enter.
+     */
+    async insertText(text: string) {
+      await send('Input.insertText', { text })
+      await send('Input.dispatchKeyEvent', { type: 'keyUp' })
+    },
+
     async highlightNode(backendNodeId: number, colour: { r: number; g: number; b: number }) {
       isMarked = true
       const highlightConfig = { contentColor: { ...colour, a: 0.25 }, borderColor: { ...colour, a: 1 } }

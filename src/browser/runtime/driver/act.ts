@@ -5,7 +5,7 @@ import { type ActionContext, actionState, resolveElement, scrollIntoView, waitFo
 import { evaluate, waitFor } from './evaluate.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
-import { FILL, FOCUS_KIND, invocation, SCROLL, SELECT, TYPED } from './page-functions.js'
+import { FILL, FILLED, FOCUS_KIND, invocation, SCROLL, SELECT } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
@@ -34,11 +34,10 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const { command } = action
   const element = await readyElement(action, ref, true)
   command.willChange()
-  const filled = await command.call<ActResult & { isSelected?: true }>(element, FILL, text)
-  if (!filled.isSelected) return filled
-  if (text) await command.send('Input.insertText', { text }, element.sessionId)
-  else await pressKey(command, 'Backspace', element.sessionId)
-  return command.call(element, TYPED, text)
+  const { isEditor } = await command.call<{ isEditor?: true }>(element, FILL, text)
+  if (isEditor && text) await command.send('Input.insertText', { text }, element.sessionId)
+  else if (isEditor) await pressKey(command, 'Backspace', element.sessionId)
+  return command.call(element, FILLED, text)
 }
 
 async function select(action: ActionContext, ref: string, value: string): Promise<ActResult> {

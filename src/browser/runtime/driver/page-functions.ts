@@ -42,12 +42,6 @@ const NORMALISE = `const normalise = (text) => String(text ?? '').replace(/\\s+/
 
 const ANNOUNCE = `for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))`
 
-/** Editors and masks set signs and spaces of their own. When letters or digits differ, they have changed the text. */
-const UNLESS_KEPT = `((value) => {
-    const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
-    return bare(value) === bare(text) ? {} : { verification: 'unverified' }
-  })(this.value ?? this.innerText)`
-
 export interface ActionState {
   file?: true
   multiple?: boolean
@@ -92,7 +86,7 @@ export const FILL = `function (text) {
   this.focus()
   if (!field) {
     this.ownerDocument.getSelection().selectAllChildren(this)
-    return { isSelected: true }
+    return { isEditor: true }
   }
   // As the browser itself does with what is typed.
   text = text.replace(/\\r\\n?/g, '\\n')
@@ -108,21 +102,27 @@ export const FILL = `function (text) {
     set.call(this, before)
     return { error: 'invalid_value' }
   }
-  const isMasked = this.value !== text
-  if (isMasked) {
+  if (this.value !== text) {
     this.value = text
-    if (!this.value) {
+    if (text && !this.value) {
       this.value = before
       return { error: 'invalid_value' }
     }
   }
+  // Some calendars read the text only when a key is released, and put another date in its place at the next Enter.
+  this.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
   ${ANNOUNCE}
-  return { value: this.value, ...(isMasked && ${UNLESS_KEPT}) }
+  return {}
 }`
 
-/** After typing into an editor. */
-export const TYPED = `function (text) {
-  return { value: this.innerText, ...${UNLESS_KEPT} }
+/**
+ * What a field or an editor has made of a text. Many pages correct it right after they have been told of it. They set
+ * signs and spaces of their own; when letters or digits differ, they have changed the text.
+ */
+export const FILLED = `function (text) {
+  const value = this.value ?? this.innerText
+  const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
+  return { value, ...(bare(value) !== bare(text) && { verification: 'unverified' }) }
 }`
 
 export const SELECT = `function (value) {
