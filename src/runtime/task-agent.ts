@@ -28,6 +28,7 @@ import { createUpdateFeed } from './turn/update-feed.js'
 
 /** Changes within this time cause one restart. */
 const RESTART_MS = 250
+const UNKNOWN_TALK = '다른 분이 로그인했어요. 에이전트는 앞의 대화를 모르니, 이어 할 일은 다시 알려 주세요.'
 
 /** Creates a task's conversation, shop, sessions and features, and connects them. Each gets only what it uses. */
 export function createTaskAgent(services: Services, frame: TaskFrame, addFeatures: AddFeatures) {
@@ -74,8 +75,10 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
       sessions.current?.cancelAsks()
       sendToChat('agent.onOtherMember', change)
       void chat.save().then(conversation.beginPart)
-      if (!conversation.record()?.items.length || conversation.ownItems().length > 0) return
-      task.notice('다른 분이 로그인했어요. 에이전트는 앞의 대화를 모르니, 이어 할 일은 다시 알려 주세요.')
+      const isKnown = !conversation.record()?.items.length || conversation.ownItems().length > 0
+      // The agent of a member who comes back knows it again.
+      if (isKnown) sendToChat('agent.onNoticeEnd', UNKNOWN_TALK)
+      else task.notice(UNKNOWN_TALK)
     },
     isOnScreen: () => tasks.isActive(runtime),
     openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),

@@ -135,6 +135,7 @@ test('a member who only looks in costs the one before neither the conversation n
   await vi.waitUntil(() => session() !== visited)
   await until('ready')
   expect(session().opts.resume).toEqual({ sessionId: own.sessionId })
+  expect(chat.received('agent.onNoticeEnd')).toEqual([expect.stringContaining('앞의 대화를 모르니')])
 })
 
 test("a stored conversation of another member begins without that one's session", async () => {
