@@ -13,10 +13,7 @@ export interface Signing {
   mask(text: string): string
 }
 
-/**
- * Fetches the signing secrets into a temporary keychain that lasts as long as `work`. The packager's own keychain won't
- * do: it sets the partition list with the wrong password, which newer macOS versions refuse.
- */
+/** Fetches the signing secrets once for all builds, into a temporary keychain that lasts as long as `work`. */
 export async function withSigning(
   { run, env, temporary, settings }: { run: Run; env: NodeJS.ProcessEnv; temporary: string; settings: ReleaseSettings },
   work: (signing: Signing) => Promise<void>,
