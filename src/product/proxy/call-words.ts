@@ -49,12 +49,17 @@ function labelOf(property: unknown) {
   return /[가-힣]/.test(label) && label.length <= LONGEST_LABEL ? label : undefined
 }
 
-/** A number, a time as the user's clock shows it, or what a field's description calls a value: "percent(정률)". */
+/** A number, a time as the shop's pages show it, or what a field's description calls a value: "percent(정률)". */
 function valueText(value: unknown, property: unknown) {
   if (typeof value === 'number') return value.toLocaleString('ko-KR')
   if (typeof value !== 'string') return undefined
   if (TIME.test(value))
-    return new Date(value).toLocaleString('ko-KR', { dateStyle: 'long', timeStyle: 'short', hourCycle: 'h23' })
+    return new Date(value).toLocaleString('ko-KR', {
+      dateStyle: 'long',
+      timeStyle: 'short',
+      hourCycle: 'h23',
+      timeZone: 'Asia/Seoul',
+    })
   if (!/^\w+$/.test(value)) return undefined
   const meaning = new RegExp(`\\b${value}[\\s=:(]+([가-힣][가-힣 ]*)`).exec(
     nonEmptyOr(fieldsOf(property).description, ''),
