@@ -62,6 +62,7 @@ export function createProxy(
   /** Quotes of calls that the user has allowed on a card. */
   const allowedQuotes = new Set<unknown>()
   let knownIdentity: string | null = null
+  let knownShop: string | null = null
   /** Incremented by every change that may make a cached answer outdated. */
   let dataRevision = 0
 
@@ -92,13 +93,18 @@ export function createProxy(
 
   function syncIdentity() {
     const { token, shop } = currentAccess()
-    const identity = JSON.stringify([token, shop?.shopName, shop?.tenantId])
+    const shopIdentity = JSON.stringify([shop?.shopName, shop?.tenantId])
+    const identity = token + shopIdentity
     if (identity !== knownIdentity) {
       knownIdentity = identity
       catalog.clear()
       store.clear()
-      callWords.clear()
       clearReadCache()
+    }
+    // A token is renewed every hour, while the agent goes on using the ids that it has read.
+    if (shopIdentity !== knownShop) {
+      knownShop = shopIdentity
+      callWords.clear()
     }
     return identity
   }

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -71,6 +71,21 @@ async function connect(query = '') {
     client.callTool({ name, arguments: values as Record<string, unknown> })
   return { client, call }
 }
+
+test("a card still knows a shop's names when the login has been renewed, but not in another shop", async () => {
+  const { call } = await connect()
+  await call('list_crm_segments')
+  const input = { segmentId: 'recent' }
+  const named = async () =>
+    (await proxy.describe({ name: 'create_crm_scheduled_campaign', input }))?.fields.segmentId?.text
+  const before = readFileSync(tokenFile(), 'utf8')
+  signIn('m1', 'saebomgyeol')
+  expect(readFileSync(tokenFile(), 'utf8')).not.toBe(before)
+  expect(await named()).toBe('최근 구매 고객')
+  signIn('m1', 'damsol')
+  pinTo('damsol', '담솔 리빙')
+  expect(await named()).toBeUndefined()
+})
 
 test('a long list comes as a preview, and its handle answers for the whole table', async () => {
   const { client, call } = await connect()
