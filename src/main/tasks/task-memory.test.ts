@@ -28,16 +28,16 @@ async function openPast(script: Parameters<typeof open>[0] = {}) {
 }
 
 test('an agent resumes its session after a new login of the same member, also when one start interrupts another', async () => {
-  const { until, agents, session, state, signIn, promptAfter } = await openPast()
+  const { until, agents, session, signIn, promptAfter } = await openPast()
   await until('ready')
   let letStart = () => {}
   agents.script.start = () => new Promise<void>((resolve) => (letStart = resolve))
   const before = agents.sessions.length
   signIn(401)
-  await vi.waitUntil(() => agents.sessions.length > before, 3_000)
+  await vi.waitUntil(() => agents.sessions.length > before)
   agents.script.start = undefined
   signIn({ memberId: 1, tenant: { tenantId: 7 } })
-  await vi.waitUntil(() => state().agent.status === 'refreshing', 3_000)
+  await vi.waitUntil(() => agents.sessions.length > before + 1)
   letStart()
   await until('ready')
   expect(await promptAfter('다음은?')).toBe('다음은?')
