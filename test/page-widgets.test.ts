@@ -46,7 +46,9 @@ const PAGES = {
       set.call(day, kept)
     } })</script>`,
   // A calendar that reads what is typed when a key is released, and a page that corrects a value once it has heard of it.
-  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><script>
+  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량">
+    <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매<option>품절</select>
+    <select aria-label="정렬" onchange="location = '/rows'"><option>최신순<option>이름순</select><script>
     let chosen = '오늘'
     day.onkeyup = () => { chosen = day.value }
     day.onkeydown = () => { day.value = chosen }
@@ -116,6 +118,11 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await act({ action: 'press', key: 'Enter' })
   expect.soft(await read('day.value')).toBe('2026-12-30')
   expect.soft(await fill('수량', '900')).toMatchObject({ value: '500', verification: 'unverified' })
+  const state = await ref('상태', 'combobox')
+  const chosen = await act({ action: 'select', ref: state, value: '품절' })
+  expect.soft(chosen).toMatchObject({ value: '판매', verification: 'unverified' })
+  await act({ action: 'select', ref: await ref('정렬', 'combobox'), value: '이름순' })
+  await act({ action: 'waitFor', text: '줄 0' })
 
   await open('/rows')
   await act({ action: 'scroll', deltaY: 2000 })

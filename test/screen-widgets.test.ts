@@ -9,6 +9,7 @@ const PAGES = {
     <input aria-label="전화" id="phone" value="010-1111-2222"><input aria-label="가격" id="price" value="900">
     <input aria-label="수량" id="count" type="number">
     <select aria-label="정렬" id="order"><option>최신순</option><option>이름순</option><option disabled>품절</option></select>
+    <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매</option><option>품절</option></select>
     <select aria-label="권한" disabled><option>직원</option><option>관리자</option></select>
     <select aria-label="원산지" style="width: 1px; border: 0; padding: 0"><option>국산</option></select>
     <button disabled>저장 준비</button></form>
@@ -66,6 +67,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],
     ['정렬', 'screen_select', { value: '이름순' }, '"정렬"에서 "이름순"을 골랐어요.'],
+    ['상태', 'screen_select', { value: '품절' }, '목록에는 다른 값이 남아 있어요.'],
     ['권한', 'screen_select', { value: '관리자' }, LOCKED],
     ['원산지', 'screen_select', { value: '국산' }, '커스텀 드롭다운은 screen_click으로 여세요.'],
     ['저장 준비', 'screen_click', {}, '실패: 비활성 상태라 누를 수 없어요.'],

@@ -80,7 +80,11 @@ export const buildActionTools = (actions: ScreenActions) => [
     async run({ ref, value }) {
       const wanted = requireText(value, 'value가 필요해요.')
       const outcome = await actions.select(refArg(ref), wanted)
-      return actionOutcome(outcome, ({ name, label }) => `"${name}"에서 "${label}"을 골랐어요.`)
+      return actionOutcome(outcome, ({ name, label, isReset }) =>
+        isReset
+          ? `"${name}"에서 "${label}"을 골랐지만 목록에는 다른 값이 남아 있어요. 결과를 확인하세요.`
+          : `"${name}"에서 "${label}"을 골랐어요.`,
+      )
     },
   }),
   defineTool({

@@ -22,6 +22,8 @@ export interface Filled {
   name: string
   value?: string
   label?: string
+  /** The list holds another value than the chosen one. */
+  isReset?: true
 }
 
 /** A field may write a value in its own way, such as 1,500 for 1500. */

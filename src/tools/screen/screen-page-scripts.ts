@@ -204,7 +204,7 @@ export const UNCLICKABLE_FN = `function () {
   return isHidden ? '화면에 보이지 않는 선택지예요. 목록에서 그 아래에 있는 같은 이름의 글자를 누르세요.' : ''
 }`
 
-export const SELECT_OPTION_FN = `function (wanted) {
+export const SELECT_OPTION_FN = `async function (wanted) {
   ${IS_REPLACED}
   if (!(this instanceof HTMLSelectElement) || isReplaced(this)) return { error: '${CUSTOM_LIST}' }
   const options = [...this.options]
@@ -213,7 +213,9 @@ export const SELECT_OPTION_FN = `function (wanted) {
   if (this.matches(':disabled') || option.matches(':disabled')) return { error: '${LOCKED}' }
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }))
-  return { value: option.value, label: option.text.trim() }
+  // A page may refuse the choice, or carry it out at once and reset the list.
+  await ${NEXT_TASK_SCRIPT}
+  return { value: option.value, label: option.text.trim(), ...(this.value !== option.value && { isReset: true }) }
 }`
 
 /**

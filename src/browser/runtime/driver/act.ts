@@ -1,11 +1,11 @@
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { click, clickAt, clickText } from './click.js'
-import type { PageCommand } from './command.js'
+import type { PageCommand, Remote } from './command.js'
 import { type ActionContext, actionState, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
-import { FILL, FILLED, FOCUS_KIND, invocation, SCROLL, SELECT } from './page-functions.js'
+import { FILL, FOCUS_KIND, invocation, KEPT, SCROLL, SELECT } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
@@ -30,6 +30,10 @@ async function readyElement(action: ActionContext, ref: string, editable = false
   return element
 }
 
+/** Pages correct a value right after they have been told of it, or move on to another document. */
+const reportKept = (command: PageCommand, element: Remote, step: string, value: string) =>
+  command.call<ActResult>(element, KEPT, value).catch((error: unknown) => reportReaction(command, error, step, {}))
+
 async function fill(action: ActionContext, ref: string, text: string): Promise<ActResult> {
   const { command } = action
   const element = await readyElement(action, ref, true)
@@ -37,14 +41,15 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const { isEditor } = await command.call<{ isEditor?: true }>(element, FILL, text)
   if (isEditor && text) await command.send('Input.insertText', { text }, element.sessionId)
   else if (isEditor) await pressKey(command, 'Backspace', element.sessionId)
-  return command.call(element, FILLED, text)
+  return reportKept(command, element, 'fill', text)
 }
 
 async function select(action: ActionContext, ref: string, value: string): Promise<ActResult> {
   try {
     const element = await readyElement(action, ref)
     action.command.willChange()
-    return await action.command.call(element, SELECT, value)
+    await action.command.call(element, SELECT, value)
+    return await reportKept(action.command, element, 'select', value)
   } catch (error) {
     throw hasCode(error, 'element_not_visible') ? refusal('element_not_visible', HIDDEN_SELECT) : error
   }

@@ -116,10 +116,10 @@ export const FILL = `function (text) {
 }`
 
 /**
- * What a field or an editor has made of a text. Many pages correct it right after they have been told of it. They set
- * signs and spaces of their own; when letters or digits differ, they have changed the text.
+ * What a field, a list or an editor has made of a value. Masks and editors set signs and spaces of their own. When letters
+ * or digits differ, the page has changed the value.
  */
-export const FILLED = `function (text) {
+export const KEPT = `function (text) {
   const value = this.value ?? this.innerText
   const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
   return { value, ...(bare(value) !== bare(text) && { verification: 'unverified' }) }
@@ -135,7 +135,7 @@ export const SELECT = `function (value) {
   if (this.getBoundingClientRect().width <= 1) return { error: 'element_not_visible' }
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, value)
   ${ANNOUNCE}
-  return { value }
+  return {}
 }`
 
 /** For slotted text the hit is its host, not the element of the shadow tree that displays it. */
