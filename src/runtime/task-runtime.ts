@@ -158,6 +158,8 @@ export function createTaskRuntime(
     requests.on('agent.saved', chatView.saved)
     requests.on('agent.draftChanged', (_event, next) => {
       hasDraft = next === true
+      // At once: the app may end without a last chance to store anything.
+      if (hasDraft) keepUnsent()
     })
     requests.on('wrenfieldDesktop.reportPath', webAppView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {

@@ -381,6 +381,8 @@ test('a task that was stored for its unsent text is gone with that text, but not
     if (id) await desktop.ask('agent.openTask', id)
     const chat = desktop.newestChat()
     for (const isDraft of drafts) desktop.notify(chat, 'agent.draftChanged', isDraft)
+    // Also for a start after a sudden end.
+    expect(ids()).toHaveLength(1)
     desktop.app.quit()
     for (const { webContents } of desktop.windows[0]!.views) desktop.notify(webContents, 'agent.saved')
     await vi.waitUntil(() => desktop.app.quits > 0)
