@@ -122,7 +122,9 @@ export const FILL = `function (text) {
 export const KEPT = `function (text) {
   const value = this.value ?? this.innerText
   const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
-  return { value, ...(bare(value) !== bare(text) && { verification: 'unverified' }) }
+  // Some number fields still show a number that they have not taken.
+  const taken = this.ariaValueNow || value
+  return { value, ...(bare(taken) !== bare(text) && { verification: 'unverified' }) }
 }`
 
 export const SELECT = `function (value) {
