@@ -96,7 +96,9 @@ test('the screen tools reach what they name, or say why not', async () => {
   await call('screen_navigate', { path: '/stock' })
   await page.executeJavaScript("document.querySelector('.tabulator-tableholder').scrollTop = 6000")
   // Drawn above the rows in view. The table draws others when it is scrolled there.
-  const drawn = /상품 \d+/.exec(await call('screen_snapshot'))![0]
+  const stock = await call('screen_snapshot')
+  expect(stock).toContain('표에 줄이 더 있어요.')
+  const drawn = /상품 \d+/.exec(stock)![0]
   await on(drawn, 'screen_click')
   expect(await page.executeJavaScript('document.title')).toBe(drawn)
 })
