@@ -159,7 +159,7 @@ export function createTaskRuntime(
     requests.on('agent.draftChanged', (_event, next) => {
       hasDraft = next === true
       // At once: the app may end without a last chance to store anything.
-      if (hasDraft) keepUnsent()
+      if (hasDraft && !services.conversations.head(id)) keepUnsent()
     })
     requests.on('wrenfieldDesktop.reportPath', webAppView.reportPath)
     requests.on('wrenfieldDesktop.openAde', (event) => {
