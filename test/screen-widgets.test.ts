@@ -7,12 +7,13 @@ const PAGES = {
     <h1>세일</h1><form style="position: relative"><input aria-label="시작일" id="from"><input aria-label="종료일" id="to"><input aria-label="할인율" id="rate">
     <input aria-label="메모" id="memo" value="여름 상품 정리와 이월 상품 할인">
     <input aria-label="전화" id="phone" value="010-1111-2222"><input aria-label="가격" id="price" value="900">
-    <input aria-label="수량" id="count" type="number">
+    <input aria-label="수량" id="count" type="number"><input aria-label="할인액" id="off" role="spinbutton">
     <select aria-label="정렬" id="order"><option>최신순</option><option>이름순</option><option disabled>품절</option></select>
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매</option><option>품절</option></select>
     <select aria-label="권한" disabled><option>직원</option><option>관리자</option></select>
     <select aria-label="원산지" style="width: 1px; border: 0; padding: 0"><option>국산</option></select>
-    <button disabled>저장 준비</button></form>
+    <button disabled>저장 준비</button><button type="button" onclick="photo.click()">사진 고르기</button></form>
+    <input type="file" id="photo" style="display: none">
     <div role="listbox" style="position: absolute; width: 0; overflow: hidden"><p role="option">크림</p></div>
     <a href="#summer" style="position: absolute; top: 720px">여름 세일 보기</a><p style="height: 1500px">
     <div style="position: fixed; bottom: 0; height: 120px; width: 100%; background: #eee" onclick="document.title = '취소됨'"></div>
@@ -37,6 +38,9 @@ const PAGES = {
       phone.oninput = () => { kept = phone.value = phone.value && kept ? kept : phone.value }
       price.oninput = () => { price.value = price.value.replace(/\\D/g, '') }
       count.oninput = async () => { count.value = await Math.min(count.value, 500) }
+      // It takes no number above its maximum, and shows that only when it loses the focus.
+      off.oninput = () => { if (off.value <= 100) off.ariaValueNow = off.value }
+      off.onblur = () => { off.value = Math.min(off.value, 100) }
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
@@ -64,6 +68,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['가격', 'screen_type', { text: '싸게' }, '"가격"에 입력했지만 칸이 비어 있어요.'],
     ['가격', 'screen_type', { text: '1500원' }, '"가격"에 1500 값을 넣었어요.'],
     ['수량', 'screen_type', { text: '900' }, '"수량"에 500 값을 넣었어요.'],
+    ['할인액', 'screen_type', { text: '900' }, '"할인액"에 100 값을 넣었어요.'],
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],
     ['정렬', 'screen_select', { value: '이름순' }, '"정렬"에서 "이름순"을 골랐어요.'],
@@ -71,6 +76,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['권한', 'screen_select', { value: '관리자' }, LOCKED],
     ['원산지', 'screen_select', { value: '국산' }, '커스텀 드롭다운은 screen_click으로 여세요.'],
     ['저장 준비', 'screen_click', {}, '실패: 비활성 상태라 누를 수 없어요.'],
+    ['사진 고르기', 'screen_click', {}, '실패: 파일 선택 창은 열지 않아요.'],
     ['크림', 'screen_click', {}, '실패: 화면에 보이지 않는 선택지예요.'],
     ['여름 세일 보기', 'screen_click', {}, '"여름 세일 보기"을 눌렀어요.'],
   ]
@@ -82,6 +88,12 @@ test('the screen tools reach what they name, or say why not', async () => {
     .soft(await page.executeJavaScript('[from, to, rate, memo, phone, order].map(({ value }) => value)'))
     .toEqual(['2026-12-05', '2026-12-30', '20', '여름 상품 정리와 이월 상품 할인 (추가)', '010-3333-4444', '이름순'])
   expect.soft(await page.executeJavaScript('location.hash + document.title')).toBe('#summer')
+  // The user's own click opens her file chooser.
+  const events: string[] = []
+  page.debugger.on('message', (_event, method) => events.push(method))
+  await page.executeJavaScript('photo.click()', true)
+  await call('screen_snapshot')
+  expect.soft(events).not.toContain('Page.fileChooserOpened')
 
   await call('screen_navigate', { path: '/quill' })
   for (const text of [' 향도 좋아요.', '\n']) await on('', 'screen_type', { text, clear: false })
@@ -94,7 +106,9 @@ test('the screen tools reach what they name, or say why not', async () => {
   )
 
   await call('screen_navigate', { path: '/stock' })
-  await page.executeJavaScript("document.querySelector('.tabulator-tableholder').scrollTop = 6000")
+  await page.executeJavaScript(
+    "document.querySelector('.tabulator-tableholder').scrollTop = 6000; new Promise(requestAnimationFrame)",
+  )
   // Drawn above the rows in view. The table draws others when it is scrolled there.
   const stock = await call('screen_snapshot')
   expect(stock).toContain('표에 줄이 더 있어요.')

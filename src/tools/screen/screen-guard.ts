@@ -107,6 +107,10 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     return (use === 'enter' ? checkNode : checkGate)(node, await describe(node, use))
   }
 
+  /** Many pages hide their file input, and open its chooser from a button or an area. */
+  const deliver = async (input: () => Promise<void>): Promise<Stop | null> =>
+    (await page.asksForFile(input)) ? { refused: FILE_INPUT_REFUSAL } : null
+
   return {
     describe,
     checkNode,
@@ -122,15 +126,13 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
       const revealed = await checkPoint(point)
       // Last, because the calendar of the field before may appear only now.
       const stop = revealed ?? (target === null ? null : await checkCover(target, point))
-      if (!stop) await page.mouseClick(point, count)
-      return stop
+      return stop ?? deliver(() => page.mouseClick(point, count))
     },
 
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */
     async press(key: KeyName): Promise<Stop | null> {
       const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
-      if (!stop) await page.keyPress(key)
-      return stop
+      return stop ?? deliver(() => page.keyPress(key))
     },
   }
 }

@@ -177,9 +177,19 @@ export const PLACE_CARET_FN = `function (clear, wasEditing) {
   return { hasOneLine: this.localName === 'input', value: this.value }
 }`
 
-/** Undefined for an editor, and once the page has moved on to another field. */
-export const FOCUSED_VALUE_FN = `function () {
-  return this.getRootNode().activeElement === this ? this.value : undefined
+/**
+ * Undefined for an editor, and once the page has moved on to another field. Some number fields still show a number that
+ * they have not taken, and correct it only when they lose the focus.
+ */
+export const FOCUSED_VALUE_FN = `async function () {
+  if (this.getRootNode().activeElement !== this) return undefined
+  const bare = (text) => (text ?? '').replace(/[^\\p{L}\\p{N}]/gu, '')
+  if (this.role === 'spinbutton' && this.value && bare(this.ariaValueNow) !== bare(this.value)) {
+    this.blur()
+    await ${NEXT_TASK_SCRIPT}
+    this.focus()
+  }
+  return this.value
 }`
 
 const CUSTOM_LIST = 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.'

@@ -97,7 +97,7 @@ export function createScreenPage(view: ShellWebContents) {
 
     async ensureDomains() {
       if (hasDomains) return
-      for (const domain of ['DOM', 'Accessibility', 'Overlay'] as const) await send(`${domain}.enable`)
+      for (const domain of ['Page', 'DOM', 'Accessibility', 'Overlay'] as const) await send(`${domain}.enable`)
       hasDomains = true
     },
 
@@ -163,6 +163,24 @@ export function createScreenPage(view: ShellWebContents) {
 
     async keyPress(key: KeyName) {
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
+    },
+
+    /** Carries out an input, and yields whether the page asked for a file. The file chooser stays closed then. */
+    async asksForFile(input: () => Promise<void>) {
+      let isAsked = false
+      const listen = (_event: unknown, method: string) => {
+        if (method === 'Page.fileChooserOpened') isAsked = true
+      }
+      dbg.on('message', listen)
+      try {
+        await send('Page.setInterceptFileChooserDialog', { enabled: true })
+        await input()
+      } finally {
+        // The page answers this after it has reported a chooser. From then on, the user's own click opens one again.
+        await send('Page.setInterceptFileChooserDialog', { enabled: false }).catch(() => {})
+        dbg.removeListener('message', listen)
+      }
+      return isAsked
     },
 
     /**
