@@ -112,7 +112,7 @@ test("the screen follows the agent until the user chooses, and never in a task t
 test('the agent leaves the page on screen in which the user writes', async () => {
   const { panel, window, agent, screen, open } = start({
     createDriver(page, options) {
-      watchPerson(page, () => false, options?.onPersonAct ?? expect.unreachable)
+      watchPerson(page, () => false, options?.onPersonKey ?? expect.unreachable)
       return createFakeTab(page as unknown as FakePage)
     },
   })
@@ -148,7 +148,7 @@ test('a reference keeps its tab, and ends with the tab or the profile', async ()
   const captured = captureBrowserContext(panel, { ...panel.context(), url: 'https://made-up.test/' })
   await open(B)
   panel.setScope('one')
-  const prefix = (isOwnPage: boolean) => browserContextPrefix(panel, captured, () => isOwnPage)
+  const prefix = (isOwnPage: boolean) => browserContextPrefix(panel, captured, () => !isOwnPage)
   expect(prefix(true)).toContain(`\n${JSON.stringify({ tabId, url: A, title: `제목 ${A}` })}\n\n`)
   // Nothing that a stranger has written.
   expect(prefix(false)).toContain(`\n${JSON.stringify({ tabId, url: new URL(A).origin })}\n\n`)

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { APP_ROOT } from '../../sessions/executables/vendor-binary.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 
@@ -21,7 +21,6 @@ export const modelValue = (id: string): string => `${PROVIDER_PREFIX}${id}`
 export const modelIdOf = (value: unknown, models: readonly string[]): string | null =>
   models.find((id) => modelValue(id) === value) ?? null
 
-const APP_ROOT = fileURLToPath(new URL('../../..', import.meta.url))
 const { resourcesPath } = process as { resourcesPath?: string }
 
 /**

@@ -190,7 +190,7 @@ export function addBrowser(
     restart: panel.restart,
     mcpServerEntry: panel.mcpServerEntry,
     captureBrowserContext: (reference) => captureBrowserContext(panel, reference),
-    browserContextPrefix: (tab) => browserContextPrefix(panel, tab, outside.isOwnPage),
+    browserContextPrefix: (tab) => browserContextPrefix(panel, tab, outside.isStrangersPage),
     saveCookies: panel.saveCookies,
     begin: panel.begin,
     cancel: panel.cancel,

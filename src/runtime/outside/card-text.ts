@@ -10,7 +10,7 @@ import { notesIn } from './outside-notes.js'
 const HIDDEN_MARKS = /[\u200b\u200c\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]|\u200d(?!\p{Extended_Pictographic})/gu
 const codeOf = (mark: string) => `⟨U+${mark.charCodeAt(0).toString(16).toUpperCase()}⟩`
 
-/** A text could else make the card say something else than what happens. */
+/** Otherwise a text could make the card show something other than what will happen. */
 export const plainly = (text: string) =>
   text
     .replace(HIDDEN_MARKS, codeOf)

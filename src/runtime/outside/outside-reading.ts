@@ -71,8 +71,9 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     onFirst()
   }
 
+  const isStrangersPage = (url: string) => /^https?:/i.test(url) && !isOwnPage(url)
   function notePage(url: string) {
-    if (/^https?:/i.test(url) && !isOwnPage(url)) note()
+    if (isStrangersPage(url)) note()
   }
 
   /** Called with each call before its result reaches the agent. */
@@ -140,6 +141,7 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   return {
     notePage,
     isOwnPage,
+    isStrangersPage,
     isAsking,
     /**
      * Called when a session begins. Nobody watches what an agent reads in a project, and a summary of it goes along into
