@@ -110,6 +110,10 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     },
   )
 
+  itIf(!column.features.includes('question card'))('is offered no tool that asks the user', async () => {
+    expect((await ask('질문 카드 견본')).text).toContain('질문 카드를 띄울 수 없어요')
+  })
+
   it('shows the to-do list that the agent keeps', async () => {
     const { updates } = await ask('작업 목록 견본')
     const plan = updates.findLast((update) => update.sessionUpdate === 'plan')

@@ -28,9 +28,9 @@ function startConversation(shops = createShops(() => NOW)) {
 
   return {
     shop: shops.open('m1', 'saebomgyeol')!,
-    async ask(request: string) {
+    async ask(request: string, note = '') {
       const scenario = SCENARIOS.find(({ when }) => when.test(request))!
-      const turn: Turn = { request, prompt: request, results: [], tools: [], history: [...history] }
+      const turn: Turn = { request, prompt: note + request, results: [], tools: [], history: [...history] }
       let answer = ''
       for (let response = 0, isOver = false; !isOver; response++) {
         isOver = true
@@ -86,6 +86,28 @@ it.each([
   ['쿠폰은 어디서 만들어?', /이 화면들을 살펴보세요/],
   ['whats selling best rn', /product sales for the last 7 days/],
   ['네이버 광고 성과는?', /연결되어 있지 않아요/],
+  // Words that are written together with a period.
+  ['오늘주문몇개야', /^오늘 주문 현황/],
+  ['어제는얼마벌었어', /^어제 매출 현황/],
+  ['어제환불얼마야', /'환불얼마'까지는 알 수 없어요/],
+  // Known words that the answer would leave out.
+  ['오늘 빼고 이번주 매출 얼마야', /^'오늘 빼고'까지는 알 수 없어요/],
+  ['하루 평균 매출 얼마야', /^'하루 평균'까지는 알 수 없어요/],
+  ['오늘 새로 온 손님 누구야', /^'새로 온'까지는 알 수 없어요/],
+  ['안 산 손님 누구야', /^다 알아듣지 못해서/],
+  ['토너 요일별 매출 보여줘', /^'요일'까지는 알 수 없어요/],
+  ['이번주 할인 얼마 했어', /^'할인'까지는 알 수 없어요/],
+  ['토너 얼마야', /^'상품 가격'까지는 알 수 없어요/],
+  ['오늘 문의 몇 건 왔어', /^날짜로는 나눠 볼 수 없어서 전부 보여 드려요/],
+  ['매출 다시 보여줘', /^최근 7일 매출 현황/],
+  // What is asked for comes first.
+  ['객단가 얼마야', /^어제까지 7일 평균 주문 금액은/],
+  ['오늘 주문 왜 줄었어', /^오늘 주문은 그 전보다 \d+건 줄었어요/],
+  ['광고 효과 없는거 뭐야', /\| 0\.\d+ \|\n.*\| 1\.\d+ \|/],
+  ['한 달 동안 팔린 상품 보여줘', /^최근 30일 상품 판매 현황/],
+  ['이게뭐에요?', /정해진 일만 할 줄 아는 샘플 모델/],
+  ['리뷰안좋은거 보여줘', /^'리뷰'까지는 알 수 없어요/],
+  ['컵 이미지 만들어줘', /^그 상품의 사진이 없어요/],
   // What it can't do, though it knows the topic.
   ['그 쿠폰을 캠페인에 연결해줘', /까지는 못 해요. 바뀐 것은 없어요/],
   ['광고비 너무 많이 나가는 거 꺼줘', /^광고를 켜고 끄는 일까지는 못 해요/],
@@ -152,6 +174,26 @@ it.each([['그거 취소할게요 만들지 마'], ['이번 주 매출 어때?',
   },
 )
 
+it.each([
+  [['쿠폰확정'], 5_000],
+  [['네네만들어주세요'], 5_000],
+  // A change that isn't understood leaves the question open.
+  [['이십프로로', '아니다 7천원으로하자', '네 만들어주세요'], 7_000],
+])('takes an answer as it is typed: %j', async (answers, value) => {
+  const { ask, shop } = startConversation()
+  await ask('5천원짜리 쿠폰만들어줘')
+  for (const answer of answers) await ask(answer)
+  expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject({ value })
+})
+
+it('names the shop of an answer while another one is on screen', async () => {
+  const { ask } = startConversation()
+  const note = '[이 대화의 쇼핑몰: "새봄결". 화면에 열린 쇼핑몰: "담솔리빙".]\n'
+  expect(await ask('10% 쿠폰 만들어줘', note)).toMatch(/^'새봄결' 일이에요/)
+  expect(await ask('쿠폰 확정', note)).toMatch(/^'새봄결' 일이에요.*쿠폰을 만들었어요/s)
+  expect(await ask('안녕', note)).toMatch(/^안녕하세요/)
+})
+
 function plan({ shop }: ReturnType<typeof startConversation>, name: string) {
   const sendAt = '2026-06-20T11:00:00+09:00'
   shop.campaigns.create({ name, channel: 'sms', segmentId: 'all', message: '고마워요.', couponId: null, sendAt })
@@ -209,6 +251,11 @@ it('sends a reply only after the user has seen it', async () => {
   expect(shop.messages.get(waiting.id)!.status).toBe('open')
   expect(await ask('보내줘')).toContain('답장을 보냈어요')
   expect(shop.messages.get(waiting.id)!.messages.at(-1)).toMatchObject({ from: 'shop', text: '네, 오늘 보내 드려요' })
+
+  const other = shop.messages.list().find(({ status }) => status === 'open')!
+  await ask(`${other.customer}님한테 내일 다시 알려 드릴게요 라고 답장해줘`)
+  await ask('답장보내줘')
+  expect(shop.messages.get(other.id)!.messages.at(-1)!.text).toBe('내일 다시 알려 드릴게요')
 })
 
 it('knows whom a reply is for from what was said before', async () => {

@@ -35,7 +35,7 @@ const PLAIN_WORDS = list(`
   자세한 간단히 간단하게 짧게 빨리 빠르게 천천히 얼른 어서 지금 지금까지 현재 요즘 요새 최근 당장 바로 얼마 얼마나 몇 몇개 무슨 뭐 뭔 뭘 뭐가 뭐야
   뭐지 뭐였지 뭐임 무엇 무엇이 어느 어떤 누구 누가 언제 왜 하나 하나씩 둘 셋 모두 전부 싹 다 전체 전체적으로 전반적으로 총 총합 합계 합 평균 현황
   상황 상태 성과 효과 성적 결과 추이 흐름 추세 변화 변동 차이 증감 순위 랭킹 순 순서 순서대로 순으로 목록 리스트 표 표로 그래프 차트 도표 통계 수치
-  숫자 데이터 자료 정보 내용 내역 금액 건수 개수 갯수 수량 수 액 정도 쯤 쪽 편 기준 중 것 거 꺼 때 일 분 건 개 명 원 곳 가지 위 제일 가장 젤 최고 최저 베스트 워스트
+  숫자 데이터 자료 정보 내용 내역 금액 건수 개수 갯수 수량 수 액 정도 쯤 쪽 편 기준 중 것 거 꺼 때 일 분 건 개 명 장 원 곳 가지 위 제일 가장 젤 최고 최저 베스트 워스트
   톱 탑 상위 하위 인기 인기순 잘 별로 그럼 그러면 그리고 근데 그런데 그래서 아 어 음 저기 저기요 야 이제 아직 아직도 벌써 방금 아까 같이 함께 한눈에
   네 예 응 안녕 안녕하세요 안녕하십니까 하이 ㅎㅇ 고마워 고마워요 고맙습니다 감사 감사해요 감사합니다 죄송 미안 부탁 부탁해 부탁해요 부탁드려요 부탁드립니다
   제발 플리즈 오케이 보고서 리포트 레포트 요약 정리 비교 분석 확인 체크 파악 대비 이전기간 전체기간 기간 동안 그래 아니 아니요 음음 헐 오 와 아하
@@ -107,6 +107,16 @@ function isKnownKorean(word: string) {
   return ends.has(word.length)
 }
 
+/**
+ * Known words that narrow or turn a question: an answer that doesn't use them is one to another question. Those of the
+ * second pattern belong to a topic, and tell something where none is named.
+ */
+const TELLING =
+  /\S+ ?(?:빼고|빼구|뺀|제외하고|제외한)(?![가-힣])|except .+|(?<![가-힣])(?:새(?:로운?)? ?[가-힣]+|(?:다시|또) ?(?:산|사는|사간|샀|온|오는|왔|구매|주문한|찾)[가-힣]*|하루에|하루 ?평균|평균|순 ?(?:수익|이익|매출)|요일|시간대|유입경로)|\baverage/g
+const TELLING_ALONE = /몇 ?(?:개|명|장)|사람|할인|비용|사용|이용|discounts?/g
+export const tellingIn = (text: string, isAlone: boolean) =>
+  [TELLING, ...(isAlone ? [TELLING_ALONE] : [])].flatMap((words) => text.match(words) ?? [])
+
 const FIGURE = /^(?:top|톱|탑|상위|하위)?\d{1,2}(?:개|건|명|위|등|가지|번|번째)?(만|씩|까지|로|으로|의)?$/
 
 export const isKnown = (word: string) => FIGURE.test(word) || (!/\d/.test(word) && isKnownText(word))
@@ -116,6 +126,16 @@ const isKnownText = (word: string) =>
     if (/[가-힣]/.test(part)) return isKnownKorean(part) || (index > 0 && SUFFIXES.has(part))
     return !/[a-z]/.test(part) || ENGLISH.has(part)
   })
+
+/** What follows the particles at the beginning: "는얼마", where something else stood before; null if it isn't known. */
+export function afterParticles(text: string): string | null {
+  if (text === '' || isKnown(text) || changeIn(text)) return text
+  for (let at = 1; at <= text.length; at++) {
+    const rest = SUFFIXES.has(text.slice(0, at)) ? afterParticles(text.slice(at)) : null
+    if (rest !== null) return rest
+  }
+  return null
+}
 
 const ENDING =
   /(?:님|씨)?(?:은|는|이|가|을|를|의|에|에서|에게|한테|께|으로|로|와|과|랑|이랑|하고|도|만|까지|부터|보다|별|별로|들|님|씨|이요|요|야|이야|은요|는요|님의|님이|님은|님께|님한테)?$/

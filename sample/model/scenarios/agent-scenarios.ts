@@ -1,4 +1,5 @@
 import { isEnglish } from '../language/understand.js'
+import { canAsk } from './advice.js'
 import type { Scenario, Turn } from './scenario.js'
 
 const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
@@ -99,30 +100,33 @@ export const AGENT_SCENARIOS: Scenario[] = [
   {
     name: 'question',
     when: /^질문 카드 견본$/,
-    steps: [
-      {
-        call: [
-          {
-            ask: [
-              {
-                header: '기간',
-                question: '어느 기간을 볼까요?',
-                options: [
-                  { label: '이번 주', description: '월요일부터 오늘까지' },
-                  { label: '지난달', description: '한 달 전체' },
-                ],
-              },
-            ],
-          },
-        ],
-      },
-      {
-        say: (turn) =>
-          /이번 주|지난달/.test(lastResult(turn))
-            ? `${/지난달/.test(lastResult(turn)) ? '지난달' : '이번 주'} 기준으로 볼게요.`
-            : '답을 받지 못해서 이번 주로 볼게요.',
-      },
-    ],
+    steps: (turn) => {
+      if (!canAsk(turn)) return [{ say: '여기서는 질문 카드를 띄울 수 없어요. 이번 주로 볼게요.' }]
+      return [
+        {
+          call: [
+            {
+              ask: [
+                {
+                  header: '기간',
+                  question: '어느 기간을 볼까요?',
+                  options: [
+                    { label: '이번 주', description: '월요일부터 오늘까지' },
+                    { label: '지난달', description: '한 달 전체' },
+                  ],
+                },
+              ],
+            },
+          ],
+        },
+        {
+          say: (answered) =>
+            /이번 주|지난달/.test(lastResult(answered))
+              ? `${/지난달/.test(lastResult(answered)) ? '지난달' : '이번 주'} 기준으로 볼게요.`
+              : '답을 받지 못해서 이번 주로 볼게요.',
+        },
+      ]
+    },
   },
   {
     name: 'to-do list',

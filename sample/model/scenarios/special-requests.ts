@@ -163,7 +163,7 @@ const SPECIALS: Special[] = [
   },
   {
     name: 'picture',
-    when: /(?:사진|그림|이미지).*(?:보여|있어)|show .*(?:photo|picture|image)/,
+    when: /.*(?:사진|그림|이미지).*(?:보여|있어)|show .*(?:photo|picture|image)/,
     acts: ['look'],
     unless: /첨부/,
     steps: ({ request }) => [
@@ -368,6 +368,12 @@ export function specialRequest(turn: Turn, meaning: Meaning): { steps: Step[]; u
   const unheard = !isWhole && wishes.some((one) => one.topics.length + one.rest.length > 0 && !hears(one))
   const isMixed = acts.has('change') && wishes.filter(({ act }) => act === 'change').length > 1
   if (isMixed && !LISTS_ONE_WISH.includes(found.name)) return null
+  // Its figures are an answer only when it has heard every word.
+  const isLeftOver = ({ written, telling, rest }: Clause) => {
+    const heard = `${found.when.exec(text)?.[0]} ${found.when.exec(written)?.[0]}`
+    return [...telling, ...rest].some((word) => !heard.includes(word))
+  }
+  if (found.acts?.includes('look') && wishes.some((one) => hears(one) && isLeftOver(one))) return null
   const steps = found.steps(turn, meaning)
   return steps.length > 0 ? { steps, unheard } : null
 }

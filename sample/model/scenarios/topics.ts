@@ -130,7 +130,8 @@ export const TOPICS: Record<Exclude<TopicName, 'shops' | 'segments'>, Topic> = {
   },
 }
 
-const LOWEST = /덜 ?(?:팔|나가|나간|좋)|저조|부진|최저|워스트|하위|적게|적은|나쁜|별로|손볼|손봐|worst|least|lowest/
+const LOWEST =
+  /덜 ?(?:팔|나가|나간|좋)|(?:효과|성과|반응)[가는도]? ?없|저조|부진|최저|워스트|하위|적게|적은|나쁜|별로|손볼|손봐|worst|least|lowest/
 const SCHEDULED = /예약|앞으로|돌아가|돌고|진행|켜져|나갈|나가|보낼|예정|멈췄|멈춘|언제|scheduled|upcoming|going out/
 const WAITING = /미답변|할일|대기|기다|밀린|밀렸|다 ?했|unanswered|open|waiting/
 
@@ -153,6 +154,8 @@ const squeezed = (text: string) => text.replace(/\s/g, '')
 /** Whether a word names that row: as it stands, or with parts of the name left out. */
 function names(word: string, name: string) {
   const letters = squeezed(name)
+  // "쑥" is a product's, "안" no family name.
+  if (word.length === 1) return name.split(' ').includes(word)
   if (letters.includes(word)) return true
   // "머그컵" for "달항아리 머그".
   if (name.split(' ').some((part) => part.length > 1 && word.startsWith(part))) return true
@@ -229,7 +232,9 @@ export function lookAt(
     if (strange.length > 0) return unknown(strange)
 
     const isLowest = LOWEST.test(clause.text) && !isOverTime && !topic.isTimeless
-    const best = name === 'ads' ? 'ROAS' : name === 'campaigns' && filter?.[1] === 'sent' ? 'orders' : null
+    const isMost = name === 'coupons' && /많이/.test(clause.text)
+    const isSent = name === 'campaigns' && filter?.[1] === 'sent'
+    const best = name === 'ads' ? 'ROAS' : isMost ? '사용' : isSent ? 'orders' : null
     const sorted = best ? all.toSorted((one, other) => Number(other[best]) - Number(one[best])) : all
     const ordered = isLowest || isOverTime ? sorted.toReversed() : sorted
     const isNamed = wanted.length > 0
@@ -265,9 +270,11 @@ export function lookAt(
     const unit = topic.unit ?? '개'
     const isPart = isCut && !isNamed
     const total = isOverTime ? totals[0]?.[1] : filter && !isPart && `${size}${unit}`
+    // What is left to do is always of today.
+    const ignoresDays = topic.isTimeless && name !== 'todo' && clause.periods.length > 0
     const opening = english
       ? `Here is what I found: ${subject}${isPart ? ` (${rows.length} of ${size})` : ''}.${total ? ` ${isOverTime ? total : size} in all.` : ''}`
-      : `${subject} 현황이에요.${isPart ? ` ${count(unit)(size)} 가운데 ${rows.length}${unit}만 보여 드려요.` : ''}${total ? ` 모두 ${total}${unit === '개' && !isOverTime ? '예요' : '이에요'}.` : ''}`
+      : `${ignoresDays ? '날짜로는 나눠 볼 수 없어서 전부 보여 드려요. ' : ''}${subject} 현황이에요.${isPart ? ` ${count(unit)(size)} 가운데 ${rows.length}${unit}만 보여 드려요.` : ''}${total ? ` 모두 ${total}${unit === '개' && !isOverTime ? '예요' : '이에요'}.` : ''}`
     return [
       opening,
       topic.chart && points.length > 1 && chart(topic.chart.type, heads[1]!, topic.chart.unit, points),
