@@ -89,6 +89,7 @@ it.each([
   // Words that are written together with a period.
   ['오늘주문몇개야', /^오늘 주문 현황/],
   ['어제는얼마벌었어', /^어제 매출 현황/],
+  ['어제꺼보여줘', /^어제 매출은/],
   ['어제환불얼마야', /'환불얼마'까지는 알 수 없어요/],
   // Known words that the answer would leave out.
   ['오늘 빼고 이번주 매출 얼마야', /^'오늘 빼고'까지는 알 수 없어요/],

@@ -7,9 +7,9 @@ import {
   isKnown,
   PRODUCT_WORDS,
   parted,
+  TELLING,
   TOPIC_WORDS,
   type TopicName,
-  tellingIn,
 } from './vocabulary.js'
 
 /** What one part of a request asks for. */
@@ -132,6 +132,9 @@ const DID = /(?:었|았|했|됐|췄|렸|냈|웠|꿨|켰|껐)(?:어|나|니|는�
 
 const clean = (word: string) => word.replace(/^[^\p{L}\p{N}§{]+|[^\p{L}\p{N}%]+$/gu, '')
 
+/** "오늘자", "어제꺼보여줘", but not "오늘꺼줘". */
+const OF_THAT_DAY = /^(?:자$|꺼(?!줘|주|라|둬|버))/
+
 /** "오늘주문", "주문오늘": what is written together with a period is a word, too. */
 const besidePeriod = (word: string) =>
   word
@@ -139,8 +142,9 @@ const besidePeriod = (word: string) =>
     .filter((part) => part.startsWith(PERIOD_MARK) || /[가-힣]/.test(part))
     .flatMap((part, index) => {
       if (part.startsWith(PERIOD_MARK)) return [part]
-      const rest = index > 0 ? afterParticles(part) : null
-      return rest === null ? parted(corrected(part)) : [rest].filter(Boolean)
+      const own = index > 0 ? part.replace(OF_THAT_DAY, '') : part
+      const rest = index > 0 ? afterParticles(own) : null
+      return rest === null ? parted(corrected(own)) : [rest].filter(Boolean)
     })
 
 export function wordsOf(text: string): string[] {
@@ -261,10 +265,6 @@ function readClause(whole: string, periods: Period[]): Clause {
   const older = marks.length === 2 && marks.toSorted(([, one], [, other]) => startOf(one) - startOf(other))[0]
   const baseLetter = base?.[1] ?? baseEnglish?.[1] ?? (older ? older[1] : undefined)
   const known = words.filter((word) => !word.includes(PERIOD_MARK) && (isKnown(word) || changeIn(word)))
-  const topics = topicsIn(known)
-  const rest = words
-    .filter((word) => !word.includes(PERIOD_MARK) && (!isKnown(word) || PRODUCT_WORDS.has(bare(word))))
-    .map(bare)
   return {
     text,
     written: withoutMarks(text, periods),
@@ -279,12 +279,14 @@ function readClause(whole: string, periods: Period[]): Clause {
             : 'look',
     ...(change && { change: change.name }),
     isOrder: change?.isOrder ?? false,
-    topics,
+    topics: topicsIn(known),
     isList: /(?:이랑|랑|하고|와|(?<![성결효초경통])과|및|,|&|\/) |그리고|\band\b/.test(text),
     periods: marks.filter(([, letter]) => letter !== baseLetter).map(([, letter]) => periodAt(periods, letter)!),
     ...(baseLetter && { base: periodAt(periods, baseLetter) }),
-    rest,
-    telling: tellingIn(whole, topics.length + rest.length === 0).map((word) => withoutMarks(word, periods)),
+    rest: words
+      .filter((word) => !word.includes(PERIOD_MARK) && (!isKnown(word) || PRODUCT_WORDS.has(bare(word))))
+      .map(bare),
+    telling: (whole.match(TELLING) ?? []).map((word) => withoutMarks(word, periods)),
     except,
     exceptTopics: topicsIn(wordsOf(except)),
   }

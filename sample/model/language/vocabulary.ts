@@ -55,7 +55,7 @@ const PLAIN_ENGLISH = list(`
 
 /** What follows a noun, or another particle. */
 const PARTICLES = list(`
-  은 는 이 가 을 를 의 에 에서 에게 한테 께 께서 으로 로 와 과 랑 이랑 하고 도 만 까지 부터 보다 처럼 마다 별 별로 들 님 씨 요 이요 야 이야 이에요 예요 에요 인데 인데요
+  은 는 이 가 을 를 의 에 엔 에서 에게 한테 께 께서 으로 로 와 과 랑 이랑 하고 도 만 까지 부터 보다 처럼 마다 별 별로 들 님 씨 요 이요 야 이야 이에요 예요 에요 인데 인데요
   인가 인가요 이고 나 이나 든 쯤 정도 대비 중 중에 중에서 동안 간 안에 내 네 이네 네요 이네요 죠 이죠 지 이지 니 냐 임 입니다 인지 라 이라 라고 이라고 당 째 치 꺼 거 것 건 게 량 액 수 순 별은
   하면 였지 였어 였어요 였죠 였나 였나요 였는지 였더라 이었지 이었어 일까 일까요 이려나 인지요 이냐 이더라 이라도 라도 인거 인걸 이라면 들한테 들이랑 들에게 들의 들도
   인가여 여 용 이용 염 좀 는요 은요 는여 이랑요 랑요 현황 상황 목록 내역 순위 현황은 뭐 얼마 몇
@@ -107,15 +107,11 @@ function isKnownKorean(word: string) {
   return ends.has(word.length)
 }
 
-/**
- * Known words that narrow or turn a question: an answer that doesn't use them is one to another question. Those of the
- * second pattern belong to a topic, and tell something where none is named.
- */
-const TELLING =
+/** Known words that narrow or turn a question: an answer that doesn't use them is one to another question. */
+export const TELLING =
   /\S+ ?(?:빼고|빼구|뺀|제외하고|제외한)(?![가-힣])|except .+|(?<![가-힣])(?:새(?:로운?)? ?[가-힣]+|(?:다시|또) ?(?:산|사는|사간|샀|온|오는|왔|구매|주문한|찾)[가-힣]*|하루에|하루 ?평균|평균|순 ?(?:수익|이익|매출)|요일|시간대|유입경로)|\baverage/g
-const TELLING_ALONE = /몇 ?(?:개|명|장)|사람|할인|비용|사용|이용|discounts?/g
-export const tellingIn = (text: string, isAlone: boolean) =>
-  [TELLING, ...(isAlone ? [TELLING_ALONE] : [])].flatMap((words) => text.match(words) ?? [])
+/** Words that belong to a topic, and ask for something of their own where none is named. */
+export const TELLING_ALONE = /몇 ?(?:개|명|장)|사람|할인|비용|사용|이용|discounts?/g
 
 const FIGURE = /^(?:top|톱|탑|상위|하위)?\d{1,2}(?:개|건|명|위|등|가지|번|번째)?(만|씩|까지|로|으로|의)?$/
 
