@@ -46,7 +46,7 @@ const PAGES = {
       set.call(day, kept)
     } })</script>`,
   // A calendar that reads what is typed when a key is released, and a page that corrects a value once it has heard of it.
-  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><input role="spinbutton" aria-valuenow="10" aria-label="할인율">
+  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><input role="spinbutton" aria-label="할인율">
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매<option>품절</select>
     <select aria-label="정렬" onchange="location = '/rows'"><option>최신순<option>이름순</select><script>
     let chosen = '오늘'

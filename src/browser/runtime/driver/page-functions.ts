@@ -122,8 +122,8 @@ export const FILL = `function (text) {
 export const KEPT = `function (text) {
   const value = this.value ?? this.innerText
   const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
-  // Some number fields still show a number that they have not taken.
-  const taken = this.ariaValueNow || value
+  // Some number fields still show a number that they have not taken. An empty one has none.
+  const taken = this.role === 'spinbutton' ? (this.ariaValueNow ?? '') : value
   return { value, ...(bare(taken) !== bare(text) && { verification: 'unverified' }) }
 }`
 
