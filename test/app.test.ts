@@ -130,7 +130,7 @@ describe('the shop on the left', () => {
     await product.waitForURL(/dashboard/)
   })
 
-  it('asks before a reload throws unsaved work away', async () => {
+  it('asks before a link or a reload throws unsaved work away', async () => {
     const app = await start()
     const window = await app.openWindow()
     const product = await app.view(shop.url)
@@ -139,7 +139,10 @@ describe('the shop on the left', () => {
     await product.goto(`${shop.url}/crm/coupons/new`)
     const name = product.getByRole('textbox').first()
     await name.click()
-    await product.keyboard.type('봄맞이')
+    await product.keyboard.type('봄')
+    await product.locator('a.back').click()
+    await product.getByRole('button', { name: '계속 쓰기' }).click()
+    await product.keyboard.type('맞이')
     const reload = (await app.view('titlebar')).getByRole('button', { name: /새로고침/ })
     await reload.click()
     const question = window.getByRole('alertdialog').or(window.getByRole('dialog'))

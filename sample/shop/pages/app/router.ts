@@ -26,9 +26,14 @@ export const guardLeaving = (check: () => boolean) => {
   hasUnsavedWork = check
 }
 
-/** Returns true if the page may be left. Asks the user if there are unsaved changes. */
+let lastWritten: HTMLElement | null = null
+
+/** Returns true if the page may be left. Asks the user if there are unsaved changes, who else goes on writing. */
 export async function mayLeave() {
-  if (hasUnsavedWork() && !(await askToLeave())) return false
+  if (hasUnsavedWork() && !(await askToLeave())) {
+    lastWritten?.focus()
+    return false
+  }
   hasUnsavedWork = nothing
   return true
 }
@@ -135,6 +140,9 @@ export function createRouter(options: {
     await show()
   }
 
+  main.addEventListener('input', ({ target }) => {
+    lastWritten = target as HTMLElement
+  })
   document.addEventListener('click', (event) => {
     const link = (event.target as Element).closest('a')
     const isPlain = event.button === 0 && !event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey
