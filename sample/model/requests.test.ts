@@ -179,7 +179,7 @@ it.each([
   [['쿠폰확정'], 5_000],
   [['네네만들어주세요'], 5_000],
   // A change that isn't understood leaves the question open.
-  [['이십프로로', '아니다 7천원으로하자', '네 만들어주세요'], 7_000],
+  [['이십프로로', '이십프로', '아니다 7천원으로하자', '네 만들어주세요'], 7_000],
 ])('takes an answer as it is typed: %j', async (answers, value) => {
   const { ask, shop } = startConversation()
   await ask('5천원짜리 쿠폰만들어줘')
