@@ -5,7 +5,7 @@ import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { ask, callTools, send, untilReady } from './support/chat-page.js'
 import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
-import { couponsOfWeek, openShop } from './support/user-steps.js'
+import { couponsOfLastWeek, openShop } from './support/user-steps.js'
 
 // No order arrives between two reads.
 const now = Date.now()
@@ -34,7 +34,7 @@ async function start(vendor: 'claude' | 'codex' | 'opencode' = 'claude') {
   chat = await app.view('chat')
 }
 
-const weekOf = (shopId: string) => couponsOfWeek(shop, shopId, now)
+const lastWeekOf = (shopId: string) => `합계\t${couponsOfLastWeek(shop, shopId, now)}`
 
 it.each(['claude', 'codex', 'opencode'] as const)(
   '%s reads the shop and makes a coupon that its page shows',
@@ -43,7 +43,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     const product = await app.view(shop.url)
     await product.getByRole('button', { name: /김서연/ }).click()
     await untilReady(chat, 'connected')
-    expect(await ask(chat, '이번 주 쿠폰 사용 현황 알려줘')).toContain(weekOf('saebomgyeol'))
+    expect(await ask(chat, '지난주 쿠폰 사용 현황 알려줘')).toContain(lastWeekOf('saebomgyeol'))
     await product.getByRole('link', { name: '쿠폰', exact: true }).click()
     expect(await ask(chat, '새 쿠폰을 만들어 줘')).toContain('쿠폰 확정')
     expect(await ask(chat, '쿠폰 확정')).toContain('쿠폰을 만들었어요')
@@ -62,11 +62,11 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
 
   // The first question comes right after a change of the shop.
   await openShop(product, 'damsol')
-  expect(await ask(chat, '이번 주 쿠폰 사용 현황 알려줘')).toContain(weekOf('damsol'))
+  expect(await ask(chat, '지난주 쿠폰 사용 현황 알려줘')).toContain(lastWeekOf('damsol'))
   await openShop(product, 'saebomgyeol')
   const otherShop = chat.getByText("이 대화는 '담솔리빙' 일을 이어서 해요.")
   await otherShop.waitFor()
-  expect(await ask(chat, '이번 주 쿠폰 이용 현황 알려줘')).toContain(weekOf('damsol'))
+  expect(await ask(chat, '지난주 쿠폰 이용 현황 알려줘')).toContain(lastWeekOf('damsol'))
   expect(await otherShop.isVisible()).toBe(true)
   const [seen, pressed, filled] = await callTools(
     chat,
@@ -78,9 +78,9 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   for (const answer of [pressed, filled]) expect(answer).toMatch(/^실패: 이 대화는 '담솔리빙' .* '새봄결'/)
 
   shop.setOffline(true)
-  expect(await ask(chat, '이번 주 쿠폰 사용 현황은?')).toContain('렌필드 서버')
+  expect(await ask(chat, '지난주 쿠폰 사용 현황은?')).toContain('렌필드 서버')
   shop.setOffline(false)
-  expect(await ask(chat, '이번 주 쿠폰 이용 현황은?')).toContain(weekOf('damsol'))
+  expect(await ask(chat, '지난주 쿠폰 이용 현황은?')).toContain(lastWeekOf('damsol'))
 })
 
 it("doesn't fall back on the shop before when the server goes away right after a change of the shop", async () => {
@@ -90,8 +90,8 @@ it("doesn't fall back on the shop before when the server goes away right after a
   await untilReady(chat, 'connected')
   await openShop(product, 'damsol')
   shop.setOffline(true)
-  await send(chat, '이번 주 쿠폰 사용 현황 알려줘')
+  await send(chat, '지난주 쿠폰 사용 현황 알려줘')
   await chat.getByRole('log').getByText('지금 열려 있는 쇼핑몰을 확인하지 못했어요.').waitFor()
   shop.setOffline(false)
-  expect(await ask(chat, '이번 주 쿠폰 이용 현황 알려줘')).toContain(weekOf('damsol'))
+  expect(await ask(chat, '지난주 쿠폰 이용 현황 알려줘')).toContain(lastWeekOf('damsol'))
 })

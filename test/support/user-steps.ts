@@ -39,11 +39,12 @@ export const openShop = (product: Page, shopId: string) =>
     await fetch('/api/session/shop', { method: 'POST', headers, body: JSON.stringify({ shopId: id }) })
   }, shopId)
 
-/** The last line of this week's coupon report, as the shop's own page has it. */
-export function couponsOfWeek({ shops }: SampleShop, shopId: string, now: number) {
-  const week = { from: dayText(mondayOf(dayOf(now))), to: dayText(dayOf(now)) }
+/** How many coupons were used last week, by the shop's own page. This week has none yet when it has just begun. */
+export function couponsOfLastWeek({ shops }: SampleShop, shopId: string, now: number) {
+  const monday = mondayOf(dayOf(now))
+  const week = { from: dayText(monday - 7), to: dayText(monday - 1) }
   const page = shops.open('m1', shopId)!.reports.report({ kind: 'coupons', ...week })
-  return `합계\t${page.ok && page.report.totals[1]}건`
+  return `${page.ok && page.report.totals[1]}건`
 }
 
 /** Makes a request of the rail that opens a task; resolves the task's chat once it has the shop's tools. */
