@@ -86,6 +86,18 @@ it.each([
   ['쿠폰은 어디서 만들어?', /이 화면들을 살펴보세요/],
   ['whats selling best rn', /product sales for the last 7 days/],
   ['네이버 광고 성과는?', /연결되어 있지 않아요/],
+  // Words that turn the order, or ask for an opinion.
+  ['roas 제일 낮은 광고 뭐임', /\| 0\.\d+ \|\n.*\| 1\.\d+ \|/],
+  ['광고비 제일 많이 쓴 광고 뭐야', /---: \|\n\| [^|]+ \| 262,643원/],
+  ['매출 낮은 상품 3개', /덜 팔린 상품 현황/],
+  ['상품 별로 매출 보여줘', /^최근 7일 상품 판매 현황/],
+  ['반응 제일 안좋은 캠페인', /^다 알아듣지 못해서/],
+  ['적게 산 고객 알려줘', /^'적게'까지는 알 수 없어요/],
+  ['답장한 문의 보여줘', /^(?!.*답장 대기)답장한 문의 현황/s],
+  ['쿠폰 하나 만들지 말고 그냥 어떤게 좋을지만 말해줘', /^'어떤게 좋을지'까지는 알 수 없어요/],
+  // A month of a year is one period.
+  ['올해 3월 매출', /^3월 매출 현황/],
+  ['올해 8월 매출', /^2025-\d\d-\d\d부터 오늘까지 볼 수 있어요/],
   // Words that are written together with a period.
   ['오늘주문몇개야', /^오늘 주문 현황/],
   ['어제는얼마벌었어', /^어제 매출 현황/],
@@ -274,6 +286,9 @@ it('knows whom a reply is for from what was said before', async () => {
   const next = startConversation()
   expect(await next.ask("'내일 보내 드려요'라고 답장해줘")).toContain('누구의 문의에 답할까요?')
   expect(await next.ask(other!.customer)).toContain('> 내일 보내 드려요')
+
+  await next.ask('문의 답장 써줘')
+  expect(await next.ask('그건 됐고 재고 5개 미만인거')).toMatch(/^'재고'/)
 })
 
 it('goes on with the question before', async () => {

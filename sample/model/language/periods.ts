@@ -225,8 +225,17 @@ const FIRST_LETTER = 97
 export const periodAt = (periods: readonly Period[], letter = '') => periods[letter.charCodeAt(0) - FIRST_LETTER]
 
 const MARK = `${PERIOD_MARK}([a-z])`
+/** "March of this year" is one period, also where the latest March was that of another year. */
+function monthOfYear(year: Period, month: Period): Period | null {
+  if (!/^(?:올해|작년)$/.test(year.ko) || !/^\d+월/.test(month.ko)) return null
+  if (month.from >= year.from && month.from <= year.to) return month
+  const days = month.from > year.to ? -365 : 365
+  return { ko: `${year.ko} ${month.ko}`, en: month.en, from: month.from + days, to: month.to + days }
+}
+
 /** "From the 1st to the 10th", "up to yesterday", "since last week". */
-const RANGES: [RegExp, (first: Period, last: Period | undefined, day: number) => Period][] = [
+const RANGES: [RegExp, (first: Period, last: Period | undefined, day: number) => Period | null][] = [
+  [new RegExp(`${MARK}의? ?${MARK}`), (year, month) => monthOfYear(year, month!)],
   [
     new RegExp(`${MARK} ?(?:부터|[~-]|에서(?= ?${PERIOD_MARK}. ?까지)) ?${MARK}(?: ?까지)?`),
     (first, last, day) => ({
@@ -264,9 +273,10 @@ export function takePeriods(text: string): { text: string; periods: Period[] } {
     })
   }
   for (const [pattern, join] of RANGES) {
-    rest = rest.replace(new RegExp(pattern, 'g'), (words: string, first: string, last: unknown) =>
-      mark(join(periodAt(periods, first)!, periodAt(periods, typeof last === 'string' ? last : ''), today()), words),
-    )
+    rest = rest.replace(new RegExp(pattern, 'g'), (words: string, first: string, last: unknown) => {
+      const joined = join(periodAt(periods, first)!, periodAt(periods, typeof last === 'string' ? last : ''), today())
+      return joined ? mark(joined, words) : words
+    })
   }
   return { text: rest, periods }
 }

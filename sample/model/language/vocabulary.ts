@@ -109,7 +109,7 @@ function isKnownKorean(word: string) {
 
 /** Known words that narrow or turn a question: an answer that doesn't use them is one to another question. */
 export const TELLING =
-  /\S+ ?(?:빼고|빼구|뺀|제외하고|제외한)(?![가-힣])|except .+|(?<![가-힣])(?:새(?:로운?)? ?[가-힣]+|(?:다시|또) ?(?:산|사는|사간|샀|온|오는|왔|구매|주문한|찾)[가-힣]*|하루에|하루 ?평균|평균|순 ?(?:수익|이익|매출)|요일|시간대|유입경로)|\baverage/g
+  /\S+ ?(?:빼고|빼구|뺀|제외하고|제외한)(?![가-힣])|except .+|(?<![가-힣])(?:새(?:로운?)? ?[가-힣]+|(?:다시|또) ?(?:산|사는|사간|샀|온|오는|왔|구매|주문한|찾)[가-힣]*|하루에|하루 ?평균|평균|순 ?(?:수익|이익|매출)|요일|시간대|유입경로|추천|(?:(?:어떤|어느|무슨) ?[가-힣]+ )?(?:좋|나)을(?:지|까))|\baverage/g
 /** Words that belong to a topic, and ask for something of their own where none is named. */
 export const TELLING_ALONE = /몇 ?(?:개|명|장)|사람|할인|비용|사용|이용|discounts?/g
 

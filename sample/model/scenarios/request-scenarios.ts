@@ -67,8 +67,9 @@ function followUp(turn: Turn): Step[] | null {
     if (isForbidden || saysNo(request)) return [{ say: '네, 캠페인은 그대로 두었어요.' }]
     if (!/보여|알려|어때|만들|쿠폰|매출|\?$/.test(request) && !wantsOther(request)) return stopNamed(turn)
   }
+  // One of those that were offered; anything else is a request of its own.
   if (asksWhom(last) && !/보여|알려|어때|만들|\?$/.test(request)) {
-    if (clause && clause.rest.length > 0) return draftReply(turn, clause)
+    if (clause?.rest.some((word) => last.includes(word))) return draftReply(turn, clause)
   }
   return null
 }

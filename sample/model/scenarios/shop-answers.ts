@@ -18,7 +18,9 @@ export const rowsOf = (list: unknown): Row[] =>
 export function failed(result = '') {
   const shop = /이 대화는 '(.+?)'/.exec(result)?.[1]
   if (shop) return `이 대화에서는 ${shop}만 볼 수 있어요. 다른 쇼핑몰은 그 쇼핑몰을 열고 새 대화에서 물어봐 주세요.`
-  return result.match(/[가-힣][^"\n]*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+  return (
+    result.match(/[\d-]*[가-힣][^"\n]*/)?.[0] ?? '쇼핑몰 자료를 볼 수 없어요. 렌필드에 로그인되어 있는지 확인해 주세요.'
+  )
 }
 
 /** One piece of an answer: the tools it needs, and its text. A failed call has no data. */

@@ -131,7 +131,7 @@ export const TOPICS: Record<Exclude<TopicName, 'shops' | 'segments'>, Topic> = {
 }
 
 const LOWEST =
-  /덜 ?(?:팔|나가|나간|좋)|(?:효과|성과|반응)[가는도]? ?없|저조|부진|최저|워스트|하위|적게|적은|나쁜|별로|손볼|손봐|worst|least|lowest/
+  /덜 ?(?:팔|나가|나간|좋)|(?:효과|성과|반응)[가는도]? ?없|저조|부진|최저|워스트|하위|적게|적은|낮은|나쁜|별로(?= ?(?:인|야|였|예|네|덜|안))|손볼|손봐|worst|least|lowest/
 const SCHEDULED = /예약|앞으로|돌아가|돌고|진행|켜져|나갈|나가|보낼|예정|멈췄|멈춘|언제|scheduled|upcoming|going out/
 const WAITING = /미답변|할일|대기|기다|밀린|밀렸|다 ?했|unanswered|open|waiting/
 
@@ -142,7 +142,10 @@ const FILTERS: Partial<Record<TopicName, [words: RegExp, status: string, ko: str
     [/초안|draft/, 'draft', '캠페인 초안', 'campaign drafts'],
     [/발송|보낸|보냈|나간|반응|좋|성과|효과|잘|sent|best|did/, 'sent', '보낸 캠페인', 'sent campaigns'],
   ],
-  inquiries: [[WAITING, 'open', '답장을 기다리는 문의', 'customer inquiries that wait for an answer']],
+  inquiries: [
+    [WAITING, 'open', '답장을 기다리는 문의', 'customer inquiries that wait for an answer'],
+    [/답(?:장|변)?(?:을)? ?한 |\banswered/, 'answered', '답장한 문의', 'answered customer inquiries'],
+  ],
 }
 const EXPLAINED =
   /^(?:예약|예약된|예약한|예약해|둔|앞으로|나갈|보낼|예정|예정된|초안|멈췄|멈춘|발송|발송한|발송된|보낸|보냈|답장|답변|대기|scheduled|upcoming|draft|drafts|sent|unanswered|waiting)/
@@ -177,6 +180,16 @@ function limitOf({ text }: Clause) {
   const plain = /(\d+) ?(?:개|위|명|가지)/.exec(text)?.[1]
   const limit = Number(figure ?? plain ?? NUMBER_WORDS.indexOf(word ?? '') + 1)
   return limit > 0 ? Math.min(limit, MOST_ROWS) : MOST_ROWS
+}
+
+/** The figure that the rows are ranked by: "the ad with the highest spend". */
+function rankedBy({ columns }: Topic, { text }: Clause) {
+  for (const [field, ko] of columns.slice(1)) {
+    const figure = ko.toLowerCase().split(' ').at(-1)
+    const found = new RegExp(`${figure}[이가은는을를]? ?(?:제일 ?|가장 ?|젤 ?)?(많|높|큰|적|낮|작)`).exec(text)
+    if (found) return { field, isLowest: /[적낮작]/.test(found[1]!) }
+  }
+  return null
 }
 
 const countOf = (list: unknown) => (list as { count?: number } | undefined)?.count
@@ -222,6 +235,10 @@ export function lookAt(
     return { calls: [], say }
   }
 
+  // Of a long list only the first rows are known, so its last ones can't be shown.
+  const lowest = LOWEST.exec(clause.text)
+  if (lowest && (name === 'campaigns' || name === 'customers')) return { calls: [], say: () => unknown([lowest[0]]) }
+
   function say([data]: (Record<string, unknown> | null)[]) {
     const list = data![topic.list ?? 'rows']
     const all = rowsOf(list).filter((row) => !filter || row.status === filter[1])
@@ -231,10 +248,12 @@ export function lookAt(
     const strange = wanted.filter((word) => !all.some((row) => names(word, textOf(row))))
     if (strange.length > 0) return unknown(strange)
 
-    const isLowest = LOWEST.test(clause.text) && !isOverTime && !topic.isTimeless
+    const ranked = rankedBy(topic, clause)
+    const isLowest = (ranked?.isLowest ?? lowest !== null) && !isOverTime && !topic.isTimeless
     const isMost = name === 'coupons' && /많이/.test(clause.text)
     const isSent = name === 'campaigns' && filter?.[1] === 'sent'
-    const best = name === 'ads' ? 'ROAS' : isMost ? '사용' : isSent ? 'orders' : null
+    const best =
+      ranked && !isOverTime ? ranked.field : name === 'ads' ? 'ROAS' : isMost ? '사용' : isSent ? 'orders' : null
     const sorted = best ? all.toSorted((one, other) => Number(other[best]) - Number(one[best])) : all
     const ordered = isLowest || isOverTime ? sorted.toReversed() : sorted
     const isNamed = wanted.length > 0
