@@ -117,6 +117,8 @@ export function compare(clause: Clause, english: boolean): Piece | null {
     return { calls: [], say }
   }
   const topic = clause.topics.find((name) => !['sales', 'orders'].includes(name))
+  // The average order is known for the whole shop only.
+  if (topic && /객단가/.test(clause.text)) return null
   if (topic === 'ads' || topic === 'coupons') return compareTotals(TOTALS[topic], clause, english)
   return topic && topic !== 'products' ? null : compareSales(clause, english)
 }
