@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createShops } from '../shop/data/shops.js'
 import { answerMcp } from '../shop/tools/answer-mcp.js'
 import { SCOPES } from '../shop/tools/tool.js'
+import { understand } from './language/understand.js'
 import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
+import { lookAt } from './scenarios/topics.js'
 
 const NOW = Date.parse('2026-06-17T15:00:00+09:00')
 const OTHER_SHOP =
@@ -98,6 +100,7 @@ it.each([
   ['쿠폰 하나 만들지 말고 그냥 어떤게 좋을지만 말해줘', /^'어떤게 좋을지'까지는 알 수 없어요/],
   // A month of a year is one period.
   ['올해 3월 매출', /^3월 매출 현황/],
+  ['올해 지난달 매출', /^지난달 매출 현황/],
   ['올해 8월 매출', /^2025-\d\d-\d\d부터 오늘까지 볼 수 있어요/],
   // Words that are written together with a period.
   ['오늘주문몇개야', /^오늘 주문 현황/],
@@ -155,6 +158,14 @@ it.each([
   const before = stateOf(conversation)
   expect(await conversation.ask(request)).toMatch(answer)
   expect(stateOf(conversation)).toEqual(before)
+})
+
+it('ranks no list of which it has the first rows only', () => {
+  const [clause] = understand('한 달 동안 주문 많은 고객').clauses
+  const { say } = lookAt('customers', clause!, { english: false, unknown: () => 'declined' })
+  const preview = [{ name: '김하나', orders: 1, total: 90_000 }]
+  expect(say([{ customers: { count: 1, preview } }], {} as Turn)).toContain('김하나')
+  expect(say([{ customers: { count: 900, preview } }], {} as Turn)).toBe('declined')
 })
 
 it('makes the coupon that was agreed on, and no other', async () => {

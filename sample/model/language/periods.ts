@@ -227,7 +227,7 @@ export const periodAt = (periods: readonly Period[], letter = '') => periods[let
 const MARK = `${PERIOD_MARK}([a-z])`
 /** "March of this year" is one period, also where the latest March was that of another year. */
 function monthOfYear(year: Period, month: Period): Period | null {
-  if (!/^(?:올해|작년)$/.test(year.ko) || !/^\d+월/.test(month.ko)) return null
+  if (!/^(?:올해|작년)$/.test(year.ko) || !/^\d+월|달$/.test(month.ko)) return null
   if (month.from >= year.from && month.from <= year.to) return month
   const days = month.from > year.to ? -365 : 365
   return { ko: `${year.ko} ${month.ko}`, en: month.en, from: month.from + days, to: month.to + days }

@@ -249,6 +249,7 @@ export function lookAt(
     if (strange.length > 0) return unknown(strange)
 
     const ranked = rankedBy(topic, clause)
+    if (ranked && rowsOf(list).length < (countOf(list) ?? 0)) return unknown([])
     const isLowest = (ranked?.isLowest ?? lowest !== null) && !isOverTime && !topic.isTimeless
     const isMost = name === 'coupons' && /많이/.test(clause.text)
     const isSent = name === 'campaigns' && filter?.[1] === 'sent'
