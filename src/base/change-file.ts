@@ -37,8 +37,11 @@ export interface WriteOptions {
   flush?: boolean
 }
 
-/** Writing takes milliseconds. A temporary file that exists this long was left by a program that was killed. */
-const ABANDONED_MS = 300
+/**
+ * Writing takes milliseconds, on a busy disk some hundred. A temporary file that exists this long was left by a program
+ * that was killed.
+ */
+const ABANDONED_MS = 1_000
 
 /**
  * Changes a file that a second running copy of the app may change too. `next` reads the file and returns its new data,
@@ -54,40 +57,49 @@ export function changeFile<Value>(
   for (;;) {
     const file = claim(temporary)
     const { ino } = fstatSync(file)
-    let open = true
+    let isOpen = true
+    /** False after a pause so long (a sleeping computer) that another copy took over. */
+    let isOurs = true
     const close = () => {
-      if (open) closeSync(file)
-      open = false
+      if (!isOpen) return
+      // Once the file is closed, the other copy's may get the same number.
+      isOurs = statSync(temporary, { throwIfNoEntry: false })?.ino === ino
+      closeSync(file)
+      isOpen = false
     }
-    // False after a pause so long (a sleeping computer) that another copy took over.
-    const isOurs = () => statSync(temporary, { throwIfNoEntry: false })?.ino === ino
     try {
       const change = next()
       if (!change) return null
       for (const piece of [change.data].flat()) writeFileSync(file, piece)
       if (flush) fsyncSync(file)
       close()
-      if (!isOurs()) continue
+      if (!isOurs) continue
       change.beforeReplacing?.()
       renameFile(temporary, path)
+      isOurs = false
       return change.value
     } finally {
       close()
-      if (isOurs()) rmSync(temporary)
+      if (isOurs) rmSync(temporary, { force: true })
     }
   }
 }
 
 function claim(temporary: string): number {
-  for (const started = Date.now(); ; ) {
+  let seen: string | null = null
+  for (let since = Date.now(); ; ) {
     try {
       return openSync(temporary, 'wx', 0o600)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     }
-    const written = statSync(temporary, { throwIfNoEntry: false })?.mtimeMs
     const now = Date.now()
-    if (written !== undefined && (now - written > ABANDONED_MS || now - started > ABANDONED_MS)) {
+    const found = statSync(temporary, { throwIfNoEntry: false })
+    const current = found ? `${found.ino} ${found.birthtimeMs}` : null
+    // Another copy may write several times in a row.
+    if (current !== seen) since = now
+    seen = current
+    if (found && (now - found.mtimeMs > ABANDONED_MS || now - since > ABANDONED_MS)) {
       rmSync(temporary, { force: true })
     } else {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1)
