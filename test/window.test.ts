@@ -57,20 +57,6 @@ async function start() {
 
 test('a foreign frame opens the browser only for a click on it, and a drop loads nothing', async () => {
   const { app, window, product, chat, asked, foreign, folder } = await start()
-  const opened = () => app.output.flatMap((line) => /^열기: .*(\/\w+)$/.exec(line)?.[1] ?? [])
-  const frame = product.frames()[1]!
-  await frame.evaluate(`open('/timer'); open('/hidden', '', 'noreferrer'); null`)
-  await product.evaluate(`void open('${foreign}/own')`)
-  await expect.poll(opened).toEqual(['/own'])
-  await window.mouse.click(256 + 500, 40 + 500)
-  await frame.evaluate(`void open('/beside')`)
-  await product.evaluate(`void open('${foreign}/own')`)
-  await expect.poll(opened).toEqual(['/own', '/own'])
-  await window.mouse.click(256 + 20, 40 + 10)
-  await expect.poll(opened).toEqual(['/own', '/own', '/help'])
-  await window.mouse.click(256 + 30, 40 + 120)
-  await expect.poll(opened).toEqual(['/own', '/own', '/help', '/clicked'])
-
   const browser = await app.browser.newBrowserCDPSession()
   const created: string[] = []
   await browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
@@ -89,6 +75,31 @@ test('a foreign frame opens the browser only for a click on it, and a drop loads
   const strays = async () =>
     (await browser.send('Target.getTargets')).targetInfos.filter(({ targetId }) => created.includes(targetId))
   await expect.poll(strays).toEqual([])
+
+  const opened = () => app.output.flatMap((line) => /^열기: .*(\/\w+)$/.exec(line)?.[1] ?? [])
+  const frame = product.frames()[1]!
+  await frame.evaluate(`onmessage = () => open('/beside'); setTimeout(() => {
+    open('/timer')
+    open('/hidden', '', 'noreferrer')
+  }, 500)`)
+  await product.evaluate(`{
+    const openOwn = () => open('${foreign}/own')
+    setTimeout(openOwn, 1000)
+    document.body.onclick = ({ target }) => {
+      if (target !== document.body) return
+      frames[0].postMessage('', '*')
+      setTimeout(openOwn, 500)
+    }
+  }`)
+  // A second debugger could let a new window load before the app has seen it.
+  await app.browser.close()
+  await expect.poll(opened).toEqual(['/own'])
+  await window.mouse.click(256 + 500, 40 + 500)
+  await expect.poll(opened).toEqual(['/own', '/own'])
+  await window.mouse.click(256 + 20, 40 + 10)
+  await expect.poll(opened).toEqual(['/own', '/own', '/help'])
+  await window.mouse.click(256 + 30, 40 + 120)
+  await expect.poll(opened).toEqual(['/own', '/own', '/help', '/clicked'])
   expect(asked.filter((path) => path !== '/favicon.ico')).toEqual(['/frame'])
 })
 
