@@ -72,9 +72,12 @@ export function connectOfflinePage(
   })
 
   return {
-    /** The first load begins. The browser itself waits for minutes for a server that accepts requests and is silent. */
+    /**
+     * A load begins; only the first one counts. The browser itself waits for minutes for a server that accepts requests and
+     * is silent.
+     */
     begin() {
-      firstPageTimer = setTimeout(() => {
+      firstPageTimer ??= setTimeout(() => {
         if (!page.isDestroyed()) showOfflinePage(wrenfieldUrl)
       }, FIRST_PAGE_MS)
       firstPageTimer.unref()

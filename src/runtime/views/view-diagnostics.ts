@@ -35,9 +35,9 @@ export function recordLoads(page: ShellWebContents, wrenfieldUrl: string, record
   })
 
   return {
-    /** The first load begins. */
+    /** A load begins; only the first one counts. */
     begin() {
-      timer = setTimeout(() => {
+      timer ??= setTimeout(() => {
         if (!page.isDestroyed())
           record('web.load-timeout', { url: loggedUrl(page.getURL()), loading: page.isLoading() })
       }, LONGEST_FIRST_LOAD_MS)

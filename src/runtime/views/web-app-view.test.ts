@@ -86,10 +86,19 @@ test('a first page that neither comes nor fails is written down', () => {
   void webApp.load()
   vi.advanceTimersByTime(60_000)
   expect(records).toEqual([['web.load-timeout', { url: null, loading: true }]])
+  vi.useRealTimers()
+})
+
+test('a page that has come stays, also when a new login loads it again before and after that', () => {
+  vi.useFakeTimers()
   void webApp.load()
+  void webApp.load()
+  page.emit('did-navigate', {}, SHOP, 200)
   page.emit('did-finish-load')
+  // Unsaved work prevents this one.
+  void webApp.load()
   vi.advanceTimersByTime(60_000)
-  expect(records).toHaveLength(1)
+  expect([page.getURL(), records]).toEqual([SHOP, []])
   vi.useRealTimers()
 })
 
@@ -166,10 +175,6 @@ test('the web app comes back by itself once its server answers, unless the user 
   page.mainFrame.url = ''
   begin()
   expect([await shownAfter(19), await shownAfter(1)]).toEqual(['', `file:///offline.html#${encodeURIComponent(SHOP)}`])
-  page.mainFrame.url = ''
-  begin()
-  page.emit('did-navigate', {}, `${SHOP}/slow`, 200)
-  expect(await shownAfter(60)).toBe('')
 
   fail()
   dispose()
