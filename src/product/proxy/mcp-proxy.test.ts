@@ -266,7 +266,8 @@ test('a quote must be the words of the user, or stand in a call that she has all
   })
 
   const terms = { kind: 'percent', value: 10, minimumOrder: 20000, startsOn: dayText(DAY), endsOn: dayText(DAY + 9) }
-  const quote = '10%로, 열흘 동안'
+  // Lines that were pasted from a Mac's notes.
+  const quote = '10%로,\u2028열흘 동안'
   const request = { explicit_user_request: true, user_request_quote: quote, request_key: 'allowed' }
   const make = async () =>
     (await call('create_crm_coupon', { name: '열흘 쿠폰', issue: 'download', ...terms, ...request })).content[0].text

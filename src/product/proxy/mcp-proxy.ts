@@ -1,6 +1,5 @@
 // The proxy program: one for each task, started by the app. It exits when its standard input ends.
 
-import { createInterface } from 'node:readline'
 import { setTimeout as delay } from 'node:timers/promises'
 import { useSystemNetwork } from '../../base/system-network.js'
 import { listOf, parseJson } from '../../shared/read-value.js'
@@ -18,6 +17,16 @@ const proxy = createProxy(settings, process.env, () => {
 })
 process.stdin.once('end', () => process.exit(0))
 
+/** Newer versions of Node's `readline` also end a line at U+2028, which the user's words may contain. */
+function onLine(listener: (line: string) => void) {
+  let rest = ''
+  process.stdin.setEncoding('utf8').on('data', (text) => {
+    const lines = (rest + text).split('\n')
+    rest = lines.pop()!
+    for (const line of lines) listener(line)
+  })
+}
+
 async function answerLine(line: string) {
   const message = parseJson(line)
   if (message === undefined) return
@@ -25,18 +34,12 @@ async function answerLine(line: string) {
   if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)
 }
 
-if (settings.port === null) {
-  let rest = ''
-  process.stdin.setEncoding('utf8').on('data', (text) => {
-    const lines = (rest + text).split('\n')
-    rest = lines.pop()!
-    for (const line of lines) void answerLine(line)
-  })
-} else {
+if (settings.port === null) onLine(answerLine)
+else {
   // One line contains the system's proxies for the shop's server, others the user's own words, or a quote that she has
   // allowed. Each other line reports a request of the user to the agent.
   const route = new Promise<string>((resolve) => {
-    createInterface({ input: process.stdin }).on('line', (line) => {
+    onLine((line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
       else if (line.startsWith('WORDS ')) proxy.setUserWords(listOf(parseJson(line.slice('WORDS '.length))).map(String))
       else if (line.startsWith('ALLOWED ')) proxy.allowQuote(String(parseJson(line.slice('ALLOWED '.length))))
