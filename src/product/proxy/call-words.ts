@@ -101,7 +101,8 @@ export function createCallWords() {
 
   function nameOfIds(field: string, value: unknown, tool: string) {
     if (!isId(field)) return undefined
-    const about = wordsIn(field).length > 0 ? wordsIn(field) : wordsIn(tool)
+    // Without the tool's verb, which says nothing of the thing.
+    const about = wordsIn(field).length > 0 ? wordsIn(field) : wordsIn(tool.replace(/^[a-z]+_/, ''))
     const names = (Array.isArray(value) ? value : [value]).map((id) => find(id, about))
     return names.length > 0 && names.every((name) => name !== undefined) ? names.join(', ') : undefined
   }
