@@ -54,6 +54,9 @@ test('a download that fails, is cut or is stopped installs nothing, and the next
     hub.faults.set('vocoder.onnx', fault)
     await expect(voice.download('tts')).rejects.toThrow(message)
   }
+  hub.faults.clear()
+  hub.faults.set('main/onnx/vocoder.onnx', 404).set('vocoder.onnx', 'cut')
+  await expect(voice.download('tts')).rejects.toThrow('인터넷 연결')
   hub.faults.set('vocoder.onnx', 'stall')
   const stopped = voice.download('tts', () => voice.cancelDownload('tts'))
   await expect(voice.download('tts')).rejects.toThrow('이미 내려받는 중이에요.')

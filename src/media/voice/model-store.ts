@@ -28,6 +28,7 @@ export function createModelStore(modelsFolder: string, hubUrl: () => Promise<str
   ) {
     let refusedWith: number | undefined
     const fetchChecked: typeof fetch = async (address, options) => {
+      refusedWith = undefined
       const response = await fetchImpl(address, options)
       if (response.ok && response.body) return response
       refusedWith = response.status
