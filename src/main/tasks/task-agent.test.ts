@@ -374,6 +374,17 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(windows[0]!.views.length).toBe(views + 2)
 })
 
+test('a stop comes before a card whose text is still being put together', async () => {
+  const { ask, until, session, chat } = await open({ stored: store({ readOutside: true }) })
+  await until('ready')
+  void ask('agent.send', '정리해 줘')
+  await prompted(session)
+  const toolCall = { toolCallId: '1', title: 'touch x', kind: 'execute', status: 'pending' as const }
+  const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'touch x' } })
+  void ask('agent.cancel')
+  expect([await isAllowed, chat.received('agent.onAsk')]).toEqual([false, []])
+})
+
 test('a task that was stored for its unsent text is gone with that text, but not without word of it', async () => {
   const { ids, head } = makeConversationStore(place.userDataDir)
   async function quitAfter(drafts: boolean[], id?: string) {

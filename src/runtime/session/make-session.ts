@@ -64,7 +64,15 @@ export function createSessionMaker(
             isIsolated: project.worktree !== null,
             askUser: (request) => session.askUser(request),
           })
-        : async (request) => ((await outside.allows(request.toolCall)) ? autoApprovePermission(request) : null),
+        : async (request) => {
+            // The end of the turn also closes a card whose text is still being put together.
+            const card = new AbortController()
+            session.asks.add(card)
+            const isAllowed = await outside
+              .allows(request.toolCall, card.signal)
+              .finally(() => session.asks.delete(card))
+            return isAllowed ? autoApprovePermission(request) : null
+          },
       async requestElicitation(request, context) {
         // Few servers send forms, and the schema validator takes long to load.
         const { autoApproveMcpElicitation } = await import('../../product/mcp-elicitation.js')
