@@ -13,7 +13,7 @@ function makeFolder() {
   return folder
 }
 
-function converse(folder = makeFolder()) {
+function converse(folder = makeFolder(), items: unknown[] = [{}]) {
   let hasRead = false
   let request = 1
   let isInProject = false
@@ -25,7 +25,7 @@ function converse(folder = makeFolder()) {
       noteOutsideReading() {
         hasRead = true
       },
-      record: () => ({}),
+      record: () => ({ items }),
     },
     wasInProject: false,
     renderer: ['/app', '--crm-creative'],
@@ -129,6 +129,12 @@ it('asks in the shop after work in a project, whose texts nobody has watched', (
   workInProject(true)
   workInProject(false)
   expect(runs('touch x')).toBe(true)
+
+  // A task that holds unsent text only.
+  const unsent = converse(undefined, [])
+  unsent.workInProject(true)
+  unsent.workInProject(false)
+  expect(unsent.runs('touch x')).toBe(false)
 })
 
 it('takes a quote on an allowed card for the words of the user', async () => {

@@ -24,7 +24,7 @@ const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|review|comment|signal)/
 
 interface OutsideReadingOptions {
   /** The conversation's flag, which never goes back. */
-  conversation: { readOutside(): boolean; noteOutsideReading(): void; record(): object | null }
+  conversation: { readOutside(): boolean; noteOutsideReading(): void; record(): { items: unknown[] } | null }
   /** The stored conversation has last worked in a project. */
   wasInProject: boolean
   /** Null while the task works in a project, which has a policy of its own. */
@@ -149,7 +149,7 @@ export function createOutsideReading(options: OutsideReadingOptions) {
      */
     sessionBegins() {
       const isInProject = place() === null
-      if (wasInProject && !isInProject && conversation.record()) note()
+      if (wasInProject && !isInProject && conversation.record()?.items.length) note()
       wasInProject = isInProject
     },
 
