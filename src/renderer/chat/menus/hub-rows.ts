@@ -75,6 +75,8 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
   const email = field('email', '이메일', 'email')
   const password = field('password', '비밀번호', 'current-password')
   const loginButton = Object.assign(el('button', 'button primary', '로그인'), { type: 'submit' })
+  /** The address of the member for whom the form was filled in. */
+  let filledFor: HubStatus['email']
   loginBox.append(el('p', null, '몰 스킬을 받으려면 한 번만 로그인해 주세요'), email, password, loginButton)
   loginBox.addEventListener('submit', async (event) => {
     event.preventDefault()
@@ -101,7 +103,11 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
     below() {
       if (hubStatus?.state !== 'password_needed') return []
       // Another account would be this member's from then on.
-      email.value ||= hubStatus.email ?? ''
+      if (hubStatus.email !== filledFor) {
+        filledFor = hubStatus.email
+        email.value = filledFor ?? ''
+        password.value = ''
+      }
       return [loginBox]
     },
   }

@@ -100,3 +100,15 @@ test('an open menu leaves its notice in view', async () => {
   await page.getByLabel('비밀번호').press('Enter')
   await page.getByText('비밀번호가 달라요.').click({ trial: true })
 })
+
+test('the login to the hub names the member who is signed in now', async () => {
+  let email = 'jimin@shop.example'
+  const { page } = await openChat({ answers: { 'hub.status': () => ({ state: 'password_needed', email }) } })
+  await page.click('#historyBtn')
+  await page.getByLabel('비밀번호').fill('secret')
+  await page.keyboard.press('Escape')
+  email = 'sua@shop.example'
+  await page.click('#historyBtn')
+  await expect.poll(() => page.getByLabel('이메일').inputValue()).toBe(email)
+  expect(await page.getByLabel('비밀번호').inputValue()).toBe('')
+})
