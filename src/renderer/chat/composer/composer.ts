@@ -73,7 +73,8 @@ export function createComposer(
     sendQueue.dropWaiting()
     const text = isOpening ? draft.restored() : input.value
     if (!text && attachments.isEmpty) return
-    sendQueue.setAside(text, attachments.takeAttachments())
+    const kept = draft.isSecret() ? '' : text
+    if (kept || !attachments.isEmpty) sendQueue.setAside(kept, attachments.takeAttachments())
     input.value = input.value.slice(text.length).trimStart()
     input.dispatchEvent(new Event('input'))
   })

@@ -85,6 +85,7 @@ export function createDraft(
       for (const file of earlier) attach(file)
       report()
     },
+    isSecret: () => isSecret,
     /** The text from before this page was opened, as long as the user hasn't edited it. */
     restored: () => (input.value.startsWith(restored) ? restored : ''),
     /** Adds what was typed before there was a message box: above what has been typed since, below a restored message. */
