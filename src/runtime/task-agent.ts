@@ -208,6 +208,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     features,
     subagents: subagents.list,
     shopName: () => shop.current()?.name ?? undefined,
+    memberId: () => conversation.memberId,
     leaveRemovedProject,
     shown: rest.shown,
     hidden: rest.hidden,

@@ -131,12 +131,12 @@ export function makeConversationStore(
       id,
       projectId = null,
       projectPath = null,
-      pinned,
-    }: Pick<ConversationChange, 'id' | 'projectId' | 'projectPath' | 'pinned'>): Saved {
+      ...others
+    }: Pick<ConversationChange, 'id' | 'projectId' | 'projectPath' | 'pinned' | 'memberId'>): Saved {
       if (!isTaskId(id)) return NOT_SAVED
       const kind = files.kindOf(nameOf(id))
       if (kind === 'nothing') {
-        return save({ id, projectId, projectPath, pinned, relationshipRoot: true, items: [], createOnly: true })
+        return save({ id, projectId, projectPath, ...others, relationshipRoot: true, items: [], createOnly: true })
       }
       const record = kind === 'file' ? files.read(nameOf(id)) : null
       return record ? { saved: true, record } : NOT_SAVED

@@ -150,6 +150,17 @@ test("a stored conversation of another member begins without that one's session"
   expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])
 })
 
+test("what a member has left unsent in a new task doesn't pass for the next member's own", async () => {
+  const first = await openInShop()
+  first.notify(first.chat, 'agent.draftChanged', true)
+  place.account = { memberId: 2, tenant: { tenantId: 7 } }
+  const next = await open()
+  await next.ask('agent.openTask', first.state().conversationId)
+  const chat = next.newestChat()
+  await vi.waitUntil(() => chat.received('agent.onOtherMember').length > 0, 3_000)
+  expect(chat.received('agent.onOtherMember')).toEqual([{ isOpening: true }])
+})
+
 test("an agent works in the folder of its conversation's shop; a conversation from before goes on in the common one", async () => {
   const first = await openInShop()
   expect(first.session().opts.cwd).toBe(join(place.userDataDir, 'shop-workspaces', 'shop-7'))
