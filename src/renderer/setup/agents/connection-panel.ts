@@ -32,7 +32,8 @@ export const checkAgent = (vendor: VendorId): Promise<AgentDiagnosis> =>
 
 /** Opening a session calls no model: only the first request shows whether a key is valid. */
 export const hasUnprovenKey = ({ diag, state }: SetupPage, vendor: VendorId) =>
-  vendor === 'claude' ? state().claudeApiKey.enabled : diag[vendor]?.auth?.verified === false
+  diag[vendor]?.code === 'ok' &&
+  (vendor === 'claude' ? state().claudeApiKey.enabled : diag[vendor]?.auth?.verified === false)
 
 export const selfHealPrompt = ({ diag, handshake }: SetupPage, vendor: VendorId) =>
   window.setup.selfHealPrompt({ vendor, diagnosis: diag[vendor], handshake: handshake[vendor] ?? null })

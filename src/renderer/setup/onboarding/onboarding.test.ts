@@ -218,3 +218,14 @@ test('an OpenCode key is saved, checked, and not taken as proven', async () => {
   await button('다음').click()
   await sees('OpenCode · 키 등록됨 · 첫 요청에서 확인')
 })
+
+test('a Claude key counts as registered only where Claude can run', async () => {
+  const { button, sees } = await connectStep({
+    state: { claudeApiKey: { hasKey: true, enabled: true, error: null }, wrenfield: SIGNED_OUT },
+    answers: { 'setup.checkAgent': () => ({ code: 'binary_missing', binary: { ok: false } }) },
+  })
+  await sees('찾을 수 없어요')
+  await button('다음').click()
+  await button('다음').click()
+  await sees('Claude · 확인 필요 ›')
+})
