@@ -165,8 +165,9 @@ test('the page of a hidden view is hidden and throttled unless it opts out, and 
         page.debugger.attach()
         await page.debugger.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true })
         const { width } = (await page.capturePage()).getSize()
+        const hasFocus = await page.executeJavaScript('document.hasFocus()')
         page.debugger.detach()
-        return width
+        return { width, hasFocus }
       },
     ),
   ]
@@ -177,12 +178,13 @@ test('the page of a hidden view is hidden and throttled unless it opts out, and 
     return view
   }) as [ShellView, ShellView]
   await Promise.all([tab.webContents.loadURL(site), shop.webContents.loadURL(site)])
+  const picture = { width: 400, hasFocus: true }
   const [hidden, shown] = [
-    [['hidden', 'throttled'], 400],
+    [['hidden', 'throttled'], picture],
     [['visible', 'paints'], 'at once'],
   ]
   expect(await look(tab)).toEqual(hidden)
-  expect(await look(shop)).toEqual([['visible', 'paints'], 400])
+  expect(await look(shop)).toEqual([['visible', 'paints'], picture])
   tab.setVisible(true)
   expect(await look(tab)).toEqual(shown)
 

@@ -9,21 +9,26 @@ export function createPageVisibility(page: PageTarget, windows: BrowserWindows, 
   let shown = true
   let onShown: (() => void)[] = []
   let captures = 0
-  /** The state last sent to the browser. */
+  /** The states last sent to the browser. */
   let visible = true
+  let focused = true
   let applied = Promise.resolve()
 
   // A page with emulated focus counts as visible even in a minimised window.
-  const emulateFocus = () => page.send('Emulation.setFocusEmulationEnabled', { enabled: visible })
+  const emulateFocus = () => page.send('Emulation.setFocusEmulationEnabled', { enabled: focused })
 
   function update() {
     if (!backgroundThrottling) return applied
     applied = applied
       .then(async () => {
         const { targetId } = await page.opened
+        // Not for a capture: its end would take the focus that the tool emulates.
+        if (focused !== shown) {
+          focused = shown
+          emulateFocus()
+        }
         if (visible === (shown || captures > 0)) return
         visible = !visible
-        emulateFocus()
         await windows.setShown(targetId, visible)
       })
       // The page never opened.
