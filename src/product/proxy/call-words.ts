@@ -95,7 +95,11 @@ export function createCallWords() {
   /** Things of different kinds may have the same number. */
   function find(id: unknown, about: string[]) {
     const shared = ({ about: words }: Known) => about.filter((word) => words.includes(word)).length
-    const [best] = [...(known.get(String(id)) ?? [])].sort((one, other) => shared(other) - shared(one))
+    // A campaign's segment has the campaign's words around it, too, but not next to it.
+    const isNext = ({ about: words }: Known) => Number(about.includes(words.at(-1) ?? ''))
+    const [best] = [...(known.get(String(id)) ?? [])].sort(
+      (one, other) => isNext(other) - isNext(one) || shared(other) - shared(one),
+    )
     return best && shared(best) > 0 ? best.name : undefined
   }
 
