@@ -26,6 +26,9 @@ it('names what a call concerns as the user knows it', () => {
     ['할인 방식', '정률'],
     ['함께 보낼 쿠폰', '첫 구매 쿠폰'],
   ])
+  // Where it only stands in an example, the value itself is shown.
+  const name = { description: '고객군 이름. 예: VIP 고객' }
+  expect(textsOf('create_crm_segment', { name: 'VIP' }, { name })).toEqual([['고객군 이름', undefined]])
   const sendAt = { description: '보낼 시각' }
   expect(textsOf('create_crm_scheduled_campaign', { sendAt: '2026-12-29T16:30:00Z' }, { sendAt })).toEqual([
     ['보낼 시각', '2026년 12월 30일 01:30'],

@@ -61,7 +61,7 @@ function valueText(value: unknown, property: unknown) {
       timeZone: 'Asia/Seoul',
     })
   if (!/^\w+$/.test(value)) return undefined
-  const meaning = new RegExp(`\\b${value}[\\s=:(]+([가-힣][가-힣 ]*)`).exec(
+  const meaning = new RegExp(`\\b${value}\\s*[=:(]\\s*([가-힣][가-힣 ]*)`).exec(
     nonEmptyOr(fieldsOf(property).description, ''),
   )
   return meaning?.[1]?.trim()
