@@ -24,12 +24,11 @@ const LONGEST_LABEL = 20
 const NAME = /^(name|title|subject|customer|customer_?name)$/i
 const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/
 
-/** "list_customer_inquiries", "segmentId": the nouns, without their endings. */
-const wordsIn = (name: string) =>
-  name
-    .split(/[^A-Za-z]+|(?=[A-Z])/)
-    .map((word) => word.toLowerCase().replace(/(ies|y|s)$/, ''))
-    .filter((word) => word.length > 3)
+/** The words of "list_customer_inquiries" or "segmentId", without their endings. */
+const stemsOf = (name: string) =>
+  name.split(/[^A-Za-z]+|(?=[A-Z])/).map((word) => word.toLowerCase().replace(/(ies|y|s)$/, ''))
+/** The nouns among them. */
+const wordsIn = (name: string) => stemsOf(name).filter((word) => word.length > 3)
 
 /** "id", "segmentId", "coupon_ids" */
 const isId = (field: string) => /(^|_)ids?$|Ids?$/.test(field)
@@ -114,6 +113,20 @@ export function createCallWords() {
   return {
     note: (tool: string, data: unknown) => note(data, wordsIn(tool)),
     clear: () => known.clear(),
+    /** The shop's lists that hold the names of ids which no tool has returned yet. */
+    missingLists({ name: tool }: CatalogTool, values: Record<string, unknown>, tools: readonly CatalogTool[]) {
+      return Object.entries(values).flatMap(([field, value]) => {
+        if (!isId(field) || !value || nameOfIds(field, value, tool)) return []
+        const said = stemsOf(`${tool}_${field}`)
+        const lists = tools.filter(({ name }) => {
+          const [verb, ...listed] = stemsOf(name)
+          const isAbout = wordsIn(field).every((word) => listed.includes(word))
+          return verb === 'list' && isAbout && listed.every((stem) => said.includes(stem))
+        })
+        // An inquiry's id stands in "list_customer_inquiries", not in "list_customers".
+        return lists.sort((one, other) => other.name.length - one.name.length).slice(0, 1)
+      })
+    },
     describe({ name, title, inputSchema }: CatalogTool, values: Record<string, unknown>): CallWords {
       const fields = Object.entries(values).map(([field, value]) => {
         const property = inputSchema?.properties?.[field]

@@ -1,4 +1,5 @@
 import { appendFileSync, readFileSync } from 'node:fs'
+import { setTimeout } from 'node:timers/promises'
 import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
@@ -38,6 +39,8 @@ interface Message {
 
 /** An agent handles no prompt before this server has responded. */
 const INITIALIZE_MS = 4_000
+/** A card waits no longer for the names of what it concerns. */
+const NAMES_MS = 1_500
 
 const STORE_RULE =
   '로컬 보관 규칙: 큰 표는 앞 5행 미리보기와 핸들(wf:res:N)로 옵니다. 전체 데이터는 잘리지 않고 보관돼 있으니 wrenfield_result_query(정렬·필터)나 wrenfield_result_rows(페이지)로 핸들을 조회해 전체를 기준으로 답하세요.'
@@ -269,8 +272,14 @@ export function createProxy(
         return callTool(id, fieldsOf(params), profile)
       case DESCRIBE: {
         const { name, input } = fieldsOf(params)
-        const tool = (await catalog.load()).find((entry) => entry.name === name)
-        return { result: tool ? callWords.describe(tool, fieldsOf(input)) : null }
+        const tools = await catalog.load()
+        const tool = tools.find((entry) => entry.name === name)
+        if (!tool) return { result: null }
+        const values = fieldsOf(input)
+        const lists = callWords.missingLists(tool, values, tools)
+        const reads = Promise.allSettled(lists.map((list) => callTool(id, { name: list.name }, 'full')))
+        await Promise.race([reads, setTimeout(NAMES_MS)])
+        return { result: callWords.describe(tool, values) }
       }
       default:
         return call({ method, params, id, token: currentAccess().token })

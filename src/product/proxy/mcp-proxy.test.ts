@@ -73,11 +73,10 @@ async function connect(query = '') {
 }
 
 test("a card still knows a shop's names when the login has been renewed, but not in another shop", async () => {
-  const { call } = await connect()
-  await call('list_crm_segments')
-  const input = { segmentId: 'recent' }
-  const named = async () =>
-    (await proxy.describe({ name: 'create_crm_scheduled_campaign', input }))?.fields.segmentId?.text
+  await (await connect()).call('list_crm_segments')
+  // No list of the shop belongs to this call.
+  const call = { name: 'reply_to_customer_inquiry', input: { segmentId: 'recent' } }
+  const named = async () => (await proxy.describe(call))?.fields.segmentId?.text
   const before = readFileSync(tokenFile(), 'utf8')
   signIn('m1', 'saebomgyeol')
   expect(readFileSync(tokenFile(), 'utf8')).not.toBe(before)
@@ -85,6 +84,23 @@ test("a card still knows a shop's names when the login has been renewed, but not
   signIn('m1', 'damsol')
   pinTo('damsol', '담솔 리빙')
   expect(await named()).toBeUndefined()
+})
+
+test("a card names what a call concerns when the agent hasn't read its list since the start", async () => {
+  signIn('m1', 'damsol')
+  pinTo('damsol', '담솔 리빙')
+  const { campaigns, messages } = shop.shops.open('m1', 'damsol')!
+  const [campaign, inquiry] = [campaigns.list()[0]!, messages.list()[0]!]
+  const named = async (name: string, input: object) =>
+    Object.values((await proxy.describe({ name, input }))!.fields).map(({ text }) => text)
+  expect(await named('cancel_crm_scheduled_campaign', { id: campaign.id })).toEqual([campaign.name])
+  expect(await named('create_crm_scheduled_campaign', { segmentId: 'all', couponId: null })).toEqual([
+    '전체 회원',
+    undefined,
+  ])
+  expect(await named('reply_to_customer_inquiry', { id: inquiry.id })).toEqual([
+    `${inquiry.customer} · ${inquiry.subject}`,
+  ])
 })
 
 test('a long list comes as a preview, and its handle answers for the whole table', async () => {
