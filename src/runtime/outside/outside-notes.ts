@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { firstUnits } from '../../shared/cut-text.js'
@@ -42,13 +42,28 @@ function namedNotes(command: string, folder: string) {
   })
 }
 
+/**
+ * Whether a pattern such as `*.csv` could stand for a note or its folder. In doubt it could: shells expand more than `*`
+ * and `?`.
+ */
+function mayMatch(command: string, notes: string[]) {
+  const words = command.replace(/['"]/g, '').split(/[\s;|&=]+/)
+  const patterns = words.filter((word) => /[*?[]/.test(word)).map((word) => word.slice(word.lastIndexOf('/') + 1))
+  return patterns.some((pattern) => {
+    if (!/^[\p{L}\p{N}_.*?-]*$/u.test(pattern)) return true
+    const pieces = pattern.toLowerCase().split(/[*?]/)
+    return notes.some((note) => pieces.every((piece) => note.toLowerCase().includes(piece)))
+  })
+}
+
 /** Whether a call reads or runs such a file. */
 export function usesNote(call: PendingToolCall, folder: string): boolean {
   const notes = readNotes(folder)
   if (notes.length === 0) return false
   if (call.kind === 'execute') {
     const command = commandOf(call)
-    return /[*?[]/.test(command) || READS_FOLDER.test(command) || namedNotes(command, folder).length > 0
+    const names = notes.map((note) => relative(resolveReal(folder), note))
+    return mayMatch(command, names) || READS_FOLDER.test(command) || namedNotes(command, folder).length > 0
   }
   const paths = realPathsOf(call, folder)
   if (call.kind !== 'search' || /^glob/i.test(call.title)) return paths.some((path) => notes.includes(path))

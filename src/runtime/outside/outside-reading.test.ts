@@ -101,12 +101,21 @@ it('asks before another conversation runs, or acts on, what was written after re
   first.asks('edit', 'own.sh')
   first.readPage()
   first.asks('edit', '시장 조사.sh')
+  first.asks('edit', 'drafts/memo.md')
 
   for (const [command, isAsked] of [
     ['sh own.sh', false],
     ["sh './시장 조사.sh'", true],
     ['sh 시장\\ 조사.sh', true],
     ["sh 'drafts/시장 조사.sh'", false],
+    ['wc -l *.csv; ls drafts/*.csv', false],
+    ["find . -name '*.csv'", false],
+    ['sh 시장*', true],
+    ["sh '시장 '?사.sh", true],
+    ['sh [시]장*', true],
+    ['cat dr*/memo.md', true],
+    ['for d in dr*; do cat $d/memo.md; done', true],
+    ['cat ./*', true],
   ] as const)
     expect(converse(folder).runs(command)).toBe(isAsked)
   for (const [kind, title, isRead] of [
