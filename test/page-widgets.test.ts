@@ -79,6 +79,10 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await act({ action: 'waitFor', selector: '.option .highlight' })
   await act({ action: 'clickText', text: '누리택배', selector: '.option' })
   expect.soft(await read('courier.value')).toBe('n')
+  await read('courier.tomselect.clear()')
+  await fill('택배사', '누리', 'combobox')
+  await act({ action: 'press', key: 'Enter' })
+  expect.soft(await read('courier.value')).toBe('n')
   const hidden = await ref('', 'combobox')
   await expect
     .soft(act({ action: 'select', ref: hidden, value: 'a' }))

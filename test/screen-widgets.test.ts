@@ -44,6 +44,10 @@ const PAGES = {
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
+  '/tags': `<link rel="stylesheet" href="/node_modules/tom-select/dist/css/tom-select.css">
+    <script src="/node_modules/tom-select/dist/js/tom-select.complete.min.js"></script>
+    <label for="tags">분류</label><select id="tags" multiple><option>스킨<option>로션<option>크림</select>
+    <script>list = new TomSelect(tags)</script>`,
   '/stock': `<link rel="stylesheet" href="/node_modules/tabulator-tables/dist/css/tabulator.min.css">
     <script src="/node_modules/tabulator-tables/dist/js/tabulator.min.js"></script><div id="stock"></div><script>
       const data = Array.from({ length: 500 }, (_, at) => ({ id: at, name: '상품 ' + at }))
@@ -69,6 +73,8 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['가격', 'screen_type', { text: '1500원' }, '"가격"에 1500 값을 넣었어요.'],
     ['수량', 'screen_type', { text: '900' }, '"수량"에 500 값을 넣었어요.'],
     ['할인액', 'screen_type', { text: '900' }, '"할인액"에 100 값을 넣었어요.'],
+    ['할인액', 'screen_type', { text: '50' }, '"할인액"에 입력했어요.'],
+    ['할인액', 'screen_type', { text: '0', clear: false }, '"할인액"에 100 값을 넣었어요.'],
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],
     ['정렬', 'screen_select', { value: '이름순' }, '"정렬"에서 "이름순"을 골랐어요.'],
@@ -104,6 +110,11 @@ test('the screen tools reach what they name, or say why not', async () => {
   expect(String(await page.executeJavaScript('quill.getSemanticHTML()')).replaceAll('&nbsp;', ' ')).toBe(
     '<p>촉촉한 크림이에요. 아침과 저녁에 쓰세요. 향도 좋아요.</p><p><strong>하루 두 번</strong>이면 돼요.</p>',
   )
+
+  await call('screen_navigate', { path: '/tags' })
+  for (const text of ['크림', '로션']) await on('분류', 'screen_type', { text, submit: true })
+  await on('분류', 'screen_type', { text: '' })
+  expect.soft(await page.executeJavaScript('list.getValue()')).toEqual(['크림', '로션'])
 
   await call('screen_navigate', { path: '/stock' })
   await page.executeJavaScript(

@@ -4,3 +4,9 @@ export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
   port1.onmessage = () => resolve()
   port2.postMessage(null)
 })`
+
+/**
+ * Many searchable lists filter only after a pause in typing. An Enter before that chooses another item than the one that
+ * was typed.
+ */
+export const LIST_FILTER_MS = 400

@@ -79,7 +79,8 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     if (!text && !clear) return {}
     await beforeMutation?.()
     if (!text) {
-      await page.keyPress('Backspace')
+      // In an empty field it would remove the last of the choices in front of it.
+      if (before !== '') await page.keyPress('Backspace')
       return {}
     }
     // A lone line break inserted into a one-line field submits its form, past the check of Enter.
@@ -97,7 +98,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       await page.insertText(inserted)
       value = await read()
     }
-    if (value === undefined || (holds(value, text) && (clear || value !== before))) return {}
+    if (value === undefined || (clear ? holds(value, text) : value !== before && holds(value, before + text))) return {}
     return value && value === before ? untyped(field) : { value }
   }
 

@@ -1,4 +1,4 @@
-import { NEXT_TASK_SCRIPT } from '../next-task.js'
+import { LIST_FILTER_MS, NEXT_TASK_SCRIPT } from '../next-task.js'
 
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
@@ -182,6 +182,7 @@ export const PLACE_CARET_FN = `function (clear, wasEditing) {
  * they have not taken, and correct it only when they lose the focus.
  */
 export const FOCUSED_VALUE_FN = `async function () {
+  if (this.role === 'combobox') await new Promise((filtered) => setTimeout(filtered, ${LIST_FILTER_MS}))
   if (this.getRootNode().activeElement !== this) return undefined
   const bare = (text) => (text ?? '').replace(/[^\\p{L}\\p{N}]/gu, '')
   if (this.role === 'spinbutton' && this.value && bare(this.ariaValueNow) !== bare(this.value)) {

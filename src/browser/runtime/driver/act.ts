@@ -1,3 +1,4 @@
+import { LIST_FILTER_MS } from '../../../tools/next-task.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { click, clickAt, clickText } from './click.js'
 import type { PageCommand, Remote } from './command.js'
@@ -41,6 +42,7 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const { isEditor } = await command.call<{ isEditor?: true }>(element, FILL, text)
   if (isEditor && text) await command.send('Input.insertText', { text }, element.sessionId)
   else if (isEditor) await pressKey(command, 'Backspace', element.sessionId)
+  if (element.item.role === 'combobox') await command.sleep(LIST_FILTER_MS)
   return reportKept(command, element, 'fill', text)
 }
 
