@@ -6,10 +6,10 @@ const COMBINATORS = ['allOf', 'anyOf', 'oneOf', 'not', 'enum']
 const TYPES = ['type', 'anyOf', 'enum', '$ref']
 const LONGEST_NAME = 64
 
-/** The path to the first parameter without a type. */
+/** The path to the first parameter without a type, or list without one for its items. */
 function untyped(schema: Fields, path = ''): string | undefined {
   const inner = Object.entries(fieldsOf(schema.properties)).map(([name, value]) => [`${path}${name}`, value] as const)
-  if (schema.items) inner.push([`${path}[]`, schema.items])
+  if (schema.items || [schema.type].flat().includes('array')) inner.push([`${path}[]`, schema.items])
   for (const [name, value] of inner) {
     const fields = fieldsOf(value)
     const found = TYPES.some((key) => key in fields) ? untyped(fields, `${name}.`) : name

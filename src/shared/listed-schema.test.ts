@@ -19,6 +19,7 @@ test.each([
   ],
   ['a value deep inside', object({ rows: { type: 'array', items: object({ id, value: {} }) } }), {}],
   ['a list of anything', object({ rows: { type: 'array', items: {} } }), {}],
+  ['a list that says nothing of its items', object({ rows: { type: ['array', 'null'] } }), {}],
   ['a schema that is just true', object({ value: true }), {}],
 ])("the models' services take a tool with %s once it is listed", (_, schema, kept) => {
   const refusal = (parameters: object) => refusalOf({ tools: [{ type: 'function', name: 'tool', parameters }] })

@@ -11,6 +11,7 @@ function typed(value: unknown): object {
     ...schema,
     ...(isRecord(schema.properties) && { properties: typedFields(schema.properties) }),
     ...(isRecord(schema.items) && { items: typed(schema.items) }),
+    ...([schema.type].flat().includes('array') && !('items' in schema) && { items: typed({}) }),
     ...(!TYPES.some((key) => key in schema) && ANY_VALUE),
   }
 }
@@ -20,7 +21,8 @@ const typedFields = (properties: Record<string, unknown>) =>
 
 /**
  * A tool's input schema as agents get it. The models' services refuse a whole request for one tool whose schema has
- * alternatives or conditions at its top, or a parameter without a type. Calls are still checked by the full schema.
+ * alternatives or conditions at its top, a parameter without a type, or a list without one for its items. Calls are
+ * still checked by the full schema.
  */
 export function listedSchema(schema: object | undefined): object {
   const { allOf, anyOf, oneOf, not, enum: _values, ...rest } = fieldsOf(schema)
