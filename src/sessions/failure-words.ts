@@ -102,7 +102,8 @@ export function describeFailure(error: unknown, agent: string, resetAt: number |
 
   const known = reasonOf(error)
   // "Claude 턴이 실패했어요: <Claude's words>"
-  const [, lead, rest = ''] = /^([^:/\\]*[가-힣][^:/\\]*)(?:: (.*))?$/s.exec(message) ?? []
+  const [, start = '', rest = ''] = /^([^:/\\]*)(?:: (.*))?$/s.exec(message) ?? []
+  const lead = /[가-힣]/.test(start) && start
   if (known === 'unknown' && lead) return joinWords(rest ? `${lead}:` : lead, rest, resetAt)
   return joinWords(SENTENCES[known](agent), COMPLETE.has(known) ? '' : lead ? rest : message, resetAt)
 }
