@@ -100,6 +100,7 @@ it.each([
   ['쿠폰 하나 만들지 말고 그냥 어떤게 좋을지만 말해줘', /^'어떤게 좋을지'까지는 알 수 없어요/],
   // A month of a year is one period.
   ['올해 3월 매출', /^3월 매출 현황/],
+  ['6월 매출', /^6월 매출 현황/],
   ['올해 지난달 매출', /^지난달 매출 현황/],
   ['올해 8월 매출', /^2025-\d\d-\d\d부터 오늘까지 볼 수 있어요/],
   // Words that are written together with a period.
@@ -309,6 +310,8 @@ it('goes on with the question before', async () => {
   expect(await ask('지난달은?')).toContain('지난달 광고 성과')
   expect(await ask('아니 그거 말고 주문 보여줘')).toContain('주문 현황')
   expect(await ask('아까 뭐라고 했지?')).toContain('"아니 그거 말고 주문 보여줘"')
+  await ask('오늘 매출 어제보다 어때')
+  expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
 })
 
 it('a call has an id of its own also after a restart, since a resumed agent sends the earlier ones along', async () => {

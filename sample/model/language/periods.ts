@@ -69,8 +69,7 @@ export function lastDays(days: number, ko = `최근 ${days}일`, en = `the last 
 function calendarMonth(number: number): Period | null {
   const first = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11].find((ago) => monthAround(today(), -ago).month === number)
   if (first === undefined) return null
-  const [from, to] = month(today(), first)
-  return { ko: `${number}월`, en: `month ${number}`, from, to, before: month(today(), first + 1) }
+  return named(`${number}월`, `month ${number}`, month(today(), first), month(today(), first + 1))
 }
 
 const dateText = (day: number) => {
