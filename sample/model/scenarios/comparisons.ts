@@ -168,7 +168,11 @@ function compareSales(clause: Clause, english: boolean): Piece {
           `- Products that changed most: ${products.map(signed).join(', ')}\n- Where buyers came from: ${sources.map(signed).join(', ')}`,
         ].join('\n\n')
       }
-      const note = isToday ? ' 오늘은 아직 끝나지 않았어요.' : isRunning ? ` 오늘은 빼고 ${length}일씩 비교했어요.` : ''
+      const note = isToday
+        ? ' 하루씩 비교했고, 오늘은 아직 끝나지 않았어요.'
+        : isRunning
+          ? ` 오늘은 빼고 ${length}일씩 비교했어요.`
+          : ''
       return [
         `${change >= 0 && FELL.test(clause.text) ? '떨어지지 않았어요. ' : ''}${now.ko} ${measure}은 그 전보다 ${amount(Math.abs(change))} ${change < 0 ? '줄었어요' : '늘었어요'}(${percent(sum!(measure), sumBefore!(measure))}).${isSales ? ` ${byOrders ? '주문 수가' : '주문 한 건의 금액이'} 달라진 영향이 가장 커요.` : ''}${note}`,
         table(heads, rows),

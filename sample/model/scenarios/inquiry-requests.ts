@@ -79,7 +79,7 @@ export function sendReply(turn: Turn, { customer, text }: { customer: string; te
     { call: [{ tool: 'reply_to_customer_inquiry', input }] },
     {
       say: ({ results: [, sent] }) =>
-        dataOf(sent) ? `${customer} 님에게 답장을 보냈어요. 문의 화면에서 볼 수 있어요.` : failed(sent),
+        dataOf(sent) ? `${customer} 님에게 답장을 보냈어요. 메시지 화면에서 볼 수 있어요.` : failed(sent),
     },
   ]
 }

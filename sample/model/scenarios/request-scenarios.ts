@@ -136,12 +136,12 @@ function subjectOf({ topics, isList }: Clause): TopicName[] | null {
   return null
 }
 
-/** Completes a question that only changes the period or the form of the one before it. */
+/** Completes a question that only changes the period or the form of the one before it, or asks why. */
 function completedBy(clause: Clause, history: readonly Exchange[]): Clause {
   const isWhole = clause.topics.length > 0 || clause.rest.length > 0
   const before = history.at(-1)
   const hasPeriod = clause.periods.length > 0 || clause.base !== undefined
-  if (isWhole || !before || (!hasPeriod && !FOLLOWS.test(clause.text))) return clause
+  if (isWhole || !before || (!hasPeriod && !FOLLOWS.test(clause.text) && !WHY.test(clause.text))) return clause
   const last = understand(before.request).clauses.findLast(({ act }) => act === 'look')
   const earlier = last && completedBy(last, history.slice(0, -1))
   if (!earlier || earlier.topics.length === 0) return clause
