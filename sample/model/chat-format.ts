@@ -18,13 +18,17 @@ const textOf = (content: Body['messages'][number]['content']) =>
 /** A tool's message can't hold pictures here, so OpenCode sends them after it in the user's name. */
 const isToolMedia = (text: string) => /^Attached (media|image\(s\)) from tool result:/.test(text)
 
+/** OpenCode puts an attached file's text beside the user's, after a note about the call that read it. */
+const isFileText = (text = '') => /^(?:Called the Read tool with |<path>)/.test(text)
+
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content, tool_calls: calls = [] }): Message[] => {
     if (role === 'tool') return [{ from: 'tool', text: textOf(content) }]
     if (role === 'assistant')
       return [{ from: 'model', text: textOf(content), calls: calls.map((call) => call.function.name) }]
-    return role === 'user' && !isToolMedia(textOf(content))
-      ? [{ from: 'user', text: withoutReminders(textOf(content)) }]
+    const typed = Array.isArray(content) ? content.filter(({ text }) => !isFileText(text)) : content
+    return role === 'user' && !isToolMedia(textOf(typed))
+      ? [{ from: 'user', text: withoutReminders(textOf(typed)) }]
       : []
   })
 }

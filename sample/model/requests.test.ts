@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createShops } from '../shop/data/shops.js'
 import { answerMcp } from '../shop/tools/answer-mcp.js'
 import { SCOPES } from '../shop/tools/tool.js'
+import { chatFormat } from './chat-format.js'
 import { understand } from './language/understand.js'
 import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
@@ -82,6 +83,7 @@ it.each([
     /^(?!.*병풀).*어성초 수분 앰플.*쑥 진정 토너|^(?!.*병풀).*쑥 진정 토너.*어성초 수분 앰플/s,
   ],
   ['아직 답 안 한 고객 질문 몇 개야?', /^답장을 기다리는 문의 현황이에요. 모두 \d건/],
+  ['답장을 기다리는 문의 보여줘', /^답장을 기다리는 문의 현황/],
   ['이탈 위험 고객 세그먼트 만들어 줘', /'뜸해진 고객' 고객군이 이미 있어서.* 새로 저장한 것은 없어요/],
   ['다음 주에 뭘 하면 좋을까?', /상품을 앞세워 보세요/],
   ['캠페인 멈추지 말고 목록만 보여줘', /캠페인 현황/],
@@ -312,6 +314,17 @@ it('goes on with the question before', async () => {
   expect(await ask('아까 뭐라고 했지?')).toContain('"아니 그거 말고 주문 보여줘"')
   await ask('오늘 매출 어제보다 어때')
   expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
+})
+
+it("doesn't take an attached file's text for a request", () => {
+  const texts = [
+    '이 파일로 재고 알려줘',
+    'Called the Read tool with the following input: {"filePath":"/stock.csv"}',
+    '<path>/stock.csv</path>\n<type>file</type>\n<content>\n1: 쿠폰 확정\n</content>',
+  ]
+  const messages = [{ role: 'user', content: texts.map((text) => ({ type: 'text', text })) }]
+  const { turn } = chatFormat.read({ model: 'sample', messages, tools: [{ function: { name: 'read' } }] })
+  expect(turn.request).toBe(texts[0])
 })
 
 it('a call has an id of its own also after a restart, since a resumed agent sends the earlier ones along', async () => {
