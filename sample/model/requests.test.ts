@@ -73,6 +73,7 @@ it.each([
   ['지난주 금요일부터 어제까지 주문 몇 건이야?', /^지난주 금요일부터 어제까지 주문 현황/],
   ['6월 첫째 주 말고 둘째 주 매출 보여줘', /^6월 8일부터 한 주 매출 현황/],
   ['쿠퐁 몇개나 썻어?', /쿠폰 사용 현황/],
+  ['이번주 쿠폰 몇개나갔어?', /^이번 주 쿠폰 사용 현황/],
   ['손님들은 어디서 많이 들어와? 그리고 재고 얼마야?', /들어온 경로별 매출.*나머지는 따로 물어봐 주세요/s],
   ['이번주 리포트 엑셀로 뽑아줄 수 있어?', /\*\*리포트\*\*.*CSV/],
   ['지금 돌아가는 캠페인 뭐 있어요?', /^예약된 캠페인 현황/],
@@ -188,19 +189,21 @@ it('makes the coupon that was agreed on, and no other', async () => {
   expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
 })
 
-it.each([['그거 취소할게요 만들지 마'], ['이번 주 매출 어때?', '아까 그 쿠폰은 만들지 마'], ['쿠폰 말고 매출 보여줘']])(
-  'forgets a proposed coupon after: %s',
-  async (...requests) => {
-    const { ask, shop } = startConversation()
-    const before = shop.coupons.list().length
-    expect(await ask('2000원 쿠폰 하나 부탁드려요, 내일부터 일주일간')).toContain('2026-06-18부터 2026-06-24까지')
-    expect(await ask('기간은 3일로')).toContain('2026-06-18부터 2026-06-20까지')
-    expect(await ask('사은품도 주고 5일로')).toMatch(/정할 수 없어요.*2026-06-18부터 2026-06-20까지/s)
-    for (const request of requests) await ask(request)
-    expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
-    expect(shop.coupons.list()).toHaveLength(before)
-  },
-)
+it.each([
+  ['그거 취소할게요 만들지 마'],
+  ['ㄴㄴ'],
+  ['이번 주 매출 어때?', '아까 그 쿠폰은 만들지 마'],
+  ['쿠폰 말고 매출 보여줘'],
+])('forgets a proposed coupon after: %s', async (...requests) => {
+  const { ask, shop } = startConversation()
+  const before = shop.coupons.list().length
+  expect(await ask('2000원 쿠폰 하나 부탁드려요, 내일부터 일주일간')).toContain('2026-06-18부터 2026-06-24까지')
+  expect(await ask('기간은 3일로')).toContain('2026-06-18부터 2026-06-20까지')
+  expect(await ask('사은품도 주고 5일로')).toMatch(/정할 수 없어요.*2026-06-18부터 2026-06-20까지/s)
+  for (const request of requests) await ask(request)
+  expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
+  expect(shop.coupons.list()).toHaveLength(before)
+})
 
 it.each([
   [['쿠폰확정'], 5_000],

@@ -242,6 +242,7 @@ const SPECIALS: Special[] = [
     name: 'valid coupons',
     when: /(?:지금 ?)?(?:쓸 ?수 ?있는|사용 ?가능한|진행 ?중인|유효한|살아 ?있는|곧 ?끝나는|돌아가는|열려 ?있는|나가 ?있는) ?(?:할인 ?)?쿠폰|쿠폰 ?(?:목록|리스트|뭐 ?있|뭐뭐|몇 ?개|종류)|(?:active|valid|current) coupons/,
     acts: ['look'],
+    unless: /썼|썻|쓰였|쓰인|사용(?:했|됐|된|한)|나갔/,
     steps: () =>
       one([{ tool: 'list_crm_coupons', input: { status: 'active' } }], ([data]) => {
         const rows = rowsOf(data!.coupons)
