@@ -26,11 +26,10 @@ export interface Filled {
   isReset?: true
 }
 
-/** A field may write a value in its own way, such as 1,500 for 1500. */
-function holds(value: string, text: string) {
-  const essence = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
-  return essence(value).includes(essence(text))
-}
+const essence = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+
+/** A field may write a value in its own way, such as 1,500원 for 1500. */
+const holds = (value: string, text: string) => essence(value).includes(essence(text))
 
 /** Awaited before every change of the page; by throwing it stops the input there. */
 type BeforeMutation = () => Promise<void>
@@ -91,7 +90,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
 
     const read = () => page.callOnNode<string | undefined>(field, FOCUSED_VALUE_FN).catch(() => undefined)
     let value = await read()
-    if (before && value && clear && !holds(value, text)) {
+    if (before && value && clear && essence(value) !== essence(text)) {
       // Some masks mix a new value with the old one, unless that is deleted first.
       await placeCaret(true)
       await page.keyPress('Backspace')
