@@ -102,6 +102,7 @@ const PHRASES: [RegExp, string][] = [
   [/유입 ?경로|어느 ?경로|어떤 ?경로/g, '유입경로'],
   [/(?:한|두|세|네|다섯|\d+) ?(?:개|가지|명)씩|한 ?장짜리/g, ' '],
   [/광고 ?세트별?|광고별/g, '광고'],
+  [/(?=얼마나? ?팔았)/g, ' 매출 '],
   [/best[- ]sell(?:ing|ers?)/g, 'best products'],
   [/(?:are|is|do)(?:n'?t| not)(?: really)? sell(?:ing)?/g, 'are worst selling'],
   [/how much (?:money )?(?:did|have|do) (?:we|i) (?:made?|earn(?:ed)?|sell|sold|take in)/g, 'sales'],
