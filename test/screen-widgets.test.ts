@@ -7,7 +7,7 @@ const PAGES = {
     <h1>세일</h1><form style="position: relative"><input aria-label="시작일" id="from"><input aria-label="종료일" id="to"><input aria-label="할인율" id="rate">
     <input aria-label="메모" id="memo" value="여름 상품 정리와 이월 상품 할인">
     <input aria-label="전화" id="phone" value="010-1111-2222"><input aria-label="가격" id="price" value="900">
-    <input aria-label="개수" id="pieces" value="5">
+    <input aria-label="개수" id="pieces" value="5"><input aria-label="최소 수량" id="least" value="1개">
     <input aria-label="수량" id="count" type="number"><input aria-label="할인액" id="off" role="spinbutton">
     <select aria-label="정렬" id="order"><option>최신순</option><option>이름순</option><option disabled>품절</option></select>
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매</option><option>품절</option></select>
@@ -41,6 +41,7 @@ const PAGES = {
       let digits = pieces.value
       pieces.oninput = () => { digits = pieces.value = pieces.value && digits + pieces.value }
       price.oninput = () => { price.value = price.value.replace(/\\D/g, '') }
+      least.oninput = () => { least.value = Math.max(1, least.value.replace(/\\D/g, '')) + '개' }
       count.oninput = async () => { count.value = await Math.min(count.value, 500) }
       // It takes no number above its maximum, and shows that only when it loses the focus.
       off.oninput = () => { if (off.value <= 100) off.ariaValueNow = off.value }
@@ -74,6 +75,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['전화', 'screen_type', { text: '010-3333-4444' }, '"전화"에 입력했어요.'],
     ['전화', 'screen_type', { text: '5', clear: false }, '실패: 값을 넣지 못했어요.'],
     ['개수', 'screen_type', { text: '15' }, '"개수"에 입력했어요.'],
+    ['최소 수량', 'screen_type', { text: '20' }, '"최소 수량"에 입력했어요.'],
     ['가격', 'screen_type', { text: '싸게' }, '"가격"에 입력했지만 칸이 비어 있어요.'],
     ['가격', 'screen_type', { text: '1500원' }, '"가격"에 1500 값을 넣었어요.'],
     ['수량', 'screen_type', { text: '900' }, '"수량"에 500 값을 넣었어요.'],
@@ -97,7 +99,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     expect.soft(await on(element, tool, values), element).toContain(answer)
   }
   expect
-    .soft(await page.executeJavaScript('[from, to, rate, memo, phone, pieces, order].map(({ value }) => value)'))
+    .soft(await page.executeJavaScript('[from, to, rate, memo, phone, pieces, least, order].map(({ value }) => value)'))
     .toEqual([
       '2026-12-05',
       '2026-12-30',
@@ -105,6 +107,7 @@ test('the screen tools reach what they name, or say why not', async () => {
       '여름 상품 정리와 이월 상품 할인 (추가)',
       '010-3333-4444',
       '15',
+      '20개',
       '이름순',
     ])
   expect.soft(await page.executeJavaScript('location.hash + document.title')).toBe('#summer')

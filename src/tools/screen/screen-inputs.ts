@@ -28,8 +28,11 @@ export interface Filled {
 
 const essence = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
-/** A field may write a value in its own way, such as 1,500원 for 1500. */
-const holds = (value: string, text: string) => essence(value).includes(essence(text))
+const digitsOf = (written: string) => written.replace(/\D/g, '')
+
+/** A field may write a value in its own way, such as 1,500원 for 1500. With further digits it is another value. */
+const holds = (value: string, text: string) =>
+  essence(value).includes(essence(text)) && digitsOf(value) === digitsOf(text)
 
 /** Awaited before every change of the page; by throwing it stops the input there. */
 type BeforeMutation = () => Promise<void>
@@ -90,7 +93,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
 
     const read = () => page.callOnNode<string | undefined>(field, FOCUSED_VALUE_FN).catch(() => undefined)
     let value = await read()
-    if (before && value && clear && essence(value) !== essence(text)) {
+    if (before && value && clear && !holds(value, text)) {
       // Some masks mix a new value with the old one, unless that is deleted first.
       await placeCaret(true)
       await page.keyPress('Backspace')
