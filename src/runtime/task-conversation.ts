@@ -25,6 +25,8 @@ export function createTaskConversation(
   let { items, reminder } = closeCutOffTurn(record?.items ?? [])
   /** Prepended to the next prompt, once. */
   let resumeContext = ''
+  /** The part of the conversation for which that was last taken. */
+  let takenFor = 0
   /** Set while the last save has failed. It is repeated: the user may have made room on the disk. */
   let unsaved: Facts | null = null
   let retryTimer: ReturnType<typeof setTimeout> | null = null
@@ -185,11 +187,12 @@ export function createTaskConversation(
     takeResumeContext() {
       const taken = [resumeContext, reminder].filter(Boolean).join('\n\n')
       resumeContext = reminder = ''
+      takenFor = present().part
       return taken
     },
-    /** For a prompt that failed before any output. */
+    /** For a prompt that failed before any output. Another member may have signed in since. */
     giveBack(taken: string) {
-      resumeContext ||= taken
+      if (takenFor === present().part) resumeContext ||= taken
     },
   }
 }

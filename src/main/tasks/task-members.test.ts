@@ -109,6 +109,24 @@ test("the next member's agent gets nothing of what the one before has said", asy
   expect(JSON.stringify(agents.sessions.map(({ prompts }) => prompts))).not.toContain('쿠폰')
 })
 
+test("what a failed request should have told the agent isn't told to the next member's", async () => {
+  const { ask, session, chat, changeShop, save } = await openInShop()
+  await save()
+  expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
+  const first = ask('agent.send', '계속')
+  await prompted(session)
+  const own = session()
+  expect(promptOf(own)).toContain('쿠폰')
+  changeShop({ memberId: 2, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => chat.received('agent.onOtherMember').length === 1)
+  own.finishTurn(new Error('overloaded'))
+  await first
+  await vi.waitUntil(() => session() !== own)
+  void ask('agent.send', '안녕')
+  await prompted(session)
+  expect(promptOf(session())).not.toContain('쿠폰')
+})
+
 test('a member who only looks in costs the one before neither the conversation nor its session', async () => {
   const { ask, session, chat, notices, changeShop, save, until } = await openInShop()
   const first = ask('agent.send', '쿠폰을 정리해 줘')
