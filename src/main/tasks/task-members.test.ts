@@ -127,6 +127,28 @@ test("what a failed request should have told the agent isn't told to the next me
   expect(promptOf(session())).not.toContain('쿠폰')
 })
 
+test("a review of the next member's request leaves out what the one before has asked", async () => {
+  const { ask, session, agents, chat, changeShop, until } = await openInShop()
+  const run = async (text: string) => {
+    const answer = ask('agent.send', text)
+    await prompted(session)
+    session().say('네.')
+    session().finishTurn()
+    await answer
+  }
+  await run('쿠폰을 정리해 줘')
+  const own = session()
+  changeShop({ memberId: 2, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => session() !== own)
+  await until('ready')
+  await run('매출 어때?')
+  const { turnId } = chat.received('agent.onTurnRecorded').at(-1) as { turnId: string }
+  const count = agents.sessions.length
+  await ask('agent.requestReview', turnId)
+  await vi.waitUntil(() => agents.sessions[count]?.turn)
+  expect(promptOf(session())).toMatch(/^(?!.*쿠폰을 정리해 줘).*매출 어때/s)
+})
+
 test('a member who only looks in costs the one before neither the conversation nor its session', async () => {
   const { ask, session, chat, notices, changeShop, save, until } = await openInShop()
   const first = ask('agent.send', '쿠폰을 정리해 줘')

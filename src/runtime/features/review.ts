@@ -23,10 +23,13 @@ const forReviewer = (vendor: ReviewVendor, server: McpServerEntry) =>
 /** Records a task's turns, requests their reviews, and starts the reviewer in the task's folder and with its tools. */
 export function addReview(
   { userDataDir, uiState, createSession }: Pick<Services, 'userDataDir' | 'uiState' | 'createSession'>,
-  { task, shop, sessions, requests, cleanUp }: Pick<TaskParts, 'task' | 'shop' | 'sessions' | 'requests' | 'cleanUp'>,
+  parts: Pick<TaskParts, 'task' | 'conversation' | 'shop' | 'sessions' | 'requests' | 'cleanUp'>,
   { turnLedger, turnReviewer, reviewReadyVendors }: Reviews,
   accounts: Pick<Accounts, 'codex' | 'agentEnv' | 'state' | 'hasOpencodeLogin'>,
 ): ReviewFeature {
+  const { task, conversation, shop, sessions, requests, cleanUp } = parts
+  /** The part of the conversation to which the last turn belongs. */
+  let { part } = conversation
   let reviewContext: ReviewContext | null = null
   let wasPrivate = false
 
@@ -114,7 +117,13 @@ export function addReview(
       else reviewReadyVendors.delete(vendor)
     },
 
-    beginTurn: ({ text }) => void turnLedger.begin(task.id, { userText: text, cwd: reviewContext?.cwd }),
+    beginTurn({ text }) {
+      turnLedger.begin(task.id, { userText: text, cwd: reviewContext?.cwd })
+      if (part === conversation.part) return
+      part = conversation.part
+      // What the member before has asked isn't reviewed along with this one's requests.
+      turnLedger.setCheckpoint(task.id, turnLedger.latestTurnId(task.id) ?? '')
+    },
     observe: (record) => turnLedger.observe(task.id, record),
     endTurn(outcome) {
       const turn = recordTurn(outcome)
