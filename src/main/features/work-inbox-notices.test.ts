@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createWorkInboxNotices } from './work-inbox-notices.js'
 
@@ -8,11 +10,15 @@ test('a clicked notice closes the settings, which would cover its page; none app
   const userDataDir = mkdtempSync(join(tmpdir(), 'work-inbox-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   const events: string[] = []
-  const clicks: (() => void)[] = []
+  const shown: WeakRef<Notification>[] = []
   class Notification {
     static isSupported = () => true
-    on = (type: string, listener: () => void) => void (type === 'click' && clicks.push(listener))
-    show = () => void events.push('notice')
+    readonly listeners: Partial<Record<string, () => void>> = {}
+    on = (type: string, listener: () => void) => void (this.listeners[type] = listener)
+    show() {
+      events.push('notice')
+      shown.push(new WeakRef(this))
+    }
   }
   const window = { isDestroyed: () => false, isMinimized: () => false, show() {}, focus() {} }
   let isCompleted = false
@@ -33,10 +39,16 @@ test('a clicked notice closes the settings, which would cover its page; none app
   expect(request).not.toHaveBeenCalled()
   isCompleted = true
   begin()
-  await expect.poll(() => clicks.length).toBe(1)
-  clicks[0]!()
+  await expect.poll(() => shown.length).toBe(1)
+  // Windows moves it to its notification centre, where it can still be clicked.
+  shown[0]!.deref()!.listeners.close?.()
+  await new Promise(setImmediate)
+  setFlagsFromString('--expose-gc')
+  runInNewContext('gc')()
+  const click = shown[0]!.deref()?.listeners.click
+  click?.()
   expect(events.splice(0)).toEqual(['notice', 'settings closed', 'https://shop.example/messages'])
   isOpen = false
-  clicks[0]!()
+  click?.()
   expect(events).toEqual(['settings closed', "'새봄결' 쇼핑몰을 열면 알림의 일을 볼 수 있어요."])
 })

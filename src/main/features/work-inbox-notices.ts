@@ -26,8 +26,11 @@ export function createWorkInboxNotices(
   noticeInChat: (text: string) => void,
 ) {
   const stateFile = join(userDataDir, 'work-inbox-notify.json')
-  /** Without a reference a notification is garbage-collected, and its click event lost. */
-  const onScreen = new Set<ShellNotification>()
+  /**
+   * Without a reference a notification is garbage-collected, and its click event lost. Kept after `close` too: on Windows
+   * that is also emitted when the notification moves to the notification centre, where it can still be clicked.
+   */
+  const clickable = new Set<ShellNotification>()
   const isWanted = () => uiState.workInboxNotify() && onboarding.isCompleted() && !window.isDestroyed()
 
   function readState() {
@@ -52,10 +55,9 @@ export function createWorkInboxNotices(
   function notify(shop: MemberShop, item: WorkInboxSignal, extraCount: number) {
     if (!isWanted()) return false
     const notice = new shell.Notification(noticeOf(item, extraCount, shop.name))
-    onScreen.add(notice)
-    notice.on('close', () => onScreen.delete(notice))
+    clickable.add(notice)
     notice.on('click', () => {
-      onScreen.delete(notice)
+      clickable.delete(notice)
       if (window.isDestroyed()) return
       // It would cover the shop's page.
       setupWindow.close()
