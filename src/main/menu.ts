@@ -81,7 +81,8 @@ export function buildMenu(
   const quit: MenuItem = {
     label: platform === 'darwin' ? '렌필드 종료' : '끝내기',
     accelerator: 'CmdOrCtrl+Q',
-    click: () => frame.window.close(),
+    // A Mac shows the menu until the app has ended.
+    click: () => !frame.window.isDestroyed() && frame.window.close(),
   }
   return [
     ...(platform === 'darwin' ? [{ role: 'appMenu' as const, submenu: [...APP_MENU, quit] }] : []),

@@ -140,7 +140,7 @@ test('a title bar that crashes comes back, unless it crashes again at once, and 
 })
 
 test('closing waits for the chat pages to save, but not for ever', async () => {
-  const { app, notify, window, chat, rail, ask } = await start()
+  const { app, notify, press, window, chat, rail, ask } = await start()
   await ask(rail.webContents, 'agent.newTask', null)
   const other = viewsOf(window).chat
   for (const { webContents } of [chat, other]) webContents.emit('did-finish-load')
@@ -155,6 +155,8 @@ test('closing waits for the chat pages to save, but not for ever', async () => {
   expect(window.destroyed).toBe(false)
   await vi.advanceTimersByTimeAsync(100)
   await closed
+  // The app has not ended yet, and a Mac still shows its menu.
+  press('CmdOrCtrl+Q')
   await vi.waitUntil(() => app.quits === 1)
   expect([chat, other].every(({ webContents }) => webContents.destroyed)).toBe(true)
 })

@@ -128,7 +128,8 @@ export class FakeWindow extends EventEmitter {
   getContentBounds = () => this.content
   setBackgroundColor() {}
   close() {
-    if (this.destroyed || isPrevented(this, 'close')) return
+    if (this.destroyed) throw new TypeError('Object has been destroyed')
+    if (isPrevented(this, 'close')) return
     this.destroyed = true
     this.emit('closed')
   }
@@ -156,7 +157,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
     relaunch: () => void app.relaunches++,
     quit() {
       if (isPrevented(app, 'before-quit')) return
-      for (const window of windows) window.close()
+      for (const window of windows) if (!window.destroyed) window.close()
       if (windows.every(({ destroyed }) => destroyed)) app.quits++
     },
   })
