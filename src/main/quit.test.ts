@@ -42,10 +42,13 @@ test.each([
   ['an update', 'close', { phase: 'installing' }, 0],
 ] as const)('%s asks about unsaved work as often as it should', async (_by, way, given, expected) => {
   const { app, window, questions, state } = open(given)
+  window.minimized = true
   if (way === 'quit') app.quit()
   else window.close()
   await vi.waitUntil(() => window.destroyed || questions.length > 0)
   expect(questions).toHaveLength(expected)
+  // The question belongs to the window, and would be hidden with it.
+  expect(window.minimized).toBe(expected === 0)
   // Whoever stays must be able to go on.
   expect(state.closing).toBe(expected === 0)
 })

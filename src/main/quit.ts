@@ -44,6 +44,8 @@ export function connectQuit(
     const inUse = [...tasks.runtimes].flatMap((runtime) => runtime.pagesInUse())
     const answers = await Promise.all(inUse.map(hasUnsavedWork))
     if (!answers.includes(true) || isQuitting()) return true
+    // The Dock also quits an app that is hidden or minimised, and the question would be hidden with its window.
+    showWindow(window)
     const detail = '앱을 끝내면 작성 중인 내용이 사라질 수 있어요.'
     return askToLeave(shell.dialog, window, { detail, leave: '끝내기' })
   })
