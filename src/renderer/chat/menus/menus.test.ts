@@ -87,6 +87,29 @@ test('Enter after the login to the hub deletes no conversation', async () => {
   expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
 })
 
+test('several categories are created in a row without a click', async () => {
+  const names: string[] = []
+  const { page, send, calls } = await openChat({
+    answers: {
+      'agent.addFolder': async (name: string) => {
+        names.push(name)
+        const list = names.map((one) => ({ id: one, name: one, path: null, missing: false }))
+        await send('agent.onState', { project: { current: null, list } })
+        return { ok: true }
+      },
+    },
+  })
+  await page.click('#projectBtn')
+  await page.getByLabel('새 분류 폴더 이름').focus()
+  for (const name of ['단골', 'VIP 고객']) {
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
+    await page.locator('#projectMenu .name', { hasText: name }).waitFor()
+  }
+  expect(names).toEqual(['단골', 'VIP 고객'])
+  expect(calls.map(([name]) => name)).not.toContain('agent.selectProject')
+})
+
 test('an open menu leaves its notice in view', async () => {
   const { page } = await openChat({
     answers: {

@@ -51,7 +51,8 @@ export function redraw(menu: HTMLElement, content: readonly Node[]): void {
   const at = controls().indexOf(focused)
   menu.replaceChildren(...content)
   if (at < 0) return
-  const next = controls()[at] ?? controls().at(-1)
+  // A form is reused: the user may go on typing in it.
+  const next = focused.isConnected ? focused : (controls()[at] ?? controls().at(-1))
   const row = focused.matches('.remove') ? null : next?.closest('.line')?.querySelector<HTMLElement>('.row')
   ;(row ?? next)?.focus({ preventScroll: true })
 }
