@@ -37,6 +37,7 @@ test.each([
   ['git branch -D old', '브랜치 강제 삭제 명령이에요.'],
   ['git branch -df old', '브랜치 강제 삭제 명령이에요.'],
   ['git checkout main && git checkout -b release/1.2 && git switch -', null],
+  ['git checkout feature/v2.x', null],
   ['git restore --staged a.txt; git stash -q; git stash pop', null],
   ['git restore a.txt', DISCARD],
   ['git restore -SW a.txt', DISCARD],

@@ -65,8 +65,8 @@ function riskOfGit(tokens: string[], isIsolated: boolean): string | null {
       return hasFlag(values, /S/, '--staged') && !hasFlag(values, /W/, '--worktree') ? null : DISCARDS
     case 'checkout': {
       if (hasFlag(values, /b/i, '--orphan')) return branchRisk
-      // A file's name; a branch's name may end like one, and then costs a question.
-      const namesFile = values.some((value) => /^(--|\.|)$|\.[a-z]\w*$/i.test(value))
+      // A file's name, but not a release line (`v2.x`). Another branch may be named like a file, and costs a question.
+      const namesFile = values.some((value) => /^(--|\.|)$|\.(?!x$)[a-z]\w*$/i.test(value))
       return namesFile || hasFlag(values, /f/, '--force') ? DISCARDS : branchRisk
     }
     case 'switch':
