@@ -7,6 +7,7 @@ import { makeDevPermissionPolicy, riskOf, riskOfCommand } from './dev-mode.js'
 
 const PUSH = 'git push 명령이에요.'
 const REMOVE = 'rm -rf 명령이에요.'
+const DELETE = '폴더를 되돌릴 수 없게 지우는 명령이에요.'
 const DISCARD = '커밋하지 않은 변경을 버리는 git 명령이에요.'
 
 test.each([
@@ -32,6 +33,14 @@ test.each([
   ['rm -r --force build', REMOVE],
   ['rm -Rf build', REMOVE],
   ['rm build -f -r', REMOVE],
+  ['rm -Recurse -Force build', REMOVE],
+  ['Remove-Item -Path build -Recurse -Force', DELETE],
+  ['powershell.exe -Command "ri .\\build -rec -fo"', DELETE],
+  ['cmd /c "rd /s/q build"', DELETE],
+  ['del /S /Q build', DELETE],
+  ['Remove-Item -Force a.txt; Get-ChildItem -Recurse -Filter *.rm', null],
+  ['git log -- src/rm -recent', null],
+  ['"C:\\Program Files\\Git\\cmd\\git.exe" push', PUSH],
   ['git reset --hard HEAD~1', 'git reset --hard 명령이에요.'],
   ['git clean -fd', 'git clean -f 명령이에요.'],
   ['git branch -D old', '브랜치 강제 삭제 명령이에요.'],

@@ -20,11 +20,13 @@ export const devGuide = (project: { path: string }, worktree: { branch: string }
     '끝나면 바뀐 파일, 테스트 결과, 남은 일을 짧게 정리한다.',
   ].join('\n')
 
-const isSame = (token: string | undefined, word: string) => token?.toLowerCase() === word
+const isSame = (token: string | undefined, word: string) => token?.toLowerCase().replace(/\.exe$/, '') === word
 /** Whether the flag is given as a word, or among single letters that are written together: `-rf` holds `f`. */
 const hasFlag = (tokens: string[], letters: RegExp, word: string) =>
   tokens.some((token) => token === word || (/^-[A-Za-z]+$/.test(token) && letters.test(token)))
 
+/** Of a program, a setting with a value, or the Windows command prompt. */
+const IS_OPTION = /^-|=|^(\/[a-z])+$/i
 const COMMAND_END = /;|&&|\|\|?|[\r\n()]/
 /** Splits also within quotes: an unnecessary question is better than a command that is hidden in a script. */
 const segmentsOf = (command: string): string[][] =>
@@ -32,11 +34,7 @@ const segmentsOf = (command: string): string[][] =>
     .replace(/\\\r?\n|["'`<>]|(?<!&)&(?!&)/g, ' ')
     .split(COMMAND_END)
     .map((segment) => segment.trim().split(/\s+/).filter(Boolean))
-    .map((tokens) =>
-      tokens.map((token) =>
-        token.includes('/') && !token.startsWith('-') && !token.includes('=') ? (token.split('/').at(-1) ?? '') : token,
-      ),
-    )
+    .map((tokens) => tokens.map((token) => (IS_OPTION.test(token) ? token : (token.split(/[\\/]/).at(-1) ?? ''))))
 
 const OPTIONS_WITH_VALUE = ['-C', '-c', '--git-dir', '--work-tree']
 const DISCARDS = '커밋하지 않은 변경을 버리는 git 명령이에요.'
@@ -78,12 +76,18 @@ function riskOfGit(tokens: string[], isIsolated: boolean): string | null {
   }
 }
 
+/** Each flag as Unix shells, PowerShell and the Windows command prompt spell it. */
+const DELETE = ['rm', 'remove-item', 'ri', 'rmdir', 'rd', 'del', 'erase']
+const WITH_FOLDERS = /^(-[dfipvwx]*r[dfipvwx]*|--recursive|-rec.*|\/(.\/)*s(\/.)*)$/i
+const UNASKED = /^(-[diprvwx]*f[diprvwx]*|--force|-fo.*|\/(.\/)*q(\/.)*)$/i
+
 function riskOfSegment(tokens: string[], isIsolated: boolean): string | null {
   if (tokens.some((token) => isSame(token, 'sudo') || isSame(token, 'doas'))) return 'sudo 명령이에요.'
   for (const [at, token] of tokens.entries()) {
     const rest = tokens.slice(at + 1)
-    if (isSame(token, 'rm') && hasFlag(rest, /r/i, '--recursive') && hasFlag(rest, /f/, '--force')) {
-      return 'rm -rf 명령이에요.'
+    const deletes = DELETE.some((word) => isSame(token, word))
+    if (deletes && [WITH_FOLDERS, UNASKED].every((flag) => rest.some((word) => flag.test(word)))) {
+      return isSame(token, 'rm') ? 'rm -rf 명령이에요.' : '폴더를 되돌릴 수 없게 지우는 명령이에요.'
     }
     const risk = isSame(token, 'git') ? riskOfGit(rest, isIsolated) : null
     if (risk) return risk
