@@ -1,8 +1,8 @@
-import { existsSync, linkSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { linkReviewAuth, makeReviewCodexHome } from './review-codex-home.js'
+import { makeReviewCodexHome } from './review-codex-home.js'
 
 function setUp() {
   const folder = mkdtempSync(join(tmpdir(), 'review-home-'))
@@ -36,13 +36,19 @@ it.each([
   expect([existsSync(path), readFileSync(login, 'utf8')]).toEqual([false, 'new'])
 })
 
-it('falls back to a hard link, and never to a copy', () => {
+it('without links the review has a copy, and its renewed login comes back', () => {
   const { login, path } = setUp()
   const refuse = () => {
     throw new Error('EPERM')
   }
-  expect(() => linkReviewAuth(login, path, { symlinkSync: refuse, linkSync: refuse })).toThrow('연결하지 못했어요')
-  linkReviewAuth(login, path, { symlinkSync: refuse, linkSync })
-  writeFileSync(path, 'new')
+  const home = makeReviewCodexHome(path, login, refuse)
+  const copy = join(path, 'auth.json')
+  // Codex renews no login in a file that has several names.
+  expect([readFileSync(copy, 'utf8'), statSync(copy).nlink]).toEqual(['old', 1])
+  writeFileSync(copy, 'new')
+  home.remove()
   expect(readFileSync(login, 'utf8')).toBe('new')
+
+  rmSync(login)
+  expect(() => makeReviewCodexHome(path, login, refuse)).toThrow('연결하지 못했어요')
 })

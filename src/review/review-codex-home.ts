@@ -1,4 +1,4 @@
-import { linkSync, lstatSync, readFileSync, realpathSync, statSync, symlinkSync } from 'node:fs'
+import { copyFileSync, lstatSync, readFileSync, realpathSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../base/atomic-file.js'
 import { childProcesses } from '../base/child-processes.js'
@@ -11,38 +11,29 @@ export const REVIEW_CODEX_CONFIG = JSON.stringify({
   tools: { web_search: false },
 })
 
-/** Never a copy: a token that is refreshed in a copy would break the user's own login. */
-export function linkReviewAuth(source: string, destination: string, files = { symlinkSync, linkSync }) {
+/** Makes a Codex home that contains only the user's login, so that none of the user's servers and plugins is loaded. */
+export function makeReviewCodexHome(path: string, login: string, link = symlinkSync) {
+  const folder = childProcesses.makePrivateFolder(path)
+  const reviewLogin = join(path, 'auth.json')
   try {
-    files.symlinkSync(source, destination, 'file')
+    link(login, reviewLogin, 'file')
   } catch {
-    // Windows allows symbolic links in developer mode only.
+    // Windows allows symbolic links in developer mode only, and Codex can't renew tokens in a hard link.
     try {
-      files.linkSync(source, destination)
+      copyFileSync(login, reviewLogin)
     } catch (cause) {
+      folder.remove()
       throw new Error('Codex 로그인 정보를 검수 세션에 연결하지 못했어요.', { cause })
     }
   }
-}
 
-/** Makes a Codex home that contains only the user's login, so that none of the user's servers and plugins is loaded. */
-export function makeReviewCodexHome(path: string, login: string) {
-  const folder = childProcesses.makePrivateFolder(path)
-  const link = join(path, 'auth.json')
-  try {
-    linkReviewAuth(login, link)
-  } catch (error) {
-    folder.remove()
-    throw error
-  }
-
-  /** If Codex has replaced the link by a new file, that file contains the only valid tokens. */
+  /** A file in the place of the link contains the only valid tokens, unless the user's own is newer. */
   function saveReplacedLogin() {
-    const entry = lstatSync(link, { throwIfNoEntry: false })
+    const entry = lstatSync(reviewLogin, { throwIfNoEntry: false })
     const own = statSync(login, { throwIfNoEntry: false })
-    if (!entry?.isFile() || !own || entry.ino === own.ino || entry.mtimeMs < own.mtimeMs) return
+    if (!entry?.isFile() || !own || entry.mtimeMs < own.mtimeMs) return
     // Another Codex may be reading it.
-    writeFileAtomically(realpathSync(login), readFileSync(link))
+    writeFileAtomically(realpathSync(login), readFileSync(reviewLogin))
   }
 
   return {

@@ -51,7 +51,7 @@ test('the prompt names only the commands that exist, and survives anything that 
   const prompt = buildSelfHealPrompt({ ...computer, vendor: 'opencode', diagnosis })
   expect(prompt).toContain('`opencode2 auth list`')
   expect(prompt).not.toContain('opencode auth')
-  expect(buildSelfHealPrompt({ ...computer, vendor: 'codex', diagnosis: { binary: 7, auth: [] } })).toContain(
-    '확인 못 함',
-  )
+  const codex = { ...computer, vendor: 'codex', diagnosis: { binary: 7, auth: [] } } as const
+  expect(buildSelfHealPrompt(codex)).toContain('확인 못 함')
+  expect(buildSelfHealPrompt({ ...codex, platform: 'win32' })).not.toContain('자동으로 이어받아요')
 })

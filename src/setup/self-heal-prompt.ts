@@ -51,7 +51,11 @@ function vendorFacts(vendor: VendorId, platform: string, tool: string) {
     login: 'codex login',
     install: '앱은 보통 자기 폴더에서 Codex 실행 파일을 찾아요. 없으면 앱을 다시 설치하거나 Codex CLI를 설치해요.',
     runs: 'codex app-server를 하위 프로세스로 띄우고 JSON-RPC로 세션(스레드)을 열어요.',
-    source: `최신 모델을 쓰려고 설치된 Codex CLI, 앱이 패키지 레지스트리에서 받은 최신 Codex, 앱에 든 Codex 플랫폼 패키지 가운데 버전이 가장 높은 것을 써요. ${CODEX_MIN_VERSION}보다 낮은 설치본은 쓰지 않아요. 로그인은 앱 전용 프로필(CODEX_HOME)을 쓰고, 홈 폴더에 개인 Codex 로그인이 있으면 자동으로 이어받아요.`,
+    source: `최신 모델을 쓰려고 설치된 Codex CLI, 앱이 패키지 레지스트리에서 받은 최신 Codex, 앱에 든 Codex 플랫폼 패키지 가운데 버전이 가장 높은 것을 써요. ${CODEX_MIN_VERSION}보다 낮은 설치본은 쓰지 않아요. 로그인은 앱 전용 프로필(CODEX_HOME)을 쓰고, ${
+      platform === 'win32'
+        ? '터미널에서 로그인했어도 앱의 설정 창에서 따로 로그인해야 해요.'
+        : '홈 폴더에 개인 Codex 로그인이 있으면 자동으로 이어받아요.'
+    }`,
   }
 }
 

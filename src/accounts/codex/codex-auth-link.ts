@@ -3,6 +3,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -15,7 +16,8 @@ import { join, resolve } from 'node:path'
 export const NO_LINK_MARKER = '.no-auth-link'
 const LOGIN_FILE = 'auth.json'
 
-type LinkReason = 'same_home' | 'opted_out' | 'app_login' | 'already_linked' | 'no_personal' | 'copied' | 'symlinked'
+type LinkReason =
+  'same_home' | 'opted_out' | 'app_login' | 'already_linked' | 'no_personal' | 'has_tokens' | 'copied' | 'symlinked'
 
 /**
  * Links the login of the user's own Codex into the app's profile. Codex rewrites that file in place, so through a link
@@ -43,8 +45,11 @@ export function ensureCodexAuthLink({
 
   const personalFile = resolve(personalHome, LOGIN_FILE)
   if (!statSync(personalFile, { throwIfNoEntry: false })?.isFile()) return unchanged('no_personal')
+  // Windows has no such links, and each token is renewed once: a copy would end her own login. A plain key has none.
+  const isCopied = platform === 'win32'
+  if (isCopied && JSON.parse(readFileSync(personalFile, 'utf8')).tokens) return unchanged('has_tokens')
   mkdirSync(appHome, { recursive: true, mode: 0o700 })
-  if (platform === 'win32') {
+  if (isCopied) {
     copyFileSync(personalFile, appFile)
     return { linked: true, reason: 'copied' }
   }

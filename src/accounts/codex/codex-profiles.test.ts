@@ -43,9 +43,11 @@ test('the personal login is linked, stays away after a logout in the app, and is
 
   rmSync(personal)
   expect([link(), lstatSync(own, { throwIfNoEntry: false })]).toEqual(['no_personal', undefined])
-  writeFileSync(personal, 'again')
+  writeFileSync(personal, '{"tokens":{"refresh_token":"once"}}')
+  expect([link('win32'), existsSync(own)]).toEqual(['has_tokens', false])
+  writeFileSync(personal, '{"OPENAI_API_KEY":"key"}')
   expect([link('win32'), link(), unlinkCodexAuth({ appHome })]).toEqual(['copied', 'app_login', { unlinked: false }])
-  expect(readFileSync(own, 'utf8')).toBe('again')
+  expect(readFileSync(own, 'utf8')).toContain('key')
 })
 
 test("the real Codex gets the user's own servers and Figma in the app's profile", REAL_PROGRAM, async () => {
