@@ -52,22 +52,28 @@ test('an agent that goes on without the tools of the shop remembers the conversa
   expect(session().sessionId).toBe('saved-7')
 })
 
+const SUMMARY = expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)
 test.each([
-  [true, '다음은?'],
-  [false, expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)],
-])('another try after a failed start resumes the saved session; the agent finds it: %s', async (resumes, prompt) => {
-  const { until, ask, agents, session, promptAfter } = await openPast({
-    resumes,
-    start({ opts }) {
-      if (opts.resume) throw new Error('에이전트가 30초 안에 준비되지 않았어요.')
-    },
-  })
-  await until('failed')
-  agents.script.start = undefined
-  await ask('agent.restart')
-  expect(session().opts.resume).toEqual({ sessionId: 'saved-7' })
-  expect(await promptAfter('다음은?')).toEqual(prompt)
-})
+  [1, true, { sessionId: 'saved-7' }, '다음은?'],
+  [1, false, { sessionId: 'saved-7' }, SUMMARY],
+  [2, true, null, SUMMARY],
+])(
+  'the start after %i failed ones remembers the conversation; the agent finds its session: %s',
+  async (failures, resumes, resume, prompt) => {
+    const { until, ask, agents, session, promptAfter } = await openPast({
+      resumes,
+      start({ opts }) {
+        if (opts.resume) throw new Error('에이전트가 30초 안에 준비되지 않았어요.')
+      },
+    })
+    await until('failed')
+    if (failures === 2) await ask('agent.restart')
+    else agents.script.start = undefined
+    await ask('agent.restart')
+    expect(session().opts.resume).toEqual(resume)
+    expect(await promptAfter('다음은?')).toEqual(prompt)
+  },
+)
 
 test('an agent that nobody asked anything ends ten minutes after its task was left, until that is shown or asked', async () => {
   const { until, ask, agents, session, state, promptAfter } = await openPast()

@@ -31,6 +31,8 @@ interface SavedSession {
   part: number
   /** Where it has worked. Null for a stored conversation, whose folder was compared when the task opened. */
   cwd: string | null
+  /** A start that resumed it has failed. After a second one it is given up. */
+  hasFailed?: boolean
 }
 
 interface TaskSessionsOptions extends SessionParts {
@@ -64,7 +66,7 @@ export function createTaskSessions(
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
-  /** Kept until a session is ready, so that a start after a failed one resumes it, too. */
+  /** Kept until a session is ready, so that the start after a failed one resumes it, too. */
   let saved: SavedSession | null = null
   /** `conversation.part` when the last start was prepared. */
   let preparedFor = 0
@@ -189,6 +191,10 @@ export function createTaskSessions(
       // Still the same start: the next executable resumes the same saved session.
       else if (failed && steps.shouldRetry(failed, error)) return tryStart(isNewest, resume)
       else report.failed(error, { isPrivate: failed?.privateDiagnostics })
+      // Not for a missing login or program: with that, the session can be resumed.
+      if (failed?.opts.resume && state.get().agent.status === 'failed') {
+        saved = saved?.hasFailed ? null : saved && { ...saved, hasFailed: true }
+      }
       const { source } = shop.link
       state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
       if (source) void checkTools(isNewest)
