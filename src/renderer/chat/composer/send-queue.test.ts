@@ -192,7 +192,7 @@ test.each<{
     givenBack: ['나'],
   },
   {
-    name: 'what waits while a lost agent is replaced in the running turn is sent to the new one',
+    name: 'what waits for an agent that is lost does not go to the one that replaces it in the running turn',
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
@@ -200,8 +200,9 @@ test.each<{
       (p) => p.setTaskState('ready', true),
       (p) => p.turnEnds({ error: '다시 보내 주세요.', closed: false }),
     ],
-    items: ['가', '> 다시 보내 주세요.', '나'],
-    calls: ['send 가', 'send 나'],
+    items: ['가', '> 다시 보내 주세요.', '나 [취소]'],
+    calls: ['send 가'],
+    givenBack: ['나'],
   },
   {
     name: 'what is written while the agent starts, or waits while it is replaced, is sent once it is ready',

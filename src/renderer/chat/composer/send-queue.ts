@@ -98,10 +98,9 @@ export function createSendQueue(
   }
 
   function drainQueue() {
-    // An agent that is lost during its turn is replaced before the turn ends.
-    if (conversation.busy) return
+    // At once: an agent that is lost during its turn is replaced before the turn ends, by one that lacks the context.
     if (isGone && queue.length > 0) return giveBack(clearQueue())
-    if (!ready) return
+    if (conversation.busy || !ready) return
     const next = queue.shift()
     if (next) startTurn(next.text, next.content, next.item)
   }
