@@ -108,7 +108,9 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   expect(await ade.createPr({ title: 'x' })).toMatchObject({ url, existed: true, uncommitted: 0 })
   writeFiles(folder, { gh: "#!/bin/sh\necho 'please run: gh auth login' >&2; exit 4" }, 0o755)
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치는 올렸어요.')
-  await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow('no-gh 을(를) 찾지 못했어요.')
+  await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow(
+    '브랜치는 올렸어요. no-gh 을(를) 찾지 못했어요.',
+  )
   writeFiles(project, { '.git/hooks/pre-push': "#!/bin/sh\necho 'FAIL cart.test.ts'; exit 1" }, 0o755)
   await expect(ade.createPr({ title: 'x' })).rejects.toThrow('FAIL cart.test.ts')
   git(project, 'switch', '--detach')

@@ -29,16 +29,16 @@ const DIFF = ['diff', '--no-ext-diff', '--no-color']
 
 const trimmed = (value: unknown) => textOr(value, '').trim()
 
-/** Returns the output of a successful call; throws the program's own error message otherwise. */
-function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult) {
+/** Returns the output of a successful call; throws the program's own error message otherwise, after what is `done`. */
+function outputOf(program: string, { code, stdout, stderr, failure }: ProgramResult, done = '') {
   if (code === 0) return stdout
   // A Mac without Apple's tools has a `git` that only offers to install them.
   if (failure?.reason === 'missing' || stderr.startsWith('xcode-select:')) {
-    throw new Error(`${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
+    throw new Error(`${done}${program} 을(를) 찾지 못했어요. 설치돼 있고 PATH 에 있는지 확인해 주세요.`)
   }
   // "nothing to commit" and what a hook before a push prints go to standard output.
   const output = [stdout.trim(), stderr.trim()].filter(Boolean).join('\n')
-  throw new Error(failure?.message || output || `${program} 실행이 코드 ${code} 로 끝났어요.`)
+  throw new Error(done + (failure?.message || output || `${program} 실행이 코드 ${code} 로 끝났어요.`))
 }
 
 /** The change panel's back end for one folder: status, diff, commit, branch, pull request and one command. */
@@ -205,13 +205,14 @@ export function createAde({
       // A clone of one branch doesn't record that another was pushed, and `gh` would refuse to go on.
       await run(git, ['update-ref', `refs/remotes/origin/${branch}`, 'HEAD'])
       const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
+      const pushed = '브랜치는 올렸어요. '
       const result = await runProgram(gh, values, { ...options, timeoutMs: LONG_TIMEOUT })
       if (result.code === SIGNED_OUT) {
-        throw new Error('브랜치는 올렸어요. PR 을 만들려면 터미널에서 gh auth login 으로 로그인한 뒤 다시 눌러 주세요.')
+        throw new Error(`${pushed}PR 을 만들려면 터미널에서 gh auth login 으로 로그인한 뒤 다시 눌러 주세요.`)
       }
       // The push has updated the pull request that the branch already has.
       const existing = /already exists/i.test(result.stderr) ? ADDRESS_RE.exec(result.stderr)?.[0] : undefined
-      const output = existing ?? outputOf(gh, result).trim()
+      const output = existing ?? outputOf(gh, result, pushed).trim()
       return {
         url: existing ?? ADDRESS_RE.exec(output)?.[0] ?? null,
         output,
