@@ -75,6 +75,7 @@ it.each([
   ['쿠퐁 몇개나 썻어?', /쿠폰 사용 현황/],
   ['이번주 쿠폰 몇개나갔어?', /^이번 주 쿠폰 사용 현황/],
   ['쿠폰 언제끝나', /마지막 날/],
+  ['쿠폰 뭐있어', /마지막 날/],
   ['손님들은 어디서 많이 들어와? 그리고 재고 얼마야?', /들어온 경로별 매출.*나머지는 따로 물어봐 주세요/s],
   ['이번주 리포트 엑셀로 뽑아줄 수 있어?', /\*\*리포트\*\*.*CSV/],
   ['지금 돌아가는 캠페인 뭐 있어요?', /^예약된 캠페인 현황/],
@@ -183,11 +184,15 @@ it('makes the coupon that was agreed on, and no other', async () => {
   expect(await ask('네 좋아요, 만들어 주세요')).toContain('쿠폰을 만들었어요')
   const terms = { kind: 'percent', value: 15, minimumOrder: 50_000, startsOn: '2026-06-17', endsOn: '2026-06-30' }
   expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject(terms)
+  await ask('오늘 매출')
   expect(await ask('방금 그거 취소해줘')).toContain('쿠폰은 그대로 있어요')
 
   await ask('크리스마스 쿠폰 20프로로 만들자')
   expect(await ask('아니 됐어')).toBe('네, 쿠폰을 만들지 않았어요.')
   expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
+
+  await ask('5% 쿠폰')
+  expect(await ask('응 그리고 캠페인도 멈춰')).toMatch(/멈췄어요.*5% 할인 쿠폰을 만들까요/s)
 })
 
 it.each([
@@ -207,15 +212,20 @@ it.each([
 })
 
 it.each([
-  [['쿠폰확정'], 5_000],
-  [['네네만들어주세요'], 5_000],
+  [['쿠폰확정'], { value: 5_000, endsOn: '2026-06-30' }],
+  [['네네만들어주세요'], { value: 5_000 }],
+  [['네 근데 15%로요', '응'], { kind: 'percent', value: 15 }],
+  [['기간은 이번주까지만', '응'], { endsOn: '2026-06-21' }],
+  [['다음주 화요일까지만요', '응'], { endsOn: '2026-06-23' }],
+  [['다음달까지', '응'], { endsOn: '2026-07-31' }],
+  [['8월말까지', '응'], { value: 5_000, endsOn: '2026-08-31' }],
   // A change that isn't understood leaves the question open.
-  [['이십프로로', '이십프로', '아니다 7천원으로하자', '네 만들어주세요'], 7_000],
-])('takes an answer as it is typed: %j', async (answers, value) => {
+  [['이십프로로', '이십프로', '아니다 7천원으로하자', '네 만들어주세요'], { value: 7_000 }],
+])('takes an answer as it is typed: %j', async (answers, terms) => {
   const { ask, shop } = startConversation()
   await ask('5천원짜리 쿠폰만들어줘')
   for (const answer of answers) await ask(answer)
-  expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject({ value })
+  expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject(terms)
 })
 
 it('names the shop of an answer while another one is on screen', async () => {
@@ -318,6 +328,10 @@ it('goes on with the question before', async () => {
   expect(await ask('아까 뭐라고 했지?')).toContain('"아니 그거 말고 주문 보여줘"')
   await ask('이번 주 광고 어때')
   expect(await ask('어제 얼마팔았어')).toContain('어제 매출 현황')
+  await ask('토너는')
+  expect(await ask('5월엔?')).toMatch(/^5월 상품 판매 현황.*쑥 진정 토너/s)
+  await ask('광고 어때')
+  expect(await ask('어제보다 오늘이 나아?')).toMatch(/^오늘 광고를.*오늘은 아직 끝나지 않았어요/)
   await ask('오늘 매출 어제보다 어때')
   expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
 })

@@ -46,6 +46,13 @@ function thisWeekAndMonth(base: Period): Period[] {
   return [{ ko: names[0], en: names[1], from: next, to: today(), before: [base.from, base.to] }]
 }
 
+/** What the reader must know of a period that isn't over. */
+function noteOn({ isRunning, isToday, length }: ReturnType<typeof fairPeriods>, english: boolean) {
+  if (isToday) return english ? ' Today is not over yet.' : ' 하루씩 비교했고, 오늘은 아직 끝나지 않았어요.'
+  if (!isRunning) return ''
+  return english ? ` I compared the ${length} full days so far.` : ` 오늘은 빼고 ${length}일씩 비교했어요.`
+}
+
 const percent = (now: number, before: number) =>
   before === 0 ? '-' : `${now >= before ? '+' : ''}${(((now - before) / before) * 100).toFixed(1)}%`
 
@@ -91,7 +98,8 @@ function compareTotals(
   clause: Clause,
   english: boolean,
 ): Piece {
-  const { now, before } = fairPeriods(clause)
+  const periods = fairPeriods(clause)
+  const { now, before } = periods
   return {
     calls: [ask(tool, now), ask(tool, before)],
     say(data) {
@@ -102,7 +110,8 @@ function compareTotals(
       })
       const heads = english ? ['', 'Now', 'Before', 'Change'] : ['항목', now.ko, '그 전', '변화']
       return [
-        english ? `Here is what has changed for ${now.en}.` : `${now.ko} ${ko} 그 전과 비교했어요.`,
+        (english ? `Here is what has changed for ${now.en}.` : `${now.ko} ${ko} 그 전과 비교했어요.`) +
+          noteOn(periods, english),
         table(heads, rows),
       ].join('\n\n')
     },
@@ -127,7 +136,8 @@ const FELL = /떨어|줄었|줄어|하락|감소|빠졌|안 ?나|덜 ?[되돼나
 
 /** The sales of a period beside those before it, and what has changed the most. */
 function compareSales(clause: Clause, english: boolean): Piece {
-  const { now, before, isRunning, isToday, length } = fairPeriods(clause)
+  const periods = fairPeriods(clause)
+  const { now, before } = periods
   return {
     calls: ['get_sales_report', 'get_product_report', 'get_revenue_by_source'].flatMap((tool) => [
       ask(tool, now),
@@ -163,18 +173,13 @@ function compareSales(clause: Clause, english: boolean): Piece {
       const heads = english ? ['', 'Now', 'Before', 'Change'] : ['항목', now.ko, '그 전', '변화']
       if (english) {
         return [
-          `${measureEnglish} for ${now.en} ${isAverage ? 'is' : 'are'} ${change < 0 ? 'down' : 'up'} by ${amount(Math.abs(change))} (${percent(sum!(measure), sumBefore!(measure))})${isSales ? `, mostly because of ${byOrders ? 'the number of orders' : 'the size of the orders'}` : ''}.${isRunning ? ` I compared the ${length} full days so far.` : ''}`,
+          `${measureEnglish} for ${now.en} ${isAverage ? 'is' : 'are'} ${change < 0 ? 'down' : 'up'} by ${amount(Math.abs(change))} (${percent(sum!(measure), sumBefore!(measure))})${isSales ? `, mostly because of ${byOrders ? 'the number of orders' : 'the size of the orders'}` : ''}.${noteOn(periods, true)}`,
           table(heads, rows),
           `- Products that changed most: ${products.map(signed).join(', ')}\n- Where buyers came from: ${sources.map(signed).join(', ')}`,
         ].join('\n\n')
       }
-      const note = isToday
-        ? ' 하루씩 비교했고, 오늘은 아직 끝나지 않았어요.'
-        : isRunning
-          ? ` 오늘은 빼고 ${length}일씩 비교했어요.`
-          : ''
       return [
-        `${change >= 0 && FELL.test(clause.text) ? '떨어지지 않았어요. ' : ''}${now.ko} ${measure}은 그 전보다 ${amount(Math.abs(change))} ${change < 0 ? '줄었어요' : '늘었어요'}(${percent(sum!(measure), sumBefore!(measure))}).${isSales ? ` ${byOrders ? '주문 수가' : '주문 한 건의 금액이'} 달라진 영향이 가장 커요.` : ''}${note}`,
+        `${change >= 0 && FELL.test(clause.text) ? '떨어지지 않았어요. ' : ''}${now.ko} ${measure}은 그 전보다 ${amount(Math.abs(change))} ${change < 0 ? '줄었어요' : '늘었어요'}(${percent(sum!(measure), sumBefore!(measure))}).${isSales ? ` ${byOrders ? '주문 수가' : '주문 한 건의 금액이'} 달라진 영향이 가장 커요.` : ''}${noteOn(periods, false)}`,
         table(heads, rows),
         `- 가장 많이 달라진 상품: ${products.map(signed).join(', ')}\n- 들어온 경로: ${sources.map(signed).join(', ')}`,
       ].join('\n\n')

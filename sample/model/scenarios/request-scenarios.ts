@@ -74,6 +74,8 @@ function followUp(turn: Turn): Step[] | null {
   return null
 }
 
+const DONE = /쿠폰을 만들었어요|created the coupon|캠페인을 (?:모두 )?멈췄어요|답장을 보냈어요/
+
 /** What was made can't be unmade here; the answer says what is still there. */
 function undo({ request, history }: Turn): Step[] | null {
   if (
@@ -82,7 +84,10 @@ function undo({ request, history }: Turn): Step[] | null {
     )
   )
     return null
-  const done = history.at(-1)?.answer ?? ''
+  const [named = ''] = /쿠폰|캠페인|답장|예약|주문|광고/.exec(request) ?? []
+  const terms = openProposal(history)
+  const workIn = (answer: string) => DONE.exec(answer)?.[0] ?? (terms && readProposal(answer) ? '쿠폰' : null)
+  const done = history.findLast(({ answer }) => workIn(answer)?.includes(named))?.answer ?? ''
   const coupon = /'([^']+)' 쿠폰을 만들었어요|created the coupon '([^']+)'/.exec(done)
   const english = isEnglish(request)
   if (coupon) {
@@ -101,7 +106,7 @@ function undo({ request, history }: Turn): Step[] | null {
     ]
   }
   if (/답장을 보냈어요/.test(done)) return [{ say: '보낸 답장은 되돌릴 수 없어요.' }]
-  if (openProposal(history)) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
+  if (terms) return [{ say: NOT_MADE[english ? 'en' : 'ko'] }]
   if (/캠페인|쿠폰|예약|주문|광고/.test(request)) return null
   return [
     { say: english ? 'I have changed nothing that could be undone.' : '방금은 바꾼 것이 없어서 되돌릴 것도 없어요.' },
@@ -144,7 +149,7 @@ function completedBy(clause: Clause, history: readonly Exchange[]): Clause {
   if (isWhole || !before || (!hasPeriod && !FOLLOWS.test(clause.text) && !WHY.test(clause.text))) return clause
   const last = understand(before.request).clauses.findLast(({ act }) => act === 'look')
   const earlier = last && completedBy(last, history.slice(0, -1))
-  if (!earlier || earlier.topics.length === 0) return clause
+  if (!earlier || (earlier.topics.length === 0 && !namesProduct(earlier))) return clause
   return {
     ...earlier,
     text: `${earlier.text} ${clause.text}`,
@@ -273,14 +278,16 @@ export function answerRequest(asked: Turn): Step[] {
 }
 
 const DECLINED = /까지는 (?:알 수 없어요|못 해요)|다 알아듣지 못해서|I can't|I didn't understand/
-/** "Twenty, then": an answer that isn't understood leaves the question about the coupon open. */
+/** "Twenty, then", "yes, and stop the campaigns": the coupon isn't made yet, so the question about it stands. */
 function keepProposal(turn: Turn, steps: Step[]): Step[] {
   const { request, history } = turn
+  const terms = readProposal(history.at(-1)?.answer ?? '') && openProposal([...history, { request, answer: '' }])
   const [only, next] = steps
-  if (!only || next || !('say' in only) || !readProposal(history.at(-1)?.answer ?? '')) return steps
-  const terms = openProposal([...history, { request, answer: '' }])
-  const text = typeof only.say === 'string' ? only.say : only.say(turn)
-  return terms && DECLINED.test(text) ? [...steps, { say: `\n\n${propose(request, terms)}` }] : steps
+  if (!terms || !only) return steps
+  const isLeftOpen = next
+    ? saysYes(request.split(/[\s,]/)[0]!)
+    : 'say' in only && DECLINED.test(typeof only.say === 'string' ? only.say : only.say(turn))
+  return isLeftOpen ? [...steps, { say: `\n\n${propose(request, terms)}` }] : steps
 }
 
 const isAboutShop = (step: Step) =>
