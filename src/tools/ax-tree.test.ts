@@ -47,6 +47,6 @@ test('keeps the states that are set and the beginning of the value', () => {
     checked: 'mixed',
     required: true,
     level: 2,
-    value: '가'.repeat(120),
+    value: `${'가'.repeat(119)}…`,
   })
 })

@@ -66,17 +66,21 @@ const wholeName = (node: AxNode) =>
     .replace(/\s+/g, ' ')
     .trim()
 
-export const axName = (node: AxNode) => wholeName(node).slice(0, MAX_NAME)
+/** The last sign shows that there is more. */
+const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1)}…` : text)
 
-export function readProps(node: AxNode): AxProps {
+export const axName = (node: AxNode) => cut(wholeName(node), MAX_NAME)
+
+/** `shown` is the text in a field, where that is more reliable than the value. */
+export function readProps(node: AxNode, shown?: string): AxProps {
   const props: AxProps = {}
   for (const property of node.properties ?? []) {
     const value = property.value?.value
     if (!PROP_KEYS.has(property.name) || value == null || value === false || value === 'false') continue
     props[property.name] = value === 'true' ? true : value
   }
-  const value = node.value?.value
-  if (value != null && value !== '') props.value = String(value).slice(0, MAX_VALUE)
+  const value = shown ?? node.value?.value
+  if (value != null && value !== '') props.value = cut(String(value), MAX_VALUE)
   return props
 }
 
@@ -99,7 +103,10 @@ export function inTreeOrder<Node extends AxNode>(nodes: readonly Node[]) {
 const isFocusable = (node: AxNode) =>
   node.properties?.some(({ name, value }) => name === 'focusable' && value?.value === true) ?? false
 
-/** Reduces an accessibility tree to what can be read and operated. When it must cut, table contents go first. */
+/**
+ * Reduces an accessibility tree, in reading order, to what can be read and operated. When it must cut, the choices of
+ * closed lists go first, and then table contents.
+ */
 export function compactAxTree(
   nodes: readonly AxNode[],
   { maxItems = 300, interactiveOnly = false, maxDepth = Infinity, rootNodeId, wholeText = false }: CompactOptions = {},
@@ -107,14 +114,33 @@ export function compactAxTree(
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const parentOf = ({ parentId }: AxNode) => (parentId === undefined ? undefined : byId.get(parentId))
 
-  /** 0 outside tables, 1 for a control in a table, 2 for its contents; null when the node is not listed. */
+  /** Cells that hold a control with the same name. */
+  const repeated = new Set<AxNode>()
+  /** What number fields show. Without limits of their own, their value is 0 for the browser. */
+  const shown = new Map<AxNode, string>()
+  let lastRole = ''
+
+  function noteShown(node: AxNode) {
+    if (!node.properties?.some(({ name }) => name === 'editable')) return
+    let field = parentOf(node)
+    while (field && axRole(field) !== 'spinbutton') field = parentOf(field)
+    if (field) shown.set(field, (shown.get(field) ?? '') + (axRole(node) === 'StaticText' ? wholeName(node) : ''))
+  }
+
+  /**
+   * 0 outside tables, 1 for a control in a table, 2 for its contents, 3 for a choice of a closed list, whose value is
+   * listed anyway; null when the node is not listed.
+   */
   function tierOf(node: AxNode) {
     if (node.ignored) return null
+    noteShown(node)
     const role = axRole(node)
+    if (role !== 'option' && KEEP_ROLES.has(role)) lastRole = role
     const isNamedStop = isFocusable(node) && wholeName(node) !== ''
     if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return null
     if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return null
-    if (role === 'StaticText' || PICTURE_ROLES.has(role)) {
+    const isContent = role === 'StaticText' || PICTURE_ROLES.has(role)
+    if (isContent) {
       if (NAME_PARENT_ROLES.has(axRole(parentOf(node)))) return null
       // Bullets and icons.
       if (!/[\p{L}\p{N}]/u.test(wholeText ? wholeName(node) : axName(node))) return null
@@ -122,20 +148,29 @@ export function compactAxTree(
     let steps = 0
     let depth = node.nodeId === rootNodeId ? 0 : undefined
     let inTable = false
+    let cell: AxNode | undefined
     for (let above = parentOf(node); above; above = parentOf(above)) {
       steps += 1
       if (VALUE_HOST_ROLES.has(axRole(above))) return null
+      const isListed = rootNodeId === undefined || depth === undefined
+      if (isContent && isListed && NAME_PARENT_ROLES.has(axRole(above)) && axName(above).includes(axName(node)))
+        return null
+      if (axRole(above) === 'cell') cell ??= above
       inTable ||= TABLE_ROLES.has(axRole(above))
       if (above.nodeId === rootNodeId) depth = steps
     }
     if (rootNodeId === undefined) depth = steps
     if (depth === undefined || depth > maxDepth) return null
+    if (cell && !PASSIVE_ROLES.has(role) && wholeName(cell) === wholeName(node)) repeated.add(cell)
+    if (role === 'option' && lastRole === 'combobox') return 3
     if (!inTable) return 0
     return PASSIVE_ROLES.has(role) ? 2 : 1
   }
 
   const tiers = nodes.map(tierOf)
-  const candidates = [0, 1, 2].flatMap((tier) => nodes.filter((_, index) => tiers[index] === tier))
+  const candidates = [0, 1, 2, 3].flatMap((tier) =>
+    nodes.filter((node, index) => tiers[index] === tier && !repeated.has(node)),
+  )
   const kept = new Set(candidates.slice(0, maxItems))
   const items = nodes
     .filter((node) => kept.has(node))
@@ -143,7 +178,7 @@ export function compactAxTree(
       ref: `ref_${index + 1}`,
       role: axRole(node),
       name: axName(node),
-      props: readProps(node),
+      props: readProps(node, shown.get(node)),
       backendDOMNodeId: node.backendDOMNodeId,
       ...(node.frame !== undefined && { frame: node.frame }),
     }))

@@ -39,13 +39,16 @@ const FIND_LONG_TABLE = `(least, most) => {
   // A table's sections may be written in another order than they are shown in.
   if (all.some((element) => element.shadowRoot) || rows.some((row, at) => row !== table.rows[at])) return null
   let cells = 0
-  const first = rows.filter((row) => cells <= most && (cells += row.cells.length))
+  const first = rows.filter((row) => cells <= most && row.offsetHeight && (cells += row.cells.length))
   globalThis.failures = (globalThis.failures ?? 0) + 1
   globalThis.hasChanged = false
   globalThis.observer?.disconnect()
   globalThis.observer = new MutationObserver(() => { globalThis.hasChanged = true })
   observer.observe(document, { subtree: true, childList: true, characterData: true })
-  return [table, [table.caption, ...first].filter(Boolean), [...table.querySelectorAll('${CONTROLS}, ${MARKED}')].slice(0, most + 1)]
+  // Choices are listed last, and must not take the place of other controls.
+  const left = { true: most, false: most }
+  const controls = [...table.querySelectorAll('${CONTROLS}, ${MARKED}')]
+  return [table, [table.caption, ...first].filter(Boolean), controls.filter((part) => left[part.localName === 'option']-- >= 0)]
 }`
 
 /** Without a success in between, the document is read whole at once from the fourth time on. */
@@ -131,7 +134,8 @@ export async function readWithoutLongTable(command: PageCommand, frame: FrameEnt
   // Controls are listed before a table's contents, wherever in it they are.
   const single = (await readEach(controls)).map((node) => ({ ...node, parentId, childIds: [] }))
   const cells = unread('cell', parentId)
-  const rest = single.length > MOST ? [unread('button', parentId), cells] : [cells]
+  const rest =
+    single.filter((node) => axRole(node) !== 'option').length > MOST ? [unread('button', parentId), cells] : [cells]
   const withTable = (rows: AxNode[]) => {
     const others = [...single.filter(({ nodeId }) => !nodes.has(nodeId)), ...rest]
     const children = [...rows, ...others]

@@ -10,7 +10,7 @@ import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusa
 
 const MAX_FRAME_ADDRESS = 160
 const CUT =
-  '\n(요소가 더 있어요. 표 안의 글부터 뺐어요. 개수나 합계를 내기 전에 나머지도 읽으세요: selector로 좁히거나, browser_act의 evaluate로 표의 글을 한 번에 읽으면 돼요.)'
+  '\n(요소가 더 있어요. 닫힌 목록의 선택지와 표 안의 글부터 뺐어요. 개수나 합계를 내기 전에 나머지도 읽으세요: selector로 좁히거나, browser_act의 evaluate로 표의 글을 한 번에 읽으면 돼요.)'
 const CELL_ROLES = ['cell', 'gridcell']
 
 async function readFrame(command: PageCommand, frame: FrameEntry, position: number, isWhole: boolean) {
@@ -139,7 +139,8 @@ async function readItems(command: PageCommand, options: SnapshotOptions) {
     }
   })
   const text = render(items)
-  const showsRows = items.some(({ role }) => CELL_ROLES.includes(role))
+  const isNarrowed = options.ref || options.selector
+  const showsRows = !isNarrowed || items.some(({ role }) => CELL_ROLES.includes(role))
   const note = (compacted.truncatedCount > 0 ? CUT : '') + (isPartlyDrawn && showsRows ? `\n(${UNDRAWN_ROWS})` : '')
   if (options.maxChars && Buffer.byteLength(text + note) > options.maxChars) throw refusal('snapshot_too_large')
   page.refs.replace(issued)
