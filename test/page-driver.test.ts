@@ -219,9 +219,16 @@ test('code that was meant for one page runs in no protected one that it holds or
   await expect(act({ action: 'waitFor', code })).rejects.toEqual(refused('code_not_allowed'))
 })
 
-test('a hidden tab has a picture before anything was read in it', async () => {
-  const { page, screenshot } = await openTab({ shown: false })
+test('a hidden tab has a picture before anything was read in it, and a visible one also without a debugger', async () => {
+  const hidden = await openTab({ shown: false })
+  hidden.page.debugger.detach()
+  expect(PNG.sync.read(await hidden.screenshot()).width).toBe(1000)
+
+  const { page, screenshot } = await openTab()
   page.debugger.detach()
+  page.debugger.attach = () => {
+    throw new Error('Another debugger is already attached')
+  }
   expect(PNG.sync.read(await screenshot()).width).toBe(1000)
 })
 

@@ -17,8 +17,8 @@ export interface Point {
  * would close what the last one has opened.
  */
 export async function keepRendering(command: PageCommand) {
-  const { visible } = await command.read<{ visible: boolean }>(ACTIVITY)
-  if (visible) return
+  const activity = await command.read<{ visible: boolean } | undefined>(ACTIVITY)
+  if (activity?.visible ?? true) return
   await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
   command.page.rendersHidden = true
 }
