@@ -112,7 +112,7 @@ test("the screen follows the agent until the user chooses, and never in a task t
 test('the agent leaves the page on screen in which the user writes', async () => {
   const { panel, window, agent, screen, open } = start({
     createDriver(page, options) {
-      watchPerson(page, () => false, options?.onPersonKey ?? expect.unreachable)
+      watchPerson(page, () => false, options?.onPersonWrite ?? expect.unreachable)
       return createFakeTab(page as unknown as FakePage)
     },
   })

@@ -54,7 +54,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   })
   const views = createTabViews(options, {
     onChange: changed,
-    onPersonKey: markUserChoice,
+    onPersonWrite: markUserChoice,
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),

@@ -34,7 +34,7 @@ export function createTabViews(
   { shell, window, createDriver }: TabViewsOptions,
   listeners: {
     onChange(): void
-    onPersonKey(): void
+    onPersonWrite(): void
     mayOpenPopup(opener: TabDriver): boolean
     onPopup(popup: TabDriver, opener: TabDriver): void
     /** The page is being replaced, or its next one has arrived. */
@@ -125,7 +125,7 @@ export function createTabViews(
 
     const driver = createDriver(page, {
       onChange: listeners.onChange,
-      onPersonKey: listeners.onPersonKey,
+      onPersonWrite: listeners.onPersonWrite,
       domInputFallback: true,
       fileChooserFallback: true,
     })

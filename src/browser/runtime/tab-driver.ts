@@ -150,8 +150,8 @@ export interface TabDriver {
 export interface DriverOptions {
   /** The tab's address, title or dialog may have changed. */
   onChange?: () => void
-  /** A person presses a key in the page. */
-  onPersonKey?: () => void
+  /** A person writes or pastes in the page. */
+  onPersonWrite?: () => void
   /** How long an upload waits for the file chooser of the button it clicked. */
   chooserTimeoutMs?: number
   /** Clicks in a hidden page's cross-site iframes are dispatched as page events instead of mouse input. */

@@ -9,7 +9,7 @@ import { createObserver } from './snapshot.js'
 
 const DEFAULTS = {
   onChange() {},
-  onPersonKey() {},
+  onPersonWrite() {},
   chooserTimeoutMs: 5_000,
   domInputFallback: false,
   fileChooserFallback: false,
@@ -20,7 +20,7 @@ const DEFAULTS = {
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => {
   const options = { ...DEFAULTS, ...given }
-  const page = createPageSession(webContents, () => options.onChange(), options.onPersonKey)
+  const page = createPageSession(webContents, () => options.onChange(), options.onPersonWrite)
   const observe = createObserver()
 
   async function run<Result>(

@@ -7,9 +7,11 @@ const key = (key: string, more = {}) => ['before-input-event', { type: 'keyDown'
 
 test.each([
   ['a click', ['before-mouse-event', { type: 'mouseDown' }] as const, { keys: 0, hasTyped: false }],
-  ['scrolling', key('PageDown'), { keys: 1, hasTyped: false }],
-  ['scrolling with the space bar', key(' '), { keys: 1, hasTyped: false }],
-  ['a shortcut', key('c', { control: true }), { keys: 1, hasTyped: false }],
+  ['scrolling', key('PageDown'), { keys: 0, hasTyped: false }],
+  ['scrolling with the space bar', key(' '), { keys: 0, hasTyped: false }],
+  ['a shortcut', key('c', { control: true }), { keys: 0, hasTyped: false }],
+  ['pasting', key('v', { control: true }), { keys: 1, hasTyped: true }],
+  ['pasting on a Mac, with a Korean keyboard', key('ㅍ', { meta: true }), { keys: 1, hasTyped: true }],
   ['a letter', key('ㅎ'), { keys: 1, hasTyped: true }],
   ['a letter of an input method', key('Process'), { keys: 1, hasTyped: true }],
 ])('%s', (_, [event, input], { keys, hasTyped }) => {

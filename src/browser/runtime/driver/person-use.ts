@@ -3,14 +3,16 @@ import type { ShellWebContents } from '../../../shell/shell.js'
 const MODIFIER = /^(Alt|Control|Meta|Shift)$/
 /** One sign other than a space, which also scrolls; or the name of a key that an input method handles. */
 const WRITES = /^(\S|Process)$/u
+/** With Ctrl or ⌘. A Korean keyboard may name the key by its own letter. */
+const PASTES = /^[vㅍ]$/i
 /** How long a click or a key counts as the reason of what the page does next. */
 const REACTION_MS = 5_000
 
 /**
- * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `onKey` is called for
- * each key that she presses.
+ * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `onWrite` is called for
+ * each key with which she writes or pastes.
  */
-export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean, onKey: () => void) {
+export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean, onWrite: () => void) {
   let actedAt = Number.NEGATIVE_INFINITY
   let hasTyped = false
   function note() {
@@ -25,8 +27,9 @@ export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean
   page.on('before-input-event', (_event, { type, key, control, meta }) => {
     if (type !== 'keyDown' || MODIFIER.test(key) || isAgentActing()) return
     note()
-    hasTyped ||= WRITES.test(key) && !control && !meta
-    onKey()
+    if (!(control || meta ? PASTES : WRITES).test(key)) return
+    hasTyped = true
+    onWrite()
   })
   return {
     isInUse: () => actedAt > Number.NEGATIVE_INFINITY,

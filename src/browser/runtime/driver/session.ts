@@ -17,7 +17,7 @@ const STUCK_MS = 1_000
 type Events = ProtocolMapping.Events
 
 /** A tab's DevTools sessions (its own and those of cross-site iframes) and the state that their events report. */
-export function createPageSession(webContents: ShellWebContents, onChange: () => void, onPersonKey: () => void) {
+export function createPageSession(webContents: ShellWebContents, onChange: () => void, onPersonWrite: () => void) {
   const devTools = webContents.debugger
   const events = new EventEmitter()
   const refs = createRefTable()
@@ -161,7 +161,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   on('Page.downloadWillBegin', noteDownload)
   on('Browser.downloadWillBegin', noteDownload)
 
-  const person = watchPerson(webContents, () => inputs > 0, onPersonKey)
+  const person = watchPerson(webContents, () => inputs > 0, onPersonWrite)
   const onMessage = (_: unknown, method: string, params: unknown, sessionId?: string) =>
     void events.emit(method, params, sessionId ?? MAIN_SESSION)
   function onDetach() {
