@@ -4,6 +4,7 @@ import { answerMcp } from '../shop/tools/answer-mcp.js'
 import { SCOPES } from '../shop/tools/tool.js'
 import { chatFormat } from './chat-format.js'
 import { understand } from './language/understand.js'
+import { advise } from './scenarios/advice.js'
 import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
 import { lookAt } from './scenarios/topics.js'
@@ -216,10 +217,11 @@ it.each([
   [['네네만들어주세요'], { value: 5_000 }],
   [['네 근데 15%로요', '응'], { kind: 'percent', value: 15 }],
   [['기간은 이번주까지만', '응'], { endsOn: '2026-06-21' }],
-  [['다음주 화요일까지만요', '응'], { endsOn: '2026-06-23' }],
+  [['담주 화욜까지만요', '응'], { endsOn: '2026-06-23' }],
   [['다음달까지', '응'], { endsOn: '2026-07-31' }],
   [['8월말까지', '응'], { value: 5_000, endsOn: '2026-08-31' }],
-  // A change that isn't understood leaves the question open.
+  // What isn't understood, or names no topic, leaves the question open.
+  [['어제는?', '응'], { value: 5_000 }],
   [['이십프로로', '이십프로', '아니다 7천원으로하자', '네 만들어주세요'], { value: 7_000 }],
 ])('takes an answer as it is typed: %j', async (answers, terms) => {
   const { ask, shop } = startConversation()
@@ -295,6 +297,7 @@ it('sends a reply only after the user has seen it', async () => {
   expect(shop.messages.get(waiting.id)!.messages.at(-1)).toMatchObject({ from: 'shop', text: '네, 오늘 보내 드려요' })
 
   const other = shop.messages.list().find(({ status }) => status === 'open')!
+  expect(await ask(`${other.customer}님 문의 답장해줘 새걸로 보내드린다고`)).toContain('그대로 적어 주세요')
   await ask(`${other.customer}님한테 내일 다시 알려 드릴게요 라고 답장해줘`)
   await ask('답장보내줘')
   expect(shop.messages.get(other.id)!.messages.at(-1)!.text).toBe('내일 다시 알려 드릴게요')
@@ -334,6 +337,22 @@ it('goes on with the question before', async () => {
   expect(await ask('어제보다 오늘이 나아?')).toMatch(/^오늘 광고를.*오늘은 아직 끝나지 않았어요/)
   await ask('오늘 매출 어제보다 어때')
   expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
+})
+
+it.each([
+  ['The user answered: "어느 기간?"="지난달". Read it carefully.', /지난달에 가장 많이/],
+  ['The user answered: "어느 기간?"="아됐고 12월 매출이나 알려줘".', /새 메시지로/],
+  ['{"answers":{"question_1":{"answers":["아됐고 매출"]}}}', /새 메시지로/],
+  ['{"answers":{}}', /최근 7일에 가장 많이/],
+])('recommends a product for the period that was chosen: %s', (chosen, answer) => {
+  const results = [
+    chosen,
+    '{"success":true,"data":{"rows":[{"상품":"크림"}]}}',
+    '{"success":true,"data":{"signals":[]}}',
+  ]
+  const turn: Turn = { request: '', prompt: '', results, tools: ['question'], history: [] }
+  const last = advise(turn, false).at(-1)!
+  expect('say' in last && (typeof last.say === 'string' ? last.say : last.say(turn))).toMatch(answer)
 })
 
 it("doesn't take an attached file's text for a request", () => {

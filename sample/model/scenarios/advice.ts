@@ -24,6 +24,10 @@ export function advise(turn: Turn, english: boolean): Step[] {
   const results = asks ? turn.results.slice(1) : turn.results
   const chosen = asks ? takePeriods(/이번 주|지난달/.exec(turn.results[0] ?? '')?.[0] ?? '').periods[0] : undefined
   const period = chosen ?? lastDays(7)
+  // She has written something instead of choosing. Without any answer the last days will do.
+  if (asks && !chosen && /(?:=|\[)\\?"[^"]/.test(turn.results[0] ?? '')) {
+    return [{ call: [ASK] }, { say: '여기서는 기간만 고를 수 있어요. 다른 부탁은 새 메시지로 해 주세요.' }]
+  }
   return [
     ...(asks ? [{ call: [ASK] }] : []),
     { call: [{ tool: 'get_product_report', input: daysOf(period) }] },

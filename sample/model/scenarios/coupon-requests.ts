@@ -127,6 +127,8 @@ export function readTerms(request: string): { terms: Named; rest: string[] } {
     .normalize('NFC')
     .toLowerCase()
     .replace(/\{[^}]*\}|새봄결|담솔(?: ?리빙)?/g, ' ')
+    .replace(/(?<![가-힣])담(?=[주달])/g, '다음')
+    .replace(/([월화수목금토일])욜/g, '$1요일')
   const quoted = MARKS.exec(request)
   if (quoted) text = text.replace(quoted[0].toLowerCase(), ' ')
   for (const [pattern, read] of PARTS) {
