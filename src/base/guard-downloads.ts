@@ -4,17 +4,20 @@ import type { ShellDialog, ShellDownload, ShellSession, ShellWebContents, ShellW
 
 const guarded = new WeakSet<ShellSession>()
 
+/** A button of a shop may download a file for each market, one after the other. */
+const MOST_DIALOGS = 10
+
 interface PageDownloads {
-  /** The user is being asked where to save it. */
-  asked: ShellDownload | null
+  /** The user is being asked where to save them. */
+  asked: Set<ShellDownload>
   /** She has declined one, and has not used the page since. */
   isDeclined: boolean
 }
 
 /**
- * Lets each page ask for one download at a time, and for no other once the user has declined one: a page that starts
- * downloads without end would otherwise cover the window with save dialogs. Reports those that break off: the platform
- * drops them silently, and the user would look for a file that isn't there.
+ * Limits the downloads for which a page asks at the same time, and lets it ask for no other once the user has declined
+ * one: a page that starts downloads without end would otherwise cover the window with save dialogs. Reports those that
+ * break off: the platform drops them silently, and the user would look for a file that isn't there.
  */
 export function guardDownloads(
   session: ShellSession,
@@ -29,7 +32,7 @@ export function guardDownloads(
   function downloadsOf(page: ShellWebContents) {
     const known = pages.get(page)
     if (known) return known
-    const downloads: PageDownloads = { asked: null, isDeclined: false }
+    const downloads: PageDownloads = { asked: new Set(), isDeclined: false }
     pages.set(page, downloads)
     const allow = () => {
       downloads.isDeclined = false
@@ -49,10 +52,11 @@ export function guardDownloads(
 
   session.on('will-download', (event, item, page) => {
     const downloads = downloadsOf(page)
-    if (downloads.isDeclined || (downloads.asked && !downloads.asked.getSavePath())) return event.preventDefault()
-    downloads.asked = item
+    const open = [...downloads.asked].filter((one) => !one.getSavePath())
+    if (downloads.isDeclined || open.length >= MOST_DIALOGS) return event.preventDefault()
+    downloads.asked.add(item)
     item.once('done', (_event, state) => {
-      if (downloads.asked === item) downloads.asked = null
+      downloads.asked.delete(item)
       if (state === 'cancelled' && !item.getSavePath()) downloads.isDeclined = true
       if (state === 'interrupted' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
     })
