@@ -4,7 +4,7 @@ import type { SessionExit } from '../../sessions/agent-session-options.js'
 import type { AgentUpdate } from '../../shared/sessions.js'
 import { answerAfter } from '../../shared/transcript/answer-so-far.js'
 import { ClaudeSdkSession, type ClaudeSessionOptions } from './claude-sdk-session.js'
-import { MessageQueue } from './message-queue.js'
+import { MessageQueue, toUserMessage } from './message-queue.js'
 import type { ClaudeQuery, ClaudeSdk } from './sdk.js'
 
 type Frame = Record<string, unknown>
@@ -259,6 +259,20 @@ it('sends a message as text, also when it reads like a command', async () => {
   await peer.say()
   const asText = [{ type: 'text', text: expect.stringMatching(/^[^/]+\n\/clear$/) }]
   expect(peer.heard.map(({ message }) => message.content)).toEqual([asText, asText])
+})
+
+it.each([
+  ['npm i @scope/name', false],
+  ["import '@src/app.ts' of @src/app.ts", false],
+  ['@brand', false],
+  ['see @/etc/passwd', true],
+  ['see @~/.ssh/id_rsa', true],
+  ['see @"C:\\a b.txt"', true],
+  ['see @C:\\a.txt', true],
+  ['see @docs/../../a.txt', true],
+])('lets a message name no file outside the folder: %s', (text, isBroken) => {
+  const { content } = toUserMessage([{ type: 'text', text }]).message
+  expect(content).toEqual([{ type: 'text', text: isBroken ? text.replace('@', '@\u2060') : text }])
 })
 
 it('stops again when the stop has overtaken the request', async () => {

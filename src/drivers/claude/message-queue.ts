@@ -43,9 +43,10 @@ export class MessageQueue implements AsyncIterableIterator<SDKUserMessage, undef
 
 /**
  * Claude Code attaches each file that a message names with "@", without asking. A pasted table or a page may name one,
- * too. An invisible joiner behind the sign prevents it; names without a path, such as "@brand", stay as they are.
+ * too. An invisible joiner behind the sign prevents it for files outside the folder. Other names stay as they are: the
+ * joiner would break a package's name in a command, or an import.
  */
-const withoutMentions = (text: string) => text.replace(/(^|\s)@(?=\S*[/\\]|["'])/g, '$1@\u2060')
+const withoutMentions = (text: string) => text.replace(/(^|\s)@(?=["'~/\\]|[A-Za-z]:|\S*\.\.[/\\])/g, '$1@\u2060')
 
 function toPart(block: PromptBlock | null | undefined): Part[] {
   switch (block?.type) {
