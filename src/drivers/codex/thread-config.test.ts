@@ -5,6 +5,7 @@ import { buildThreadConfig } from './thread-config.js'
 const mcpServers: McpServerEntry[] = [
   { name: 'taken', type: 'http', url: 'http://127.0.0.1/1', headers: [] },
   { name: 'screen', type: 'http', url: 'http://127.0.0.1/2', headers: [{ name: 'Authorization', value: 'Bearer x' }] },
+  { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1/3', headers: [] },
   { name: 'local', command: 'tool', args: ['--mcp'], env: [{ name: 'A', value: '1' }] },
 ]
 const input = { cwd: '/shop', mcpServers, configured: new Set(['taken']), asksUser: true, reportsTools: false }
@@ -16,11 +17,13 @@ const extra = JSON.stringify({
 })
 const tool_timeout_sec = 86_400
 const screen = { url: 'http://127.0.0.1/2', http_headers: { Authorization: 'Bearer x' }, tool_timeout_sec }
+// It never waits for the user: Codex's own limit ends a silent one.
+const wrenfield = { url: 'http://127.0.0.1/3', http_headers: {} }
 const local = { command: 'tool', args: ['--mcp'], env: { A: '1' }, tool_timeout_sec }
 
 it('lays the servers of the task over further settings, and trusts the folder', () => {
   expect(buildThreadConfig({ ...input, extra })).toEqual({
-    usedMcpNames: ['screen', 'local'],
+    usedMcpNames: ['screen', 'wrenfield', 'local'],
     config: {
       project_doc_max_bytes: 131_072,
       skills: { a: 1 },
@@ -28,7 +31,7 @@ it('lays the servers of the task over further settings, and trusts the folder', 
       tools: { update_plan: { enabled: true } },
       features: { default_mode_request_user_input: true, goals: false },
       projects: { '/other': { trust_level: 'untrusted' }, '/shop': { trust_level: 'trusted' } },
-      mcp_servers: { screen, local, more: { url: 'more' } },
+      mcp_servers: { screen, wrenfield, local, more: { url: 'more' } },
     },
   })
 })

@@ -1,15 +1,19 @@
 import { valuesByName } from '../../sessions/session-servers.js'
 import { fieldsOf, parseJson } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
+import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 
 type Fields = Record<string, unknown>
 
-/** By default, Codex gives up a tool after five minutes. Some of the app's wait for the user, who may be away longer. */
+/**
+ * By default, Codex gives up a tool after five minutes. Some of the app's wait for the user, who may be away longer. The
+ * shop's never do.
+ */
 const TOOL_SECONDS = 24 * 60 * 60
 
 /** Converts one of the task's MCP servers to the form of Codex's settings. */
 export function toCodexMcpConfig(entry: McpServerEntry): Fields {
-  const limits = { tool_timeout_sec: TOOL_SECONDS }
+  const limits = entry.name === SHOP_SERVER ? {} : { tool_timeout_sec: TOOL_SECONDS }
   if ('url' in entry) return { url: entry.url, http_headers: valuesByName(entry.headers), ...limits }
   return { command: entry.command, args: entry.args ?? [], env: valuesByName(entry.env), ...limits }
 }
