@@ -105,12 +105,28 @@ test('a Codex login and logout never reach the personal login, and a cancelled o
   expect(files()).toEqual(['link', 'personal'])
 
   expect(await logins.logout('codex')).toEqual({ ok: true })
+  await login('codex')
+  logins.cancel()
+  await until('cancelled', 2)
   expect(files()).toEqual([false, 'personal'])
   await login('codex')
   logins.submitCode('good')
   await until('done')
   expect(files()).toEqual(['new login', 'personal'])
-  expect(changed).toEqual(['codex', 'codex', 'codex', 'codex'])
+  expect(changed).toEqual(['codex', 'codex', 'codex', 'codex', 'codex'])
+})
+
+test('after a cancelled Codex login, the app still uses one from the terminal', async () => {
+  const { home, accounts, login, logins, until, files } = open()
+  const personalLogin = join(home, '.codex', 'auth.json')
+  rmSync(personalLogin)
+  accounts.codex.linkCodexAuth()
+  await login('codex')
+  logins.cancel()
+  await until('cancelled')
+  writeFileSync(personalLogin, 'personal')
+  accounts.codex.linkCodexAuth()
+  expect(files()).toEqual(['link', 'personal'])
 })
 
 test('a running turn refuses a Codex login; cancelling while sessions close reopens them', async () => {

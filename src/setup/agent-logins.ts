@@ -45,13 +45,13 @@ export function createAgentLogins(accounts: Accounts, { findBinary = findVendorB
       return refuse(paused.error)
     }
     try {
-      const { unlinked } = unlinkCodexAuth({ appHome })
+      const { wasAllowed } = unlinkCodexAuth({ appHome })
       return {
         ok: true,
         release(outcome) {
-          if (outcome === 'logged_in' || (outcome === 'unchanged' && unlinked)) allowLink(appHome)
+          if (outcome === 'logged_in' || (outcome === 'unchanged' && wasAllowed)) allowLink(appHome)
           if (outcome !== 'unchanged') accounts.usage.invalidateCodexUsage(id)
-          else if (unlinked) codex.linkCodexAuth()
+          else codex.linkCodexAuth()
           free()
         },
       }

@@ -59,14 +59,16 @@ export function ensureCodexAuthLink({
 
 /**
  * Called before a login or logout, which must not change the personal file through the link. Throws when that remains.
+ * Returns whether the profile could be linked until then.
  */
-export function unlinkCodexAuth({ appHome }: { appHome: string }): { unlinked: boolean } {
+export function unlinkCodexAuth({ appHome }: { appHome: string }): { wasAllowed: boolean } {
   const appFile = join(appHome, LOGIN_FILE)
-  const unlinked = lstatSync(appFile, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
-  if (unlinked) unlinkSync(appFile)
+  if (lstatSync(appFile, { throwIfNoEntry: false })?.isSymbolicLink()) unlinkSync(appFile)
   mkdirSync(appHome, { recursive: true, mode: 0o700 })
-  writeFileSync(join(appHome, NO_LINK_MARKER), '')
-  return { unlinked }
+  const marker = join(appHome, NO_LINK_MARKER)
+  const wasAllowed = !existsSync(marker)
+  writeFileSync(marker, '')
+  return { wasAllowed }
 }
 
 export function allowCodexAuthLink({ appHome }: { appHome: string }) {

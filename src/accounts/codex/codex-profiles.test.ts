@@ -36,7 +36,7 @@ test('the personal login is linked, stays away after a logout in the app, and is
   expect(link()).toBe('no_personal')
   writeFileSync(personal, 'personal')
   expect([link(), link(), readFileSync(own, 'utf8')]).toEqual(['symlinked', 'already_linked', 'personal'])
-  expect([unlinkCodexAuth({ appHome }), link(), existsSync(own)]).toEqual([{ unlinked: true }, 'opted_out', false])
+  expect([unlinkCodexAuth({ appHome }), link(), existsSync(own)]).toEqual([{ wasAllowed: true }, 'opted_out', false])
   expect(readFileSync(personal, 'utf8')).toBe('personal')
   allowCodexAuthLink({ appHome })
   expect(link()).toBe('symlinked')
@@ -46,7 +46,7 @@ test('the personal login is linked, stays away after a logout in the app, and is
   writeFileSync(personal, '{"tokens":{"refresh_token":"once"}}')
   expect([link('win32'), existsSync(own)]).toEqual(['has_tokens', false])
   writeFileSync(personal, '{"OPENAI_API_KEY":"key"}')
-  expect([link('win32'), link(), unlinkCodexAuth({ appHome })]).toEqual(['copied', 'app_login', { unlinked: false }])
+  expect([link('win32'), link(), unlinkCodexAuth({ appHome })]).toEqual(['copied', 'app_login', { wasAllowed: true }])
   expect(readFileSync(own, 'utf8')).toContain('key')
 })
 
