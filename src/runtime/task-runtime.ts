@@ -309,8 +309,9 @@ export function createTaskRuntime(
     sendToChat,
     save: async () => {
       if (closed) return
-      keepUnsent()
       await chat?.save()
+      // The page may just have saved the first message.
+      keepUnsent()
     },
     dispose() {
       if (closed) return

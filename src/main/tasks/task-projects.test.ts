@@ -25,12 +25,14 @@ async function setUp() {
   if (!added.ok) throw new Error(added.error)
   const desktop = createFakeShell({ userDataDir })
   const { agents, newestChat } = await startScriptedApp(desktop)
-  // Quitting ends every child of this process, so it must be over before the next test runs git.
-  onTestFinished(async () => {
+  async function quit(save = async () => {}) {
     desktop.app.quit()
+    await save()
     for (const { webContents } of desktop.windows[0]!.views) desktop.notify(webContents, 'agent.saved')
     await until(() => desktop.app.quits)
-  })
+  }
+  // Quitting ends every child of this process, so it must be over before the next test runs git.
+  onTestFinished(() => quit())
 
   async function newestTask() {
     const chat = newestChat()
@@ -50,7 +52,8 @@ async function setUp() {
     }
     const row = async () =>
       ((await ask('listTasks')) as TaskView).groups.flatMap(({ tasks }) => tasks).find((task) => task.id === id)
-    return { id, chat, state, ask, session, save, talk, row }
+    const draftChanged = (hasDraft: boolean) => desktop.notify(chat, 'agent.draftChanged', hasDraft)
+    return { id, chat, state, ask, session, save, talk, row, draftChanged }
   }
   const first = await newestTask()
   async function newTask(options?: object) {
@@ -60,7 +63,7 @@ async function setUp() {
     })
     return newestTask()
   }
-  return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir) }
+  return { project: added.project, agents, first, newTask, newestTask, quit, store: makeConversationStore(userDataDir) }
 }
 
 test('an isolated task keeps its worktree, project and record, and stops while the worktree is away', async () => {
@@ -186,6 +189,17 @@ test('a dragged task keeps its session, which is stored with the folder that it 
   await second.ask('selectProject', null)
   await second.save()
   expect(store.load(second.id)).toMatchObject({ projectId: null, sessionPath: project.path })
+})
+
+test('a task that was kept for its unsent text stays in its project when that is sent right before quitting', async () => {
+  const { project, first, newestTask, quit, store } = await setUp()
+  const id = store.newId()
+  store.ensureRecord({ id, projectId: project.id, projectPath: project.path })
+  await first.ask('openTask', id)
+  const task = await newestTask()
+  task.draftChanged(false)
+  await quit(async () => void (await task.save()))
+  expect(store.load(id)).toMatchObject({ items: [{ text: '질문' }], projectId: project.id })
 })
 
 test('the open tasks of a removed project leave its folder, and stay listed under its name', async () => {
