@@ -175,13 +175,17 @@ test("a batch goes with the login of its conversation's member", async () => {
     logins.push([conversation_id, cookie])
     return conversation_id === 'a' ? 401 : 200
   }
-  for (const conversationId of ['a', 'b', 'out']) await diagnostics.endTurn(diagnostics.beginTurn({ conversationId })!)
-  await diagnostics.uploadPending()
+  // Those without a login don't count.
+  const signedOut = Array.from({ length: 20 }, () => 'out')
+  for (const conversationId of ['a', 'b', ...signedOut]) {
+    await diagnostics.endTurn(diagnostics.beginTurn({ conversationId })!)
+  }
+  await diagnostics.uploadPending({ limit: 2 })
   expect(logins.sort()).toEqual([
     ['a', 'session=a'],
     ['b', 'session=1'],
   ])
-  expect(queued()).toHaveLength(2)
+  expect(queued()).toHaveLength(21)
 })
 
 test('the app starts and works without a folder for its records', async () => {

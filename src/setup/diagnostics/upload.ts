@@ -110,13 +110,16 @@ export function createUploader(folder: string, options: UploadOptions) {
 
     /** The logins that the server no longer accepts. */
     const rejected = new Set<string>()
-    for (const name of names.slice(0, limit)) {
+    let tried = 0
+    for (const name of names) {
+      if (tried === limit) break
       const batch = await readBatch(name, includeTranscript !== false)
       if (!batch) continue
       const { body, conversationId } = batch
       try {
         const cookie = await getCookie(conversationId)
         if (!isUrgent(name) && (!cookie || rejected.has(cookie))) continue
+        tried++
         let status = await post(body, cookie)
         if (status === 401 && cookie && isUrgent(name)) status = await post(body, '')
         if (status === 401) {
