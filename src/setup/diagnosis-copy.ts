@@ -39,7 +39,7 @@ export const DIAGNOSIS_COPY: readonly DiagnosisCopy[] = [
   {
     code: 'handshake_timeout',
     title: '{label}가 응답하지 않아요',
-    detail: '30초 안에 준비되지 않았어요. 다시 확인해 주세요.',
+    detail: '제때 준비되지 않았어요. 다시 확인해 주세요.',
     actions: ['recheck', 'prompt'],
   },
   {
