@@ -55,7 +55,7 @@ test.each<[string, TableQuery, string[] | RegExp]>([
   ['amounts that the server sends as texts', { sortBy: 'spend', order: 'desc' }, ['15000', '1200.10', '900.50', '85']],
   ['a misspelt column in a condition', since('gte', 'date'), /"date".*day, spend/],
   ['a misspelt column to sort by', { sortBy: 'cost' }, /"cost".*day, spend/],
-  ['a misspelt column to show', { fields: ['spend', 'dya'] }, /"dya".*day, spend/],
+  ['a misspelt column to show, which is left out', { fields: ['spend', 'dya'] }, ['900.50', '85', '15000', '1200.10']],
   ['an unknown operator', since('after'), /eq, ne, gt/],
 ])('a report: %s', (_name, query, expected) => {
   if (expected instanceof RegExp) expect(() => queryTable(REPORT, query)).toThrow(expected)

@@ -50,13 +50,13 @@ const OPERATORS: Record<RowCondition['op'], (held: unknown, wanted: unknown) => 
 const matches = (row: Row, { field, op, value }: RowCondition) => OPERATORS[op](row[field], value)
 
 /** Throws, with a message for the agent: an empty answer would look like "nothing found". */
-function checkNames(table: readonly Row[], where: readonly RowCondition[], columns: readonly string[]) {
+function checkNames(table: readonly Row[], where: readonly RowCondition[], sortBy: string) {
   const unknownOp = where.find((condition) => !Object.hasOwn(OPERATORS, String(fieldsOf(condition).op)))
   if (unknownOp) {
     throw new Error(`where의 op는 ${Object.keys(OPERATORS).join(', ')} 가운데 하나여야 해요.`)
   }
   if (table.length === 0) return
-  const wanted = [...where.map(({ field }) => String(field)), ...columns]
+  const wanted = [...where.map(({ field }) => String(field)), ...(sortBy ? [sortBy] : [])]
   const unknown = wanted.find((column) => !table.some((row) => Object.hasOwn(row, column)))
   if (unknown === undefined) return
   const known = [...new Set(table.slice(0, ROWS_FOR_NAMES).flatMap(Object.keys))]
@@ -110,7 +110,7 @@ export function queryTable(table: readonly Row[], query: TableQuery) {
   const where = Array.isArray(query.where) ? (query.where as RowCondition[]) : []
   const sortBy = textOr(query.sortBy, '')
   const fields = listOf(query.fields).map(String)
-  checkNames(table, where, sortBy ? [sortBy, ...fields] : fields)
+  checkNames(table, where, sortBy)
   const kept = where.length > 0 ? table.filter((row) => where.every((condition) => matches(row, condition))) : table
   const offset = Math.max(0, Math.trunc(Number(query.offset)) || 0)
   const limit = Math.min(MAX_ROWS_PER_CALL, Math.max(1, Math.trunc(Number(query.limit)) || DEFAULT_ROWS))
