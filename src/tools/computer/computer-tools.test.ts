@@ -175,6 +175,8 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
   test('a key goes only to the app that its task has seen last', async () => {
     const { call, connect, actions } = open()
     const other = connect()
+    // It has seen none yet.
+    expect(await call('press', { key: 'Escape' })).toContain('Escape 키를 눌렀어요.')
     await call('focus', { name: 'Notes' })
     await other('focus', { name: 'Finder' })
     for (const [name, values] of [
@@ -186,7 +188,7 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     expect(await other('press', { key: 'Tab' })).toContain('Tab 키를 눌렀어요.')
     await call('snapshot')
     expect(await call('press', { key: 'Enter' })).toContain('Enter 키를 눌렀어요.')
-    expect(actions().map(([kind]) => kind)).toEqual(['focus', 'focus', 'key', 'key'])
+    expect(actions().map(([kind]) => kind)).toEqual(['key', 'focus', 'focus', 'key', 'key'])
   })
 
   test('tasks take turns, and a stop reaches only its own calls, right up to the action', async () => {

@@ -105,7 +105,7 @@ export function buildComputerTools({
   /** For input that goes to whatever is in front. */
   async function guardFront(check: () => void) {
     const front = await guardWrite(check)
-    if (front.expectPid === knownPid) return front
+    if (!knownPid || front.expectPid === knownPid) return front
     throw new Error(
       `지금 맨 앞의 앱은 ${lastFrontmost}인데, 이 대화에서 마지막으로 본 앱이 아니에요. computer_focus로 다룰 앱을 띄우거나 computer_snapshot으로 확인한 뒤 다시 하세요.`,
     )
