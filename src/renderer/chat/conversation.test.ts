@@ -334,16 +334,17 @@ test('questions are answered by keyboard, and never by the Enter that ends a syl
   await log.getByText('채널? · 문자, 이메일 / 암호? · 비공개 답변').waitFor()
 })
 
-test('the message box invites to what the current question takes, and stores no secret', async () => {
+test('what is written in the message box answers a question, also one with choices, and no secret is stored', async () => {
   const { page, log, send } = await openChat()
   const options = [{ label: '스마트스토어', description: '' }]
   const questions = [question('어디', { options }), question('암호', { secret: true, allowOther: true })]
   await send('agent.onState', stateWith({ conversationId: 'c1' }))
   await send('agent.onAsk', { askId: 'q1', request: { kind: 'question', questions } })
   const input = page.locator('#input')
-  expect(await input.getAttribute('placeholder')).toBe('위 카드에서 먼저 골라 주세요')
-  await log.getByRole('button', { name: '스마트스토어' }).click()
   expect(await input.getAttribute('placeholder')).toBe('질문에 답을 적어 보내도 돼요')
+  await input.fill('자사몰')
+  await input.press('Enter')
+  await log.getByRole('group', { name: '암호?' }).waitFor()
   await input.fill('s3cret')
   await log.getByRole('button', { name: '건너뛰기' }).click()
   await log.getByText('답하지 않고 넘어갔어요 · 어디? / 암호?').waitFor()
@@ -367,6 +368,13 @@ test('a plan is sent back with remarks; an answer that reached nobody is taken b
   await card.getByRole('button', { name: '수정 요청' }).click()
   expect(await called('agent.answer')).toEqual(['agent.answer', 'p1', { approved: false, feedback: '영어로' }])
   await log.getByText('답을 받지 못했어요 · 계획').waitFor()
+})
+
+test('a message shows the page that it refers to, also a new tab', async () => {
+  const browser = { tabId: 't', title: '새 탭', hostname: '' }
+  const { log, called } = await openChat([{ id: 'i1', kind: 'user', text: '여기서 찾아 줘', browser }])
+  await log.getByRole('button', { name: '참조 페이지: 새 탭 · 주소 입력 대기' }).click()
+  expect(await called('agent.selectBrowser')).toEqual(['agent.selectBrowser', browser])
 })
 
 test('tools are shown by their Korean names, and stay open once the reader has opened them', async () => {

@@ -5,7 +5,7 @@ import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activit
 import type { AskItem, BrowserReference, TranscriptItem, UserItem } from '../../shared/transcript.js'
 import { byId, setText } from '../shared/elements.js'
 import { createListeners } from './listeners.js'
-import { askAnswerText, askText, isOpenQuestion, skippedText } from './log/ask-answers.js'
+import { askAnswerText, askText, skippedText, takesWords } from './log/ask-answers.js'
 import { createChatLog } from './log/chat-log.js'
 import { bindLogClicks } from './log/log-clicks.js'
 import { createMediaCards } from './log/media-card.js'
@@ -280,7 +280,7 @@ export function createConversation(
     waitsFor(): 'words' | 'choice' | null {
       const item = transcript.pendingAsk()
       const question = item && log.question(item)
-      return item && (!question || isOpenQuestion(question) ? 'words' : 'choice')
+      return item && (!question || takesWords(question) ? 'words' : 'choice')
     },
     /** The answer to the waiting question must not be stored. */
     asksForSecret(): boolean {

@@ -6,8 +6,10 @@ export interface AskProgress {
   answers: Record<string, string[]>
 }
 
-/** The question can be answered with other words than those of its options. */
+/** The card has a field for other answers than its options. */
 export const isOpenQuestion = ({ allowOther, options = [] }: AskQuestion) => allowOther || options.length === 0
+/** What is written in the message box answers any question but a permission, which takes only the words of its options. */
+export const takesWords = ({ command }: AskQuestion) => !command
 
 const wordsOf = ({ question, command }: AskQuestion) => (command ? `${question}\n${command}` : question)
 

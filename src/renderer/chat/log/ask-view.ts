@@ -4,7 +4,14 @@ import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { isComposing } from '../../shared/keyboard.js'
 import { type AnswerViewOptions, createAnswerView } from './answer-view.js'
-import { type AskProgress, askNextStep, isOpenQuestion, PLAN_QUESTION, unansweredText } from './ask-answers.js'
+import {
+  type AskProgress,
+  askNextStep,
+  isOpenQuestion,
+  PLAN_QUESTION,
+  takesWords,
+  unansweredText,
+} from './ask-answers.js'
 import type { Draw } from './item-views.js'
 
 export interface AskView {
@@ -129,7 +136,7 @@ function questionCard(
     question: () => questions[progress.step],
     answer(text: string) {
       const question = questions[progress.step]
-      if (!question || !(isOpenQuestion(question) || question.options.some(({ label }) => label === text))) return false
+      if (!question || !(takesWords(question) || question.options.some(({ label }) => label === text))) return false
       answer([...new Set([...picked, text])])
       return true
     },
