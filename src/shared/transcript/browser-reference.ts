@@ -25,6 +25,9 @@ export function browserReference(context: Context): BrowserReference | null {
   }
 }
 
+/** The site of the page; a new tab has none yet. */
+export const siteOf = ({ hostname }: BrowserReference) => hostname || '주소 입력 대기'
+
 /** Returns whether two messages refer to the same tab, or both to none. */
 export function sameBrowserContext(one: Context, other: Context): boolean {
   if (!one || !other) return !one && !other

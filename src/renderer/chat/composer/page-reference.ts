@@ -1,5 +1,5 @@
 import type { BrowserContext } from '../../../shared/browser.js'
-import { browserReference } from '../../../shared/transcript/browser-reference.js'
+import { browserReference, siteOf } from '../../../shared/transcript/browser-reference.js'
 import type { BrowserReference } from '../../../shared/transcript.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { el } from '../../shared/elements.js'
@@ -20,10 +20,10 @@ export function createPageReference(
     chip.hidden = !reference
     if (reference) {
       const { title } = reference
-      const hostname = reference.hostname || '주소 입력 대기'
-      chip.title = `이 페이지 보기: ${title} · ${hostname}`
+      const site = siteOf(reference)
+      chip.title = `이 페이지 보기: ${title} · ${site}`
       const words = el('span', 'reference-words')
-      words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, hostname))
+      words.append(el('span', 'chip-name', `참조 중: ${title}`), el('small', null, site))
       chip.replaceChildren(icon('eye'), words)
     }
     changed(context)

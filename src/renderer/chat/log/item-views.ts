@@ -1,4 +1,5 @@
 import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
+import { siteOf } from '../../../shared/transcript/browser-reference.js'
 import { shortTitle, summarizeTools } from '../../../shared/transcript/turn-activity.js'
 import {
   type AttachedFile,
@@ -45,7 +46,7 @@ function fileChip({ name, source, screen, leftOut }: AttachedFile): HTMLElement 
 function referenceLine(reference: BrowserReference, open: (reference: BrowserReference) => void): HTMLElement {
   const line = el('div', 'ufiles')
   const button = el('button', 'ufile browser-reference')
-  label(button, `참조 페이지: ${reference.title} · ${reference.hostname}`)
+  label(button, `참조 페이지: ${reference.title} · ${siteOf(reference)}`)
   button.append(icon('eye'), el('span', 'reference-name', reference.title))
   button.addEventListener('click', () => open(reference))
   line.append(button)
@@ -80,7 +81,7 @@ export function userView(element: HTMLElement, item: UserItem, { openReference, 
       ...(item.text ? [el('div', 'utext', item.text)] : []),
       ...(item.tag ? [tagLine(item, writeAgain)] : []),
       ...(item.files?.length ? [files] : []),
-      ...(item.browser?.hostname ? [referenceLine(item.browser, openReference)] : []),
+      ...(item.browser ? [referenceLine(item.browser, openReference)] : []),
     )
   }
 }
