@@ -64,7 +64,7 @@ const PARTS: Part[] = [
   ],
   [
     new RegExp(
-      `(${SUM}) ?원? ?(?:이상|넘게)(?: ?(?:구매|주문|결제|사면|산|살|사실))?(?: ?(?:시|하면|할 때|때|한))?(?:만|에)?`,
+      `(${SUM}) ?원? ?(?:이상|넘게|부터)(?: ?(?:구매|주문|결제|사면|산|살|사실))?(?: ?(?:시|하면|할 때|때|한))?(?:만|에)?`,
     ),
     ([, sum = ''], terms) => void (terms.minimumOrder = wonOf(sum)),
   ],
@@ -165,7 +165,8 @@ function completed(terms: Named): Terms {
   return {
     kind,
     value,
-    minimumOrder: terms.minimumOrder ?? least,
+    // The shop takes no discount above the smallest order.
+    minimumOrder: Math.max(terms.minimumOrder ?? least, kind === 'amount' ? value : 0),
     startsOn,
     endsOn: terms.days ? lastDay(terms.days) : (terms.endsOn ?? lastDay(14)),
     name: !terms.name || terms.name.endsWith('쿠폰') ? (terms.name ?? '') : `${terms.name} 쿠폰`,

@@ -287,13 +287,13 @@ const SPECIALS: Special[] = [
   },
   {
     name: 'latest orders',
-    when: /주문 ?(?:목록|리스트|내역)|(?:최근|마지막|방금 ?들어온|새로 ?들어온) ?주문|누가 ?주문|(?:latest|recent|new|last) orders?\b|who ordered/,
+    when: /주문 ?(?:목록|리스트|내역)|(?:최근|마지막|방금 ?들어온|새로 ?들어온) ?주문|누가 ?주문|주문(?:은|이)? ?누구|(?:latest|recent|new|last) orders?\b|who ordered/,
     acts: ['look'],
     unless: /카페24|취소|환불|비교|왜/,
     steps({ request }, { clauses }) {
-      const period = clauses.flatMap(({ periods }) => periods)[0] ?? { from: today() - 1, to: today() }
+      const [period] = clauses.flatMap(({ periods }) => periods)
       const limit = Math.min(10, Number(/(\d+) ?(?:개|건)/.exec(request)?.[1] ?? 10))
-      return one([{ tool: 'list_orders', input: daysOf(period) }], ([data]) => {
+      return one([{ tool: 'list_orders', input: daysOf(period ?? lastDays(2)) }], ([data]) => {
         const rows = rowsOf(data!.orders)
         const shown = rows.slice(-limit).toReversed()
         if (shown.length === 0) return '아직 들어온 주문이 없어요.'
@@ -303,7 +303,7 @@ const SPECIALS: Special[] = [
           String(row.items),
           won(Number(row.total)),
         ])
-        return `가장 최근 주문 ${shown.length}건이에요.\n\n${table(['주문 번호', '고객', '상품', '금액'], cells)}`
+        return `${period ? `${period.ko} 마지막` : '가장 최근'} 주문 ${shown.length}건이에요.\n\n${table(['주문 번호', '고객', '상품', '금액'], cells)}`
       })
     },
   },
