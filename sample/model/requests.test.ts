@@ -226,7 +226,7 @@ it.each([
   [['3만원부터', '응'], { value: 5_000, minimumOrder: 30_000 }],
   [['3만원으로', '응'], { value: 30_000, minimumOrder: 30_000 }],
   // What isn't understood, or names no topic, leaves the question open.
-  [['어제는?', '응'], { value: 5_000 }],
+  [['어제는?', '쿠폰만', '빨리 만들어줘'], { value: 5_000 }],
   [['이십프로로', '이십프로', '아니다 7천원으로하자', '네 만들어주세요'], { value: 7_000 }],
 ])('takes an answer as it is typed: %j', async (answers, terms) => {
   const { ask, shop } = startConversation()
@@ -268,6 +268,7 @@ it.each([
   ['여름 인사 캠페인은 멈추지 말고 주말 감사 캠페인 멈춰줘', ['주말 감사']],
   ['주말 감사 캠페인만 멈추고 나머지는 두세요', ['주말 감사']],
   ['주말 감사 캠페인 일단 중지, 나머지 건드리지 마세요', ['주말 감사']],
+  ['캠페인 다멈춰', ['주말 감사', '여름 인사']],
   ['우리 예약된 캠페인들 전부 다 멈춰주세요', ['주말 감사', '여름 인사']],
 ])('stops what was named and nothing else: %s', async (request, stopped) => {
   const conversation = startConversation()

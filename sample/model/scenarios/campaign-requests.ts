@@ -40,7 +40,7 @@ const CHANNELS: [RegExp, Channel][] = [
   [/문자|sms/, 'sms'],
   [/이메일|메일|email/, 'email'],
 ]
-const VERB = /^(?:멈|중지|중단|정지|취소|스톱|스탑|그만|stop|pause|cancel|halt|꺼|끄)/
+const VERB = /^(?:다|싹|모두|전부)?(?:멈|중지|중단|정지|취소|스톱|스탑|그만|stop|pause|cancel|halt|꺼|끄)/
 
 /** Which campaigns a request means. A name counts only if it stands in the request, so that no other one is stopped. */
 function choiceOf(clause: Clause, request: string): Choice {

@@ -78,7 +78,7 @@ const PARTS: Part[] = [
     ([, sum = ''], terms) => void Object.assign(terms, { kind: 'amount', value: wonOf(sum) }),
   ],
   [
-    /(?:(이번|다음|이) ?달|(\d{1,2})?월)(?: ?말일?)? ?까지(?:만)?|until the end of (?:the|this) month/,
+    /(?:(이번|다음|이) ?달|(\d{1,2})월|(?<![가-힣])월(?= ?말))(?: ?말일?)? ?까지(?:만)?|until the end of (?:the|this) month/,
     ([, which, month], terms) => {
       const ahead = month ? monthsUntil(month) : Number(which === '다음')
       terms.endsOn = dayText(monthAround(today(), ahead).last)

@@ -280,7 +280,7 @@ export function answerRequest(asked: Turn): Step[] {
 const DECLINED = /까지는 (?:알 수 없어요|못 해요)|다 알아듣지 못해서|I can't|I didn't understand/
 /**
  * "Twenty, then", "yes, and stop the campaigns": the coupon isn't made yet, so the question about it stands. What names
- * no topic may have been meant for the coupon.
+ * no other topic may have been meant for the coupon.
  */
 function keepProposal(turn: Turn, steps: Step[]): Step[] {
   const { request, history } = turn
@@ -288,7 +288,8 @@ function keepProposal(turn: Turn, steps: Step[]): Step[] {
   const [only, next] = steps
   if (!terms || !only) return steps
   const isLeftOpen = next
-    ? saysYes(request.split(/[\s,]/)[0]!) || understand(request).clauses.every(({ topics }) => topics.length === 0)
+    ? saysYes(request.split(/[\s,]/)[0]!) ||
+      understand(request).clauses.every(({ topics }) => topics.every((name) => name === 'coupons'))
     : 'say' in only && DECLINED.test(typeof only.say === 'string' ? only.say : only.say(turn))
   return isLeftOpen ? [...steps, { say: `\n\n${propose(request, terms)}` }] : steps
 }
