@@ -78,7 +78,6 @@ test('an MCP client lists and calls tools, and each call is logged', async () =>
 test('web pages, strangers and malformed requests get nothing', async () => {
   const { server, url, headers } = await serve({})
   const ping = '{"jsonrpc":"2.0","id":1,"method":"ping"}'
-  const accept = 'text/event-stream'
   const cases: [RequestInit, number][] = [
     [{ method: 'POST', body: ping, headers: { ...headers, origin: 'https://shop.test' } }, 403],
     [{ method: 'POST', body: ping }, 401],
@@ -88,14 +87,22 @@ test('web pages, strangers and malformed requests get nothing', async () => {
     [{ method: 'POST', body: `[${ping}]`, headers }, 400],
     [{ method: 'POST', body: ping + ' '.repeat(1024 * 1024), headers }, 400],
     [{ method: 'DELETE', headers }, 405],
-    [{ headers }, 406],
-    [{ headers: { accept } }, 401],
-    [{ headers: { ...headers, accept } }, 200],
+    [{}, 401],
+    [{ headers: { ...headers, accept: 'text/event-stream' } }, 405],
   ]
   for (const [index, [init, status]] of cases.entries()) {
     expect([index, (await fetch(url, init)).status]).toEqual([index, status])
   }
   expect(server.seenMethods).toEqual([])
+})
+
+test.each([
+  ['2025-06-18', '2025-06-18'],
+  ['1999-01-01', '2025-11-25'],
+])('a client that speaks version %s is answered in %s', async (protocolVersion, answered) => {
+  const { server } = await serve({})
+  const { body } = await server.handleRpc({ method: 'initialize', params: { protocolVersion } })
+  expect(body).toMatchObject({ result: { protocolVersion: answered } })
 })
 
 test('a new secret locks out the old caller and drops its queued call', async () => {

@@ -10,7 +10,8 @@ import { REVIEWER_HEADER, type ToolDefinition } from '../../shared/tools.js'
 import { createToolQueue, SUPERSEDED } from './tool-queue.js'
 import { failResult, McpInputError } from './tool-results.js'
 
-const PROTOCOL_VERSION = '2025-11-25'
+/** Newest first. */
+const PROTOCOL_VERSIONS = ['2025-11-25', '2025-06-18', '2025-03-26']
 const MAX_BODY_BYTES = 1024 * 1024
 /** Longer than the slowest ordinary call: a form action of 25 seconds and the wait for its requests. */
 const DEFAULT_TOOL_TIMEOUT_MS = 40_000
@@ -119,7 +120,8 @@ export function createScreenMcpServer({
     switch (method) {
       case 'initialize':
         return answer({
-          protocolVersion: PROTOCOL_VERSION,
+          protocolVersion:
+            PROTOCOL_VERSIONS.find((known) => known === fieldsOf(params).protocolVersion) ?? PROTOCOL_VERSIONS[0],
           capabilities: { tools: { listChanged: false } },
           serverInfo: { name, version },
           instructions,
@@ -185,10 +187,9 @@ export function createScreenMcpServer({
   async function onRequest(request: IncomingMessage, response: ServerResponse) {
     if (isForeign(request)) return sendJson(response, 403, { error: 'forbidden_origin' })
     if (request.method === 'POST') return onPost(request, response)
-    if (request.method !== 'GET') return sendJson(response, 405, { error: 'method_not_allowed' })
-    if (!wantsEventStream(request)) return sendJson(response, 406, { error: 'not_acceptable' })
     if (!hasSecret(request)) return sendJson(response, 401, UNAUTHORIZED)
-    response.writeHead(200, SSE_HEADERS).end(': wrenfield-screen stream opened\n\n')
+    // A GET asks for a stream of the server's own messages. It has none, and an agent would reopen one that ends.
+    sendJson(response, 405, { error: 'method_not_allowed' })
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {
