@@ -95,6 +95,8 @@ export async function buildQueryOptions(
     // The user's own Claude Code may not support the other way.
     settingsDelivery: 'argv',
     strictMcpConfig: strictMcp,
+    // A review is no conversation of the user's own.
+    persistSession: !strictMcp,
     disallowedTools: RESUMING_TOOLS,
     // The SDK passes exactly this to the child, without its own environment.
     env: { ...env, ...SWITCHES },
