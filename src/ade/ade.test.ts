@@ -184,6 +184,17 @@ withShell('a command has the search path that it is given, whatever the profile 
   expect(output).toContain(`${env.PATH}:/usr/bin:/bin`)
 })
 
+withShell("the command prompt answers in Korean, whatever the computer's code page", async () => {
+  const folder = temporaryFolder()
+  const prompt = `case "$*" in *'chcp 65001>nul & '*) printf 한글;; *) printf '\\307\\321\\261\\333';; esac`
+  writeFiles(folder, { 'cmd.exe': `#!/bin/sh\n${prompt}` }, 0o755)
+  vi.stubEnv('ComSpec', join(folder, 'cmd.exe'))
+  let output = ''
+  const ade = createAde({ projectPath: folder, platform: 'win32' })
+  await ade.exec('echo 한글', { onOutput: ({ text }) => (output += text) })
+  expect(output).toBe('한글')
+})
+
 withShell('streams whole characters, cuts a flood, and stops a command with what it has started', async () => {
   const folder = temporaryFolder()
   const ade = open(folder)

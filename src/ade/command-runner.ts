@@ -32,7 +32,8 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
 
   const loginShell = (command: string): ShellProgram =>
     isWindows
-      ? { file: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', `"${command}"`] }
+      ? // The user's own code page, in which Windows writes otherwise, isn't UTF-8.
+        { file: process.env.ComSpec || 'cmd.exe', args: ['/d', '/s', '/c', `"chcp 65001>nul & ${command}"`] }
       : { file: userShell(env, platform), args: ['-lc', withSearchPath(command, env.PATH)] }
 
   function cancel() {
