@@ -51,6 +51,30 @@ onUnix('ending a shell ends the jobs that ignore a hang-up, and reports nothing'
   expect(seen.exits).toEqual([])
 })
 
+test('a shell that ends with its first output is resized without an error', async () => {
+  const listeners: ((text: string) => void)[] = []
+  let isReady = false
+  const resize = vi.fn(() => {
+    const run = () => {
+      throw new Error('Cannot resize a pty that has already exited')
+    }
+    if (isReady) run()
+    else listeners.push(run)
+  })
+  const nothing = () => {}
+  const child = { onExit: nothing, write: nothing, pause: nothing, resume: nothing, kill: nothing }
+  const terminal = createTerminal({
+    spawn: () => ({ ...child, resize, onData: (listener) => listeners.push(listener) }),
+    onData: nothing,
+    onExit: nothing,
+  })
+  terminal.open({ cwd: '/' })
+  terminal.resize(120, 40)
+  for (const listener of listeners) listener('bye')
+  isReady = true
+  await vi.waitUntil(() => resize.mock.calls.length > 0)
+})
+
 onUnix('a shell that has been removed is replaced', () => {
   expect(defaultShell({ SHELL: '/bin/bash' }).file).toBe('/bin/bash')
   expect(existsSync(defaultShell({ SHELL: '/no/such/fish' }).file)).toBe(true)

@@ -73,8 +73,10 @@ export function createTerminal({
   let current: TerminalChild | null = null
   let folder = ''
   let replay = ''
+  let firstOutput = Promise.resolve()
 
   function follow(child: TerminalChild) {
+    firstOutput = new Promise((resolve) => child.onData(() => resolve()))
     child.onData((text) => {
       if (child !== current) return
       replay += text
@@ -129,13 +131,10 @@ export function createTerminal({
 
     resize(cols: unknown, rows: unknown) {
       if (!current || !Number.isInteger(cols) || !Number.isInteger(rows)) return false
-      try {
-        current.resize(sizeOr(cols, 80), sizeOr(rows, 24))
-        return true
-      } catch {
-        // The shell has just exited.
-        return false
-      }
+      const child = current
+      // Until then the library on Windows puts it off, and fails where nobody can catch it if the shell has exited.
+      firstOutput.then(() => child.resize(sizeOr(cols, 80), sizeOr(rows, 24))).catch(() => {})
+      return true
     },
 
     /** The shell blocks while its output isn't read. */
