@@ -7,7 +7,8 @@ import { fieldsOf } from '../shared/read-value.js'
 import type { McpServerEntry } from '../shared/sessions.js'
 import { type CallWords, DESCRIBE } from './proxy/call-words.js'
 
-const START_MS = 5_000
+/** A virus scanner may read a new program first. */
+const START_MS = 30_000
 /** A card shows the tool's own names when the shop's server is slow. */
 const DESCRIBE_MS = 3_000
 /** A process that exits sooner is not restarted: the next one would exit too. */
@@ -87,7 +88,7 @@ export function createProxyProcess(
 
     const entry = new Promise<McpServerEntry>((resolve, reject) => {
       let output = ''
-      const timer = setTimeout(() => reject(new Error('렌필드 프록시가 5초 안에 뜨지 않았어요.')), START_MS)
+      const timer = setTimeout(() => reject(new Error('렌필드 프록시가 30초 안에 뜨지 않았어요.')), START_MS)
       child.stdout!.on('data', (text) => {
         if (String(text).includes('TOKEN_REFUSED')) onTokenRefused?.()
         if (isListening) return

@@ -1,13 +1,14 @@
 import type { ChildProcess } from 'node:child_process'
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { PassThrough } from 'node:stream'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { build } from 'esbuild'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { dayOf, dayText } from '../../../sample/shop/data/calendar.js'
 import type { Coupon } from '../../../sample/shop/data/records.js'
 import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js'
@@ -291,4 +292,15 @@ test('a quote must be the words of the user, or stand in a call that she has all
   await expect.poll(make).toContain('실행하지 않았어요')
   proxy.allowQuote(quote)
   await expect.poll(make).toContain('쿠폰을 만들었어요')
+})
+
+test('a program that a virus scanner reads first is waited for', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const pipes = { stdin: new PassThrough(), stdout: new PassThrough(), stderr: new PassThrough() }
+  const child = Object.assign(new EventEmitter(), pipes) as unknown as ChildProcess
+  const slow = createProxyProcess({ mcpUrl: `${shop.url}/mcp` }, { start: () => child, end: async () => {} }).start()
+  setTimeout(() => pipes.stdout.write('PROXY_LISTENING 7\n'), 20_000)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await slow).toMatchObject({ url: 'http://127.0.0.1:7/mcp' })
 })
