@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openServer, openShell } from '../../../../test/support/open-shell.js'
 import type { ShellCookie, ShellEvent } from '../../shell.js'
+import { createCookies } from './cookies.js'
 
 const names = (cookies: ShellCookie[]) => cookies.map(({ name }) => name).sort()
 
@@ -93,3 +94,26 @@ test('cookies are set for the hosts that were meant, and go only there', async (
     stranger: await at('https://notshop.test/'),
   }).toEqual({ host: ['all', 'host'], deep: ['all', 'deep', 'host'], sibling: ['all'], unsafe: ['host'], stranger: [] })
 }, 60_000)
+
+test('cookies are polled only while a page is open', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let reads = 0
+  const call = async <Result>() => {
+    reads++
+    return { cookies: [] } as Result
+  }
+  const { watch } = createCookies(call, async () => 'context', null)
+  async function readsLater() {
+    const before = reads
+    await vi.advanceTimersByTimeAsync(3_500)
+    return reads - before
+  }
+  const [endFirst, endSecond] = [watch(), watch()]
+  endFirst()
+  expect(await readsLater()).toBe(3)
+  endSecond()
+  expect(await readsLater()).toBe(0)
+  watch()
+  expect(await readsLater()).toBe(3)
+})

@@ -140,8 +140,16 @@ export function createCookies(
     })
     return refreshing
   }
-  const timer = setInterval(() => void refresh().catch(() => clearInterval(timer)), POLL_MS)
-  timer.unref()
+  let pages = 0
+  let timer: NodeJS.Timeout | undefined
+  const stop = () => clearInterval(timer)
+  /** Polls while a page is open: nothing else changes cookies without the app. Returns a function for its end. */
+  function watch() {
+    if (pages++ === 0) timer = setInterval(() => void refresh().catch(stop), POLL_MS).unref()
+    return () => {
+      if (--pages === 0) stop()
+    }
+  }
 
   async function change(cookies: CookieChange[]) {
     await write(cookies, await contextId)
@@ -199,6 +207,7 @@ export function createCookies(
     /** Resolves with the browser context once the stored cookies are restored in it. */
     contextId,
     refresh: () => void refresh().catch(() => {}),
-    dispose: () => clearInterval(timer),
+    watch,
+    dispose: stop,
   }
 }

@@ -55,7 +55,11 @@ export function createPages(
   function createPage(partition: Partition, preferences: WebPreferences, popup?: Popup) {
     const page = createWebContents({ ...dependencies, targets, partition, appearance }, preferences, popup)
     pages.set(page.contents, page)
-    page.contents.on('destroyed', () => pages.delete(page.contents))
+    const endWatch = partition.watchCookies()
+    page.contents.on('destroyed', () => {
+      pages.delete(page.contents)
+      endWatch()
+    })
     dependencies.created(page.contents)
     return page
   }

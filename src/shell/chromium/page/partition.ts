@@ -37,7 +37,11 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
     ? createKeptRecords<BrowserCookie>(join(folder, 'cookies'), cipher, log, COOKIE_WRITE_MS)
     : null
   const keptStorage = isKept ? createKeptRecords<string>(join(folder, 'storage'), cipher, log) : null
-  const { cookies, contextId, refresh, dispose } = createCookies(targets.call, targets.createContext, keptCookies)
+  const { cookies, contextId, refresh, watch, dispose } = createCookies(
+    targets.call,
+    targets.createContext,
+    keptCookies,
+  )
   const storage = keptStorage && createPageStorage(keptStorage, targets, contextId, log)
   const permissions = createPermissions(targets.call, contextId)
   const schemes = new Map<string, SchemeHandler>()
@@ -83,6 +87,7 @@ export function createPartition(name: string, { targets, userDataPath, cipher, l
       return () => void schemeListeners.delete(listener)
     },
     permit: permissions.beforeDocument,
+    watchCookies: watch,
     /** Persists a page's cookies and storage. */
     follow(page: PageTarget) {
       // A sign-in usually ends in a new document.
