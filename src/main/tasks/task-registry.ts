@@ -19,7 +19,7 @@ interface Creation {
   isolated?: boolean
 }
 
-/** Holds every task of this run, the active one, and the owner of each page. */
+/** Holds every task of this run that wasn't deleted, the active one, and the owner of each page. */
 export function createTaskRegistry(
   services: Pick<Services, 'bridge' | 'conversations' | 'projects' | 'uiState'>,
   frame: WindowFrame,
@@ -45,7 +45,7 @@ export function createTaskRegistry(
     return () => void senderOwners.delete(id)
   }
 
-  const present = () => [...runtimes].filter(({ deleted }) => !deleted)
+  const present = () => [...runtimes]
 
   /** Throws when a stored conversation can't be read, since it might be a child. */
   const hasChildTasks = (id: string) =>

@@ -66,6 +66,7 @@ export async function removeTask(dependencies: TaskRemovalDependencies, id: unkn
   if (runtime) {
     // Keeps its page from saving the conversation again.
     runtime.deleted = true
+    tasks.runtimes.delete(runtime)
     runtime.dispose()
   }
   void runStep('review', () => dependencies.turnLedger.remove(id))

@@ -1,6 +1,8 @@
 import { readdirSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { expect, test, vi } from 'vitest'
 import { openShell } from '../../../test/support/open-shell.js'
 
 type Opened = Awaited<ReturnType<typeof openShell>>
@@ -61,4 +63,28 @@ test('a killed browser ends the app with one sentence and its windows closed', a
   expect(opened.logged).toEqual(['화면을 그리는 Chromium이 갑자기 끝나서 앱을 닫아요.'])
   expect(gone).toMatchObject([{ reason: 'killed' }])
   expect(webContents.isDestroyed()).toBe(true)
+}, 60_000)
+
+test('a view is let go with its page, also when that leads back to it', async () => {
+  const { shell } = await openShell(undefined, { keepsViews: false })
+  async function openAndClose() {
+    const view = new shell.WebContentsView()
+    const { webContents } = view
+    webContents.setWindowOpenHandler(() => {
+      view.setVisible(true)
+      return { action: 'deny' }
+    })
+    await webContents.loadURL('data:text/html,page')
+    const closed = new Promise((resolve) => webContents.on('destroyed', () => resolve(null)))
+    webContents.close()
+    await closed
+    return new WeakRef(view)
+  }
+  const view = await openAndClose()
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  await vi.waitFor(() => {
+    collectGarbage()
+    expect(view.deref() === undefined).toBe(true)
+  }, 10_000)
 }, 60_000)

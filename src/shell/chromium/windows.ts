@@ -129,9 +129,11 @@ export function createWindows({ allClosed }: { allClosed(): void }) {
     const state: ViewState = { drawn, page }
     views.add(state)
     stateOf.set(view, state)
-    collected.register(view, state)
+    collected.register(view, state, state)
     // No function here may name the view: it would never be collected.
     page.contents.on('destroyed', () => {
+      // Its page may lead back to the view, which would stay for ever.
+      collected.unregister(state)
       views.delete(state)
       for (const window of windows) {
         window.views = window.views.filter((other) => other !== state)
