@@ -45,13 +45,14 @@ const PAGES = {
       kept = text.replace(/\\D/g, '').replace(/(....)(..)(..)/, '$1-$2-$3')
       set.call(day, kept)
     } })</script>`,
-  // A calendar that reads what is typed when a key is released, and a page that corrects a value once it has heard of it.
-  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><input role="spinbutton" aria-label="할인율">
+  // A calendar that reads what is typed when a key is released, and pages that correct a value once they have heard of it, or once its
+  // field is left.
+  '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><input role="spinbutton" aria-label="할인율" onblur="this.value = Math.min(this.value, 100)">
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매<option>품절</select>
     <select aria-label="정렬" onchange="location = '/rows'"><option>최신순<option>이름순</select><script>
     let chosen = '오늘'
     day.onkeyup = () => { chosen = day.value }
-    day.onkeydown = () => { day.value = chosen }
+    day.onkeydown = ({ key }) => { if (key === 'Enter') day.value = chosen }
     count.oninput = async () => { count.value = await Math.min(count.value, 500) }</script>`,
   // Draws only the rows in view, once the browser has reported the scroll.
   '/rows': `<body style="margin: 0"><div style="height: 100vh; overflow: auto" onscroll="row.textContent = '줄 ' + scrollTop / 20">
@@ -122,7 +123,7 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await act({ action: 'press', key: 'Enter' })
   expect.soft(await read('day.value')).toBe('2026-12-30')
   expect.soft(await fill('수량', '900')).toMatchObject({ value: '500', verification: 'unverified' })
-  expect.soft(await fill('할인율', '900', 'spinbutton')).toMatchObject({ verification: 'unverified' })
+  expect.soft(await fill('할인율', '900', 'spinbutton')).toMatchObject({ value: '100', verification: 'unverified' })
   const state = await ref('상태', 'combobox')
   const chosen = await act({ action: 'select', ref: state, value: '품절' })
   expect.soft(chosen).toMatchObject({ value: '판매', verification: 'unverified' })

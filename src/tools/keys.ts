@@ -30,11 +30,19 @@ export type KeyName = keyof typeof KEYS
 
 export const isKeyName = (name: unknown): name is KeyName => typeof name === 'string' && Object.hasOwn(KEYS, name)
 
-/** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
-export function keyEvents(name: KeyName) {
-  const fields: KeyFields = KEYS[name]
-  return [
+const eventsOf = (fields: KeyFields) =>
+  [
     { type: fields.text ? 'keyDown' : 'rawKeyDown', ...fields },
     { type: 'keyUp', ...fields },
   ] as const
+
+export type KeyEvent = ReturnType<typeof eventsOf>[number]
+
+/** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
+export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])
+
+/** Those that type a digit or one of the signs `,-./`. */
+export function signEvents(sign: string) {
+  const virtualKey = sign.charCodeAt(0) + (/\d/.test(sign) ? 0 : 144)
+  return eventsOf({ ...named(sign, virtualKey), code: /\d/.test(sign) ? `Digit${sign}` : '', text: sign })
 }

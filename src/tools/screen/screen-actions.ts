@@ -51,6 +51,7 @@ export function createScreenActions(
 
   async function prepare() {
     await page.ensureDomains()
+    await page.keepFocus()
     await page.clearHighlight()
   }
 

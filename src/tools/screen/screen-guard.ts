@@ -126,7 +126,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
       const revealed = await checkPoint(point)
       // Last, because the calendar of the field before may appear only now.
       const stop = revealed ?? (target === null ? null : await checkCover(target, point))
-      return stop ?? deliver(() => page.mouseClick(point, count))
+      return stop ?? deliver(() => page.mouseClick(point, count, target))
     },
 
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */

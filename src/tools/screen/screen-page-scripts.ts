@@ -1,4 +1,4 @@
-import { LIST_FILTER_MS, NEXT_TASK_SCRIPT } from '../next-task.js'
+import { LOCKED, SQUEEZED, UNTYPED } from '../page-fields.js'
 
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
@@ -134,131 +134,28 @@ export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 export const TYPED_INTO_SCRIPT = `((focused) =>
   focused?.matches?.(':read-only') || focused?.getBoundingClientRect?.().right < 0 ? null : focused)(${FOCUSED_SCRIPT})`
 
-const LOCKED = '잠긴 칸이라 값을 넣을 수 없어요.'
-
 /** Why nothing could be typed into an element. */
 export const UNTYPED_FN = `function () {
-  return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '값을 넣지 못했어요.'
+  return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '${UNTYPED}'
 }`
 
-/**
- * Focuses an element that is a field itself, and yields whether it has the focus. Null for others: a click on a label or
- * a table's cell leads to a field. A calendar takes the focus back once, right after its own field has lost it.
- */
-export const TAKE_FOCUS_FN = `async function () {
-  if (!this.matches?.(':read-write')) return null
-  const hasFocus = () => this.getRootNode().activeElement?.contains(this) ?? false
-  for (const _ of [1, 2]) {
-    if (!hasFocus()) this.focus()
-    await new Promise((taken) => setTimeout(taken, 5))
-  }
-  return hasFocus()
-}`
-
-/** Whether a field has the focus. */
-export const IS_EDITING_FN = `function () {
-  return Boolean(this.matches?.(':read-write') && this.contains(this.getRootNode().activeElement))
-}`
-
-/**
- * Selects what a field holds, or puts the caret behind it: the click has left it in the middle. In an editor that had the
- * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters. Yields
- * whether the field has a single line, and what it holds.
- */
-export const PLACE_CARET_FN = `function (clear, wasEditing) {
-  const selection = this.ownerDocument.getSelection()
-  const isAtEnd = () => {
-    const rest = this.ownerDocument.createRange()
-    rest.selectNodeContents(this)
-    rest.setStart(selection.focusNode, selection.focusOffset)
-    // In the last paragraph, with nothing behind it but the characters that editors hold a chosen type with.
-    return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
-  }
-  if (!clear) {
-    if (!this.isContentEditable || !wasEditing || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
-  } else if (typeof this.select === 'function') this.select()
-  else if (this.isContentEditable) selection.selectAllChildren(this)
-  return { hasOneLine: this.localName === 'input', value: this.value }
-}`
-
-/**
- * Undefined for an editor, and once the page has moved on to another field. Some number fields still show a number that
- * they have not taken, and correct it only when they lose the focus.
- */
-export const FOCUSED_VALUE_FN = `async function () {
-  if (this.role === 'combobox') await new Promise((filtered) => setTimeout(filtered, ${LIST_FILTER_MS}))
-  if (this.getRootNode().activeElement !== this) return undefined
-  const bare = (text) => (text ?? '').replace(/[^\\p{L}\\p{N}]/gu, '')
-  if (this.role === 'spinbutton' && this.value && bare(this.ariaValueNow) !== bare(this.value)) {
-    this.blur()
-    await ${NEXT_TASK_SCRIPT}
-    this.focus()
-  }
-  return this.value
-}`
-
-const CUSTOM_LIST = 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.'
-
-/** A widget that replaces a list hides it, and doesn't notice what is chosen there. */
-const IS_REPLACED = `const isReplaced = (select) =>
-    select.offsetWidth <= 1 || getComputedStyle(select).pointerEvents === 'none'`
+export const CUSTOM_LIST = 'select 요소가 아니에요. 커스텀 드롭다운은 screen_click으로 여세요.'
 
 /** Why a click on an element would do nothing. Empty when it can be clicked. */
 export const UNCLICKABLE_FN = `function () {
   ${LINE_OF}
-  ${IS_REPLACED}
+  ${SQUEEZED}
   const line = lineOf(this)
   const list = line.some(({ localName }) => localName === 'option') && line.find(({ localName }) => localName === 'select')
-  if (list && isReplaced(list)) return '${CUSTOM_LIST}'
+  if (list && (list.offsetWidth <= 1 || getComputedStyle(list).pointerEvents === 'none')) return '${CUSTOM_LIST}'
   if (list && !list.multiple && list.size <= 1) return '이 선택지는 목록의 ref로 screen_select를 불러 고르세요.'
   const isLocked = (node) => node?.matches?.(':disabled:not(fieldset)')
   if (line.some((node) => isLocked(node) || isLocked(node.control))) return '비활성 상태라 누를 수 없어요.'
+  if (!isSqueezed(line.find(({ nodeType }) => nodeType === 1))) return ''
   // Some lists have a second one without any size, for screen readers.
-  const listbox = line.find(({ role }) => role === 'listbox')
-  const isHidden = listbox && getComputedStyle(listbox).overflow === 'hidden' && !listbox.offsetWidth
-  return isHidden ? '화면에 보이지 않는 선택지예요. 목록에서 그 아래에 있는 같은 이름의 글자를 누르세요.' : ''
-}`
-
-export const SELECT_OPTION_FN = `async function (wanted) {
-  ${IS_REPLACED}
-  if (!(this instanceof HTMLSelectElement) || isReplaced(this)) return { error: '${CUSTOM_LIST}' }
-  const options = [...this.options]
-  const option = options.find(({ value }) => value === wanted) ?? options.find(({ text }) => text.trim() === wanted)
-  if (!option) return { error: '그런 선택지가 없어요: ' + options.map(({ text }) => text.trim()).join(', ') }
-  if (this.matches(':disabled') || option.matches(':disabled')) return { error: '${LOCKED}' }
-  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
-  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }))
-  // A page may refuse the choice, or carry it out at once and reset the list.
-  await ${NEXT_TASK_SCRIPT}
-  return { value: option.value, label: option.text.trim(), ...(this.value !== option.value && { isReset: true }) }
-}`
-
-/**
- * Replaces the value; without `clear`, that of a number field is continued. It uses the browser's own setter, so that a
- * framework that tracks the value sees the change. The browser silently turns a wrong range into its middle, a wrong
- * colour into black and a wrong date or number into nothing: those are refused.
- */
-export const SET_VALUE_FN = `async function (wanted, clear) {
-  if (!(this instanceof HTMLInputElement)) return { error: '값을 직접 넣을 수 있는 입력칸이 아니에요.' }
-  if (this.matches(':disabled') || this.readOnly) return { error: '${LOCKED}' }
-  const text = (this.type === 'number' && !clear ? this.value : '') + wanted.trim()
-  if (!text && ['range', 'color'].includes(this.type)) return { error: '이 칸은 비울 수 없어요.' }
-  if (this.type === 'range' && !/^-?\\d+(\\.\\d+)?$/.test(text)) {
-    return { error: JSON.stringify(wanted) + '은(는) 숫자가 아니에요. 예: 50' }
-  }
-  this.focus()
-  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
-  const before = this.value
-  set.call(this, text)
-  if (text && (!this.value || (this.type === 'color' && this.value !== text.toLowerCase()))) {
-    set.call(this, before)
-    const examples = '숫자 1500, 날짜 2026-09-04, 일시 2026-09-04T13:00, 시간 13:00, 월 2026-09, 색 #0e7c6b'
-    return { error: JSON.stringify(wanted) + '은(는) 이 칸(' + this.type + ')이 받는 형식이 아니에요. 예: ' + examples }
-  }
-  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
-  // Many pages correct a value right after they have been told of it.
-  await ${NEXT_TASK_SCRIPT}
-  return { value: this.value }
+  return line.some(({ role }) => role === 'listbox')
+    ? '화면에 보이지 않는 선택지예요. 목록에서 그 아래에 있는 같은 이름의 글자를 누르세요.'
+    : '화면에 보이지 않는 요소예요. 같은 이름의 다른 요소를 누르세요.'
 }`
 
 export const REMOVE_CALLOUT_SCRIPT = `document.getElementById('${CALLOUT_ID}')?.remove()`

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
+import { pressMouse } from '../page-fields.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
@@ -101,15 +102,23 @@ export function createScreenPage(view: ShellWebContents) {
       hasDomains = true
     },
 
+    /** While the user types elsewhere, the page wouldn't hear that its fields are entered and left. Until the turn ends. */
+    keepFocus: () => send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+
     /** While the domain is enabled, the page keeps a second tree of elements. Overlay stays enabled for highlights. */
-    async releaseAccessibility() {
+    async release() {
       if (!hasDomains) return
       hasDomains = false
+      await send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
       await send('Accessibility.disable').catch(() => {})
     },
 
+    /** A result with `error` is a refusal, whose message is thrown. */
     async callOnNode<Value>(node: number, functionDeclaration: string, ...values: unknown[]): Promise<Value> {
-      return (await callFunction(node, { functionDeclaration, returnByValue: true, awaitPromise: true }, values)).value
+      const call = { functionDeclaration, returnByValue: true, awaitPromise: true }
+      const { value } = await callFunction(node, call, values)
+      if (value?.error) throw new Error(value.message)
+      return value
     },
 
     /** The elements that a function on an element returns as a list. */
@@ -153,13 +162,9 @@ export function createScreenPage(view: ShellWebContents) {
       }
     },
 
-    async mouseClick({ x, y }: Point, clickCount: number) {
-      const pressed = { x, y, button: 'left', clickCount } as const
-      await Promise.all([
-        send('Input.dispatchMouseEvent', { type: 'mousePressed', ...pressed }),
-        send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...pressed }),
-      ])
-    },
+    /** Clicks at a point, where the given element is. */
+    mouseClick: (point: Point, clickCount: number, target: number | null) =>
+      pressMouse(send, point, clickCount, target === null ? undefined : async () => (await measure(target)).centre),
 
     async keyPress(key: KeyName) {
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
@@ -181,14 +186,6 @@ export function createScreenPage(view: ShellWebContents) {
         dbg.removeListener('message', listen)
       }
       return isAsked
-    },
-
-    /**
-     * Some calendars read the text only when a key is released, and put another date in its place at the next Enter.
-     */
-    async insertText(text: string) {
-      await send('Input.insertText', { text })
-      await send('Input.dispatchKeyEvent', { type: 'keyUp' })
     },
 
     async highlightNode(backendNodeId: number, colour: { r: number; g: number; b: number }) {

@@ -96,7 +96,7 @@ export function createScreenTools(view: ShellWebContents, options: ScreenToolOpt
     async endTurn() {
       await formBridge.endTurn()
       actions.clearScreenshot()
-      await page.releaseAccessibility()
+      await page.release()
     },
   }
 }

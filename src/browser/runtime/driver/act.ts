@@ -1,12 +1,26 @@
-import { LIST_FILTER_MS } from '../../../tools/next-task.js'
+import {
+  type Chosen,
+  FIELD_KIND,
+  type FieldKind,
+  fillField,
+  SELECT,
+  type UsedField,
+} from '../../../tools/page-fields.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
-import { click, clickAt, clickText } from './click.js'
-import type { PageCommand, Remote } from './command.js'
-import { type ActionContext, actionState, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
+import { click, clickAt, clickText, isOutOfReach } from './click.js'
+import type { PageCommand } from './command.js'
+import {
+  type ActionContext,
+  actionState,
+  clickElement,
+  resolveElement,
+  scrollIntoView,
+  waitForActionable,
+} from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
-import { FILL, FOCUS_KIND, invocation, KEPT, SCROLL, SELECT } from './page-functions.js'
+import { FOCUS_KIND, invocation, SCROLL } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
@@ -16,6 +30,7 @@ export const crossesDocuments = ({ action }: ActArguments) => ['back', 'forward'
 
 /** The first four work on any page, also on one that has crashed or shows a dialog. A click sees to it itself. */
 const RENDERS_NOTHING = ['back', 'forward', 'reload', 'dialog', 'click']
+const NO_SELECT = 'select 요소가 아니에요. click으로 열어 항목을 누르세요.'
 /** A script has made a list of its own in front, which would not follow. */
 const HIDDEN_SELECT = '가려진 select예요. 화면에 보이는 목록을 click으로 열어 항목을 누르세요.'
 const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목록을 열어 보세요.'
@@ -24,36 +39,44 @@ async function readyElement(action: ActionContext, ref: string, editable = false
   const element = await resolveElement(action, ref)
   if ((await actionState(action.command, element)).file) throw refusal('file_unsupported')
   await scrollIntoView(action.command, element)
-  await waitForActionable(action, element, { editable }).catch((error: unknown) => {
+  const state = await waitForActionable(action, element, { editable }).catch((error: unknown) => {
     const isList = element.item.role === 'combobox' && hasCode(error, 'element_readonly')
     throw isList ? refusal('element_readonly', OPENS_FIRST) : error
   })
-  return element
+  return { ...element, state }
 }
 
-/** Pages correct a value right after they have been told of it, or move on to another document. */
-const reportKept = (command: PageCommand, element: Remote, step: string, value: string) =>
-  command.call<ActResult>(element, KEPT, value).catch((error: unknown) => reportReaction(command, error, step, {}))
-
+/** Presses a field and fills it in. What the page does in response, such as moving on, is no failure. */
 async function fill(action: ActionContext, ref: string, text: string): Promise<ActResult> {
   const { command } = action
   const element = await readyElement(action, ref, true)
-  command.willChange()
-  const { isEditor } = await command.call<{ isEditor?: true }>(element, FILL, text)
-  if (isEditor && text) await command.send('Input.insertText', { text }, element.sessionId)
-  else if (isEditor) await pressKey(command, 'Backspace', element.sessionId)
-  if (element.item.role === 'combobox') await command.sleep(LIST_FILTER_MS)
-  return reportKept(command, element, 'fill', text)
+  const kind = await command.call<FieldKind>(element, FIELD_KIND)
+  if (kind.takes !== 'text' && kind.takes !== 'value') throw refusal('element_unavailable')
+  const isReachable = !element.state.obscured && !isOutOfReach(action, element)
+  if (kind.takes === 'text' && !kind.hasFocus && isReachable) await clickElement(command, element, element.state)
+  const field = {
+    call: <Value>(declaration: string, ...values: unknown[]) => command.call<Value>(element, declaration, ...values),
+    send: (method, params) => command.send(method, params, element.sessionId),
+    willChange: command.willChange,
+  } satisfies UsedField
+  try {
+    const { value, isChanged } = await fillField(field, kind, text)
+    return { value, ...(isChanged && { verification: 'unverified' }) }
+  } catch (error) {
+    return reportReaction(command, error, 'fill', {})
+  }
 }
 
-async function select(action: ActionContext, ref: string, value: string): Promise<ActResult> {
+async function select(action: ActionContext, ref: string, wanted: string): Promise<ActResult> {
+  const { command } = action
   try {
     const element = await readyElement(action, ref)
-    action.command.willChange()
-    await action.command.call(element, SELECT, value)
-    return await reportKept(action.command, element, 'select', value)
+    command.willChange()
+    const { value, isReset } = await command.call<Chosen>(element, SELECT, wanted, NO_SELECT)
+    return { value, ...(isReset && { verification: 'unverified' }) }
   } catch (error) {
-    throw hasCode(error, 'element_not_visible') ? refusal('element_not_visible', HIDDEN_SELECT) : error
+    if (hasCode(error, 'element_not_visible')) throw refusal('element_not_visible', HIDDEN_SELECT)
+    return reportReaction(command, error, 'select', {})
   }
 }
 
@@ -84,7 +107,8 @@ async function answerDialog(command: PageCommand, accept: boolean, promptText?: 
   if (!page.info().dialog) throw refusal('dialog_missing')
   command.willChange()
   await page.answerDialog({ accept, ...(promptText !== undefined && { promptText }) })
-  return page.info()
+  // The page goes on, and may ask again.
+  return report(command)
 }
 
 async function perform(action: ActionContext, args: ActArguments): Promise<ActResult> {
@@ -135,7 +159,7 @@ export async function act(action: ActionContext, args: ActArguments) {
     return await perform(action, args)
   } catch (error) {
     if (!command.isDispatched) throw error
-    if (hasCode(error, 'dialog_open') && args.action !== 'upload' && args.action !== 'click') return report(command)
+    if (hasCode(error, 'dialog_open') && !['upload', 'click', 'fill'].includes(args.action)) return report(command)
     // What was sent may have taken effect before the page stopped responding.
     const code = ['tab_closed', 'tab_crashed'].find((code) => hasCode(error, code))
     throw code ? uncertain(code) : error

@@ -2,13 +2,14 @@ import { type BrowserError, errorCode, isBrowserError } from '../browser-error.j
 import type { ActResult, RecoveryStep } from '../tab-driver.js'
 import {
   type ActionContext,
+  clickElement,
   type PageElement,
   requireActionable,
   resolveElement,
   topPoint,
   waitForActionable,
 } from './elements.js'
-import { clickPoint, domClick, mouseClick, pressKey } from './input.js'
+import { clickPoint, domClick, pressKey } from './input.js'
 import { CHECKED, type CheckState, FOCUSED, KEYBOARDABLE } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { isReaction, report, reportReaction } from './results.js'
@@ -34,7 +35,7 @@ function recoveryAttempts(action: ActionContext, ref: string, element: PageEleme
         await waitForActionable(action, element, { hit: true })
       },
       async deliver() {
-        await mouseClick(command, await topPoint(command, element, await requireActionable(command, element)))
+        await clickElement(command, element, await requireActionable(command, element))
         return undefined
       },
     },

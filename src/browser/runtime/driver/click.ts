@@ -5,14 +5,15 @@ import type { PageCommand, Remote } from './command.js'
 import {
   type ActionContext,
   actionState,
+  clickElement,
+  type PageElement,
   resolveElement,
   scrollIntoView,
-  topPoint,
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
 import { frameTarget } from './frames.js'
-import { clickPoint, domClick, keepRendering, mouseClick, type Point } from './input.js'
+import { clickPoint, domClick, keepRendering, type Point } from './input.js'
 import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
 import { hasCode, refusal, uncertain } from './refusals.js'
 import { report, reportReaction } from './results.js'
@@ -38,21 +39,24 @@ async function verifyChecked(command: PageCommand, element: Remote, before: Chec
   throw uncertain('action_unverified')
 }
 
+/** The browser looks for a cross-site iframe where it was last drawn, and a hidden page is drawn seldom. */
+export const isOutOfReach = ({ command, options }: ActionContext, { sessionId }: PageElement) =>
+  options.domInputFallback && command.page.rendersHidden && sessionId !== MAIN_SESSION
+
 export async function click(action: ActionContext, ref: string): Promise<ActResult> {
-  const { command, options } = action
+  const { command } = action
   const [element] = await Promise.all([resolveElement(action, ref), keepRendering(command)])
   let fields: ActResult = { inputMode: 'cdp' }
   try {
     if ((await actionState(command, element)).file) throw refusal('file_unsupported')
     await scrollIntoView(command, element)
-    // The browser looks for a cross-site iframe where it was last drawn, and a hidden page is drawn seldom.
-    const byEvents = options.domInputFallback && command.page.rendersHidden && element.sessionId !== MAIN_SESSION
+    const byEvents = isOutOfReach(action, element)
     const centre = await waitForActionable(action, element, { hit: !byEvents })
     const before = await command.call<CheckState>(element, CHECKED)
     if (byEvents) {
       fields = { inputMode: 'dom', verification: 'unverified' }
       await domClick(command, element)
-    } else await mouseClick(command, await topPoint(command, element, centre))
+    } else await clickElement(command, element, centre)
     if (before.checkable) await verifyChecked(command, element, before)
   } catch (error) {
     if (element.item.role === 'option' && hasCode(error, 'element_not_visible')) {

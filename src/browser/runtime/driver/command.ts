@@ -104,7 +104,7 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
 
     /** Runs a page function on an object. A result with `error` is thrown as that code, with its message if it has one. */
     async call<Value>(remote: Remote, declaration: string, ...values: unknown[]): Promise<Value> {
-      const { value } = await callOn(remote, declaration, values, { returnByValue: true })
+      const { value } = await callOn(remote, declaration, values, { returnByValue: true, awaitPromise: true })
       if (typeof value?.error === 'string') throw refusal(value.error, value.message)
       return value
     },

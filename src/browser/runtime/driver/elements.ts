@@ -1,8 +1,8 @@
 import { axName, roleOf } from '../../../tools/ax-tree.js'
 import type { DriverOptions } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
-import type { Point } from './input.js'
-import { ACTION_STATE, type ActionState, HIT, OWNER } from './page-functions.js'
+import { mouseClick, type Point } from './input.js'
+import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
 import type { Observe } from './snapshot.js'
@@ -30,10 +30,14 @@ async function liveElement(command: PageCommand, ref: string): Promise<PageEleme
   return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
 }
 
-/** Pages often replace elements: falls back to the only one with the same role and name at the same address. */
+/**
+ * Pages often replace elements: falls back to the only one with the same role and name at the same address. One of several
+ * is never replaced: after the button of one entry has gone, the only one left belongs to another entry.
+ */
 async function recoverElement({ command, observe }: ActionContext, ref: string) {
   const identity = command.page.refs.identityOf(ref)
-  if (!identity || identity.isIframe || identity.url !== command.page.info().url) throw refusal('stale_ref')
+  if (!identity || identity.isIframe || identity.hasTwin || identity.url !== command.page.info().url)
+    throw refusal('stale_ref')
   const snapshot = await observe(command).catch(unlessEnded)
   const [match, another] =
     snapshot?.items.filter(
@@ -62,8 +66,7 @@ export async function requireActionable(command: PageCommand, element: Remote, {
   if (state.disabled) throw refusal('element_disabled')
   if (editable && state.readOnly) throw refusal('element_readonly')
   if (!state.visible) throw refusal('element_not_visible')
-  if (hit && !(await command.call<{ ok: boolean }>(element, HIT, state.x, state.y)).ok)
-    throw refusal('element_obscured')
+  if (hit && state.obscured) throw refusal('element_obscured')
   return state
 }
 
@@ -94,4 +97,13 @@ export async function topPoint(command: PageCommand, { item }: PageElement, { x,
     point = outer
   }
   return point
+}
+
+/** Clicks an element at its centre, which has been measured. */
+export async function clickElement(command: PageCommand, element: PageElement, centre: Point) {
+  const point = await topPoint(command, element, centre)
+  await mouseClick(command, point, async () => {
+    const now = await actionState(command, element)
+    return now.visible ? topPoint(command, element, now) : point
+  })
 }

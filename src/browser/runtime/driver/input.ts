@@ -1,4 +1,5 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
+import { pressMouse } from '../../../tools/page-fields.js'
 import type { ClickTarget } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'
@@ -12,15 +13,16 @@ export interface Point {
 }
 
 /**
- * A hidden page renders no frames: its dialogs never open or close, its tables don't scroll, and mouse input waits. So
- * it renders from the agent's first action until the turn ends. Not for each action alone: losing the focus in between
- * would close what the last one has opened.
+ * A hidden page renders no frames: its dialogs never open or close, its tables don't scroll, and mouse input waits. Nor
+ * does a page hear that its fields are entered and left while the user types elsewhere. So it renders with the focus from
+ * the agent's first action until the turn ends. Not for each action alone: losing the focus in between would close what
+ * the last one has opened.
  */
 export async function keepRendering(command: PageCommand) {
-  const activity = await command.read<{ visible: boolean } | undefined>(ACTIVITY)
-  if (activity?.visible ?? true) return
+  const activity = await command.read<{ visible: boolean; focused: boolean } | undefined>(ACTIVITY)
+  if (!activity || (activity.visible && activity.focused)) return
   await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-  command.page.rendersHidden = true
+  command.page.rendersHidden ||= !activity.visible
 }
 
 export function stopRendering(page: PageSession) {
@@ -29,11 +31,9 @@ export function stopRendering(page: PageSession) {
 }
 
 /** Always on the main session: the browser routes the input into the right frame. */
-export async function mouseClick(command: PageCommand, { x, y }: Point) {
+export async function mouseClick(command: PageCommand, point: Point, measure?: () => Promise<Point>) {
   command.willChange()
-  for (const type of ['mousePressed', 'mouseReleased'] as const) {
-    await command.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
-  }
+  await pressMouse(command.send, point, 1, measure)
 }
 
 /** Moves the mouse to a point of the main viewport and clicks there. */

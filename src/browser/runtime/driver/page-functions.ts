@@ -1,10 +1,9 @@
+import { PARENT, PRESS, SQUEEZED } from '../../../tools/page-fields.js'
+
 /**
  * Functions that run inside pages, with an element as `this`. They are texts, so that no build step can change them.
  * A result with `error` is a refusal, which may have a `message`. The marker comments identify them in protocol traces.
  */
-
-/** The parent in the rendered tree: through slots and out of shadow roots. */
-const PARENT = 'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
 
 const ELEMENT_AT = `const elementAt = (doc, x, y) => {
     let hit = doc.elementFromPoint(x, y)
@@ -26,7 +25,9 @@ const SHOWN = `const isShown = (node) => {
 
 const TARGETS = `${PARENT}
   ${SHOWN}
-  const isUsable = (node) => isShown(node) && !node.disabled && node.getAttribute('aria-disabled') !== 'true'
+  ${SQUEEZED}
+  const isUsable = (node) => isShown(node) && !node.disabled && node.getAttribute('aria-disabled') !== 'true' &&
+    getComputedStyle(node).pointerEvents !== 'none' && !isSqueezed(node)
   const isClickable = (node) => isUsable(node) && (
     node.matches('a[href], button, input, select, textarea, summary, label, [onclick]') ||
     /^(button|link|menuitem|option|tab|switch|checkbox|radio)$/i.test(node.getAttribute('role') ?? '') ||
@@ -40,12 +41,12 @@ const TARGETS = `${PARENT}
 
 const NORMALISE = `const normalise = (text) => String(text ?? '').replace(/\\s+/g, ' ').trim()`
 
-const ANNOUNCE = `for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))`
-
 export interface ActionState {
   file?: true
   multiple?: boolean
   visible: boolean
+  /** Something else would get a click. */
+  obscured: boolean
   disabled: boolean
   readOnly: boolean
   /** The centre, in the viewport of the element's own frame. */
@@ -53,7 +54,11 @@ export interface ActionState {
   y: number
 }
 
+/** For slotted text the hit is its host, not the element of the shadow tree that displays it. */
 export const ACTION_STATE = `function () {
+  ${PARENT}
+  ${SQUEEZED}
+  ${ELEMENT_AT}
   if (!this.isConnected) return { error: 'stale_ref' }
   if (typeof this.getBoundingClientRect !== 'function') return { error: 'element_unavailable', reason: 'unsupported' }
   const list = this.localName === 'option' && this.closest('select')
@@ -63,90 +68,21 @@ export const ACTION_STATE = `function () {
     return { error: 'option_unsupported', message: '목록의 항목은 누를 수 없어요. 목록의 ref에 select 동작을 value ' + value + '로 쓰세요.' }
   }
   const { left, top, width, height } = this.getBoundingClientRect()
+  const [x, y] = [left + width / 2, top + height / 2]
   const style = getComputedStyle(this)
+  const hit = elementAt(this.ownerDocument, x, y)
+  let owner = hit
+  while (owner && owner !== this) owner = parentOf(owner)
   const state = {
-    visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' && style.pointerEvents !== 'none',
+    visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' &&
+      style.pointerEvents !== 'none' && !isSqueezed(this),
     disabled: this.disabled === true || this.matches(':disabled'),
     readOnly: this.readOnly === true,
-    x: left + width / 2,
-    y: top + height / 2,
+    obscured: !owner && !(hit && hit === this.getRootNode().host && this.querySelector('slot')),
+    x,
+    y,
   }
   return this.type === 'file' ? { file: true, multiple: this.multiple, ...state } : { actionable: true, ...state }
-}`
-
-/**
- * The interface's own setter bypasses the one that a framework has defined on the element. A mask has defined one, too,
- * and takes a value only through that. An editor takes only what is typed: its text is selected, to be typed over.
- */
-export const FILL = `function (text) {
-  if (this.readOnly || this.disabled) return { error: 'element_unavailable' }
-  const field = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
-  const takesNoText = /^(checkbox|radio|button|submit|reset|image|hidden)$/.test(this.type)
-  if (field ? takesNoText : !this.isContentEditable) return { error: 'element_unavailable' }
-  this.focus()
-  if (!field) {
-    this.ownerDocument.getSelection().selectAllChildren(this)
-    return { isEditor: true }
-  }
-  // As the browser itself does with what is typed.
-  text = text.replace(/\\r\\n?/g, '\\n')
-  if (/^(email|url)$/.test(this.type)) text = text.trim()
-  const most = /^(text|search|tel|url|email|password|textarea)$/.test(this.type) ? this.maxLength : -1
-  if (most >= 0 && text.length > most) {
-    return { error: 'invalid_value', message: '이 칸에는 ' + most + '자까지만 쓸 수 있어요.' }
-  }
-  const { get, set } = Object.getOwnPropertyDescriptor(field.prototype, 'value')
-  const before = this.value
-  set.call(this, text)
-  if (text !== '' && get.call(this) !== text) {
-    set.call(this, before)
-    return { error: 'invalid_value' }
-  }
-  if (this.value !== text) {
-    this.value = text
-    if (text && !this.value) {
-      this.value = before
-      return { error: 'invalid_value' }
-    }
-  }
-  // Some calendars read the text only when a key is released, and put another date in its place at the next Enter.
-  this.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
-  ${ANNOUNCE}
-  return {}
-}`
-
-/**
- * What a field, a list or an editor has made of a value. Masks and editors set signs and spaces of their own. When letters
- * or digits differ, the page has changed the value.
- */
-export const KEPT = `function (text) {
-  const value = this.value ?? this.innerText
-  const bare = (text) => text.replace(/[^\\p{L}\\p{N}]/gu, '')
-  // Some number fields still show a number that they have not taken. An empty one has none.
-  const taken = this.role === 'spinbutton' ? (this.ariaValueNow ?? '') : value
-  return { value, ...(bare(taken) !== bare(text) && { verification: 'unverified' }) }
-}`
-
-export const SELECT = `function (value) {
-  if (!(this instanceof HTMLSelectElement)) {
-    return { error: 'element_unavailable', message: 'select 요소가 아니에요. click으로 열어 항목을 누르세요.' }
-  }
-  if (this.disabled) return { error: 'element_unavailable' }
-  const option = [...this.options].find((option) => option.value === value)
-  if (!option || option.matches(':disabled')) return { error: 'invalid_value' }
-  if (this.getBoundingClientRect().width <= 1) return { error: 'element_not_visible' }
-  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, value)
-  ${ANNOUNCE}
-  return {}
-}`
-
-/** For slotted text the hit is its host, not the element of the shadow tree that displays it. */
-export const HIT = `function (x, y) {
-  ${PARENT}
-  ${ELEMENT_AT}
-  const hit = elementAt(this.ownerDocument, x, y)
-  for (let node = hit; node; node = parentOf(node)) if (node === this) return { ok: true }
-  return { ok: Boolean(hit) && hit === this.getRootNode().host && this.querySelector('slot') !== null }
 }`
 
 export const ACTIVITY = `({ visible: document.visibilityState === 'visible', focused: document.hasFocus() })`
@@ -158,9 +94,10 @@ export const ACTIVITY = `({ visible: document.visibilityState === 'visible', foc
 export const SCROLL = `function (top) {
   ${PARENT}
   ${ELEMENT_AT}
+  // An old page without a doctype may have none.
   const page = document.scrollingElement
   const scrolls = (node) => node.scrollHeight > node.clientHeight && /auto|scroll/.test(getComputedStyle(node).overflowY)
-  let box = page.scrollHeight > page.clientHeight ? null : elementAt(document, innerWidth / 2, innerHeight / 2)
+  let box = page && page.scrollHeight > page.clientHeight ? null : elementAt(document, innerWidth / 2, innerHeight / 2)
   while (box && !scrolls(box)) box = parentOf(box)
   ;(box ?? window).scrollBy({ top, behavior: 'instant' })
   return new Promise((drawn) => {
@@ -179,7 +116,7 @@ export const FOCUS_KIND = `(() => {
 export const CLICKABLE_ANCESTOR = `function () { /* __wfClickable */
   ${TARGETS}
   const isStyled = /^(checkbox|radio)$/.test(this.type) && !this.disabled &&
-    (!isShown(this) || getComputedStyle(this).pointerEvents === 'none')
+    (!isShown(this) || isSqueezed(this) || getComputedStyle(this).pointerEvents === 'none')
   const label = isStyled && [...(this.labels ?? [])].find(isUsable)
   if (label) return label
   const own = this.nodeType === 1 ? this : (parentOf(this) ?? this)
@@ -188,23 +125,19 @@ export const CLICKABLE_ANCESTOR = `function () { /* __wfClickable */
 
 export const DOM_CLICK_SELF = `function () { /* __wfDomClick */
   ${NORMALISE}
+  ${PARENT}
+  ${SQUEEZED}
+  ${PRESS}
   if (!this.isConnected) return { ok: false, code: 'stale_ref' }
   if (this.disabled || this.matches(':disabled, [aria-disabled=true]')) return { ok: false, code: 'element_disabled' }
   const style = getComputedStyle(this)
-  if (style.visibility === 'hidden' || style.display === 'none' || style.pointerEvents === 'none') {
+  if (style.visibility === 'hidden' || style.display === 'none' || style.pointerEvents === 'none' || isSqueezed(this)) {
     return { ok: false, code: 'element_not_visible' }
   }
   this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
-  try { this.focus({ preventScroll: true }) } catch {}
-  const { left, top, width, height } = this.getBoundingClientRect()
+  const { width, height } = this.getBoundingClientRect()
   if (!width || !height) return { ok: false, code: 'element_not_visible' }
-  const fields = {
-    bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
-    button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
-  }
-  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
-    this.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
-  }
+  const fields = press(this)
   if (this instanceof HTMLElement) this.click()
   else this.dispatchEvent(new MouseEvent('click', fields))
   return {
@@ -226,9 +159,10 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
   ${NORMALISE}
   const needle = normalise(text)
   const depthOf = (node) => (node ? 1 + depthOf(node.parentElement) : 0)
+  const textOf = (node) => node.innerText || node.textContent || (node.matches('input[type=submit], input[type=button], input[type=reset]') && node.value)
   const matches = [...document.querySelectorAll(selector || 'body *')].slice(0, 15000).filter((node) => {
     if (!isShown(node)) return false
-    const shown = normalise(node.innerText || node.textContent)
+    const shown = normalise(textOf(node) || '')
     return exact ? shown === needle : shown.includes(needle)
   })
   const taken = []

@@ -16,6 +16,8 @@ interface RefIdentity {
   name: string
   url: string
   isIframe: boolean
+  /** Another element of its snapshot has the same role and name. */
+  hasTwin: boolean
 }
 
 const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
@@ -38,10 +40,18 @@ export function createRefTable() {
     begin(generation: number, url: string) {
       const known = new Map([...current].map(([ref, element]) => [keyOf(element), ref]))
       const issued = new Map<string, BrowserRef>()
+      const named = new Map<string, RefIdentity>()
       function issue(element: BrowserRef) {
         const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
         issued.set(ref, element)
-        identities.set(ref, { role: element.role, name: element.name, url, isIframe: element.frame.owners.length > 0 })
+        const { role, name, frame } = element
+        const twin = named.get(role + name)
+        if (twin) twin.hasTwin = true
+        // In a closer look at a part of the page it may stand alone.
+        const hasTwin = Boolean(twin ?? identities.get(ref)?.hasTwin)
+        const identity = { role, name, url, isIframe: frame.owners.length > 0, hasTwin }
+        named.set(role + name, identity)
+        identities.set(ref, identity)
         if (identities.size > MAX_IDENTITIES) identities.delete(identities.keys().next().value!)
         return ref
       }

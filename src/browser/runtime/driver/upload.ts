@@ -5,14 +5,13 @@ import type { PageCommand, Remote } from './command.js'
 import {
   type ActionContext,
   actionState,
+  clickElement,
   type PageElement,
   resolveElement,
   scrollIntoView,
-  topPoint,
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
-import { mouseClick } from './input.js'
 import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
@@ -91,7 +90,7 @@ async function openChooser(action: ActionContext, element: PageElement) {
     await command.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId)
     await scrollIntoView(command, element)
     const centre = await waitForActionable(action, element, { hit: true })
-    await mouseClick(command, await topPoint(command, element, centre))
+    await clickElement(command, element, centre)
     const late = command.sleep(options.chooserTimeoutMs).then(() => undefined)
     const chooser =
       (await page.interruptible(Promise.race([opened, late]), command.signal)) ??

@@ -1,0 +1,298 @@
+import { type KeyEvent, keyEvents, signEvents } from './keys.js'
+import { LIST_FILTER_MS, NEXT_TASK_SCRIPT } from './next-task.js'
+
+/**
+ * How the agent uses a page, in the work browser and in the web app: as a person does, with the mouse and the keys. Pages
+ * are built for that, and many lose what a script alone has put into a field. The functions written as texts run in the
+ * page with an element as `this`. A result with `error` is a refusal.
+ */
+
+interface Point {
+  x: number
+  y: number
+}
+
+interface InputCommands {
+  'Input.dispatchMouseEvent': Point & { type: 'mousePressed' | 'mouseReleased'; button: 'left'; clickCount: number }
+  'Input.dispatchKeyEvent': KeyEvent | { type: 'keyUp' }
+  'Input.insertText': { text: string }
+}
+type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
+
+/** What a page driver offers of one field. */
+export interface UsedField {
+  /** Runs a function of the page on the field. Rejects when that refuses. */
+  call<Value>(declaration: string, ...values: unknown[]): Promise<Value>
+  send: SendInput
+  /** Called before each change. May reject, to stop it. */
+  willChange(): unknown
+}
+
+/**
+ * Releases the mouse where the element is by then: when the press leaves a field, the page may show a hint for that, and
+ * move what is pressed.
+ */
+export async function pressMouse(send: SendInput, point: Point, clickCount: number, measure?: () => Promise<Point>) {
+  const button = { button: 'left', clickCount } as const
+  await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point, ...button })
+  const { x, y } = (await measure?.().catch(() => point)) ?? point
+  await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
+}
+
+/** The parent in the rendered tree: through slots and out of shadow roots. */
+export const PARENT =
+  'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
+
+/**
+ * A box without a size hides what sticks out of it, such as the second heading that some tables keep for the widths of
+ * their columns. It hides nothing that is placed relative to an element around it.
+ */
+export const SQUEEZED = `const isSqueezed = (node) => {
+    let { position } = getComputedStyle(node)
+    for (let box = parentOf(node); box && box.localName !== 'body' && position !== 'fixed'; box = parentOf(box)) {
+      const style = getComputedStyle(box)
+      if (position === 'absolute' && style.position === 'static') continue
+      const { width, height } = box.getBoundingClientRect()
+      if (!(width && height) && !/visible|^$/.test(style.overflow) && style.display !== 'contents') return true
+      position = style.position
+    }
+    return false
+  }`
+
+/** For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes. */
+export const PRESS = `const press = (element) => {
+    const { left, top, width, height } = element.getBoundingClientRect()
+    const fields = {
+      bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
+      button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
+    }
+    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
+      element.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
+      if (type === 'mousedown') element.focus?.({ preventScroll: true })
+    }
+    return fields
+  }`
+
+const HAS_FOCUS = `const hasFocus = (element) => element.contains(element.getRootNode().activeElement)`
+
+export const LOCKED = '잠긴 칸이라 값을 넣을 수 없어요.'
+export const UNTYPED = '값을 넣지 못했어요.'
+
+export interface FieldKind {
+  /**
+   * A value is set in fields that ignore typed text, or take it only piece by piece. A press on something else may lead to
+   * a field, as on a label or a table's cell, but not on a button.
+   */
+  takes: 'text' | 'value' | 'press' | 'nothing'
+  hasFocus: boolean
+}
+
+export const FIELD_KIND = `function () {
+  ${HAS_FOCUS}
+  const element = this.nodeType === 1 ? this : this.parentElement
+  const isLocked = element.matches(':disabled') || element.readOnly
+  const isValue = /^(date|datetime-local|time|month|week|range|color|number)$/.test(element.type)
+  const buttons = 'a[href], button:not([role=combobox]), select, [role=button], [role=link], [role=checkbox], [role=radio], ' +
+    ['button', 'submit', 'reset', 'image', 'checkbox', 'radio', 'file'].map((type) => 'input[type=' + type + ']')
+  const takes = !isLocked && isValue ? 'value'
+    : element.matches(':read-write') ? 'text'
+    : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
+  return { takes, hasFocus: hasFocus(element) }
+}`
+
+/**
+ * Selects what a field holds, or puts the caret behind it: the press has left it in the middle. In an editor that had the
+ * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters.
+ */
+const PLACE_CARET = `function (text, clear, hadFocus) {
+  ${HAS_FOCUS}
+  ${PRESS}
+  // A calendar lies over it.
+  if (!hasFocus(this)) press(this)
+  if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
+  const before = this.value
+  const most = /^(text|search|tel|url|email|password|textarea)$/.test(this.type) ? this.maxLength : -1
+  if (most >= 0 && text.length + (clear ? 0 : before.length) > most) {
+    return { error: 'invalid_value', message: '이 칸에는 ' + most + '자까지만 쓸 수 있어요.' }
+  }
+  const selection = this.ownerDocument.getSelection()
+  const isAtEnd = () => {
+    const rest = this.ownerDocument.createRange()
+    rest.selectNodeContents(this)
+    rest.setStart(selection.focusNode, selection.focusOffset)
+    // In the last paragraph, with nothing behind it but the characters that editors hold a chosen type with.
+    return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
+  }
+  if (!clear) {
+    if (!this.isContentEditable || !hadFocus || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
+  } else if (typeof this.select === 'function') this.select()
+  else selection.selectAllChildren(this)
+  return { before, hasOneLine: this.localName === 'input' }
+}`
+
+/** Some editors make a paragraph of each line only when the text is pasted. Yields whether the page has taken it. */
+const PASTE = `function (text) {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
+  this.dispatchEvent(event)
+  return event.defaultPrevented
+}`
+
+/**
+ * Replaces the value; without \`clear\`, that of a number field is continued. The interface's own setter bypasses the one
+ * that a framework has defined on the element. A mask has defined one, too, and takes a value only through that. The
+ * browser silently turns a wrong range into its middle, a wrong colour into black and a wrong date or number into nothing:
+ * those are refused.
+ */
+const SET_VALUE = `function (wanted, clear) {
+  ${HAS_FOCUS}
+  ${PRESS}
+  const text = (this.type === 'number' && !clear ? this.value : '') + wanted.trim()
+  const refuse = (message) => ({ error: 'invalid_value', message })
+  if (!text && ['range', 'color'].includes(this.type)) return refuse('이 칸은 비울 수 없어요.')
+  if (this.type === 'range' && !/^-?\\d+(\\.\\d+)?$/.test(text)) {
+    return refuse(JSON.stringify(wanted) + '은(는) 숫자가 아니에요. 예: 50')
+  }
+  if (!hasFocus(this)) press(this)
+  const { prototype } = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
+  const before = this.value
+  Object.getOwnPropertyDescriptor(prototype, 'value').set.call(this, text)
+  if (this.value !== text) this.value = text
+  if (text && (!this.value || (this.type === 'color' && this.value !== text.toLowerCase()))) {
+    this.value = before
+    const examples = '숫자 1500, 날짜 2026-09-04, 일시 2026-09-04T13:00, 시간 13:00, 월 2026-09, 색 #0e7c6b'
+    return refuse(JSON.stringify(wanted) + '은(는) 이 칸(' + this.type + ')이 받는 형식이 아니에요. 예: ' + examples)
+  }
+  // Some calendars read the text only when a key is released, and put another date in its place at the next Enter.
+  this.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
+}`
+
+/**
+ * What a field shows once it is left: many pages correct a value only then. It gets the focus back for the next key. A list
+ * or a table would close its field.
+ */
+const READ_BACK = `async function () {
+  ${HAS_FOCUS}
+  if (this.role === 'combobox') await new Promise((filtered) => setTimeout(filtered, ${LIST_FILTER_MS}))
+  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest('[role=combobox], [role=grid], [role=treegrid]')
+  if (isLeft) this.blur()
+  await ${NEXT_TASK_SCRIPT}
+  const value = this.value ?? this.innerText
+  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
+  return value
+}`
+
+const bare = (text: string) =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/\s*\n\s*/g, '\n')
+    .replace(/[^\p{L}\p{N}\n]/gu, '')
+const digitsOf = (text: string) => text.replace(/\D/g, '').replace(/^0(?=\d$)/, '')
+const amountOf = (text: string) => Number(text.replace(/[^\d.-]/g, ''))
+
+/** Written in another way, such as 12,500원 for 12500. Telephone numbers and dates are no amounts. */
+const isSameNumber = (value: string, text: string) =>
+  digitsOf(value) === digitsOf(text) && !(amountOf(value) - amountOf(text))
+
+const isSame = (value: string, text: string) =>
+  isSameNumber(value, text) && (bare(value) === bare(text) || /^\d+$/.test(bare(text)))
+
+/** What a field shows after it was filled in. */
+export interface Kept {
+  /** That of a field, or the text of an editor. */
+  value: string
+  /** The page has made something else of what was typed. */
+  isChanged: boolean
+  /** Undefined for an editor. */
+  before?: string
+}
+
+/**
+ * Fills in a field that has been pressed. Words go in at once, as from an input method, but a number key by key: masks
+ * and price fields count the keys.
+ */
+export async function fillField(
+  { call, send, willChange }: UsedField,
+  { takes, hasFocus }: FieldKind,
+  text: string,
+  clear = true,
+): Promise<Kept> {
+  const press = async (events: readonly InputCommands['Input.dispatchKeyEvent'][]) => {
+    await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
+  }
+  async function readBack(before?: string): Promise<Kept> {
+    const value = await call<string>(READ_BACK)
+    return { value, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
+  }
+  await willChange()
+  if (takes === 'value') {
+    await call(SET_VALUE, text, clear)
+    return readBack('')
+  }
+  const { before, hasOneLine } = await call<{ before?: string; hasOneLine: boolean }>(
+    PLACE_CARET,
+    text,
+    clear,
+    hasFocus,
+  )
+  const isPasted = before === undefined && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
+  if (!text) {
+    // In an empty field it would remove the last of the choices in front of it.
+    if (clear && before !== '') await press(keyEvents('Backspace'))
+  } else if (!isPasted) {
+    // A line break alone would submit the field's form.
+    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
+    const number = hasOneLine ? /^[\d,./-]*/.exec(line)![0] : ''
+    await press([...number].flatMap(signEvents))
+    if (number !== line) await send('Input.insertText', { text: line.slice(number.length) })
+    await press([{ type: 'keyUp' }])
+    // Some editors leave the caret before a line break at the end.
+    if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
+  }
+  const kept = await readBack(before)
+  const isTaken = Boolean(kept.value) === Boolean(text) && isSameNumber(kept.value, text)
+  if (before === undefined || !clear || isTaken) return kept
+
+  // Some masks take a value only as a whole, and only into an empty field.
+  await willChange()
+  await call(PLACE_CARET, '', true)
+  await press(keyEvents('Backspace'))
+  await call(SET_VALUE, text, true)
+  return readBack(before)
+}
+
+/** `isReset`: the list holds another value than the chosen one. */
+export interface Chosen {
+  value: string
+  label: string
+  isReset: boolean
+}
+
+/** Chooses an option of a list by its value, or by a text that only one has. `advice` is for a list made by a script. */
+export const SELECT = `async function (wanted, advice) {
+  if (!(this instanceof HTMLSelectElement)) return { error: 'element_unavailable', message: advice }
+  // A widget that replaces a list hides it, and doesn't notice what is chosen there.
+  if (this.offsetWidth <= 1 || getComputedStyle(this).pointerEvents === 'none') {
+    return { error: 'element_not_visible', message: advice }
+  }
+  const options = [...this.options]
+  const named = options.filter(({ text }) => text.trim() === wanted)
+  const option = options.find(({ value }) => value === wanted) ?? named[0]
+  if (!option) return { error: 'invalid_value', message: '그런 선택지가 없어요: ' + options.map(({ text }) => text.trim()).join(', ') }
+  if (option.value !== wanted && named.length > 1) {
+    const values = named.map(({ value }) => value).join(', ')
+    return { error: 'invalid_value', message: '이름이 같은 선택지가 있어요. value로 고르세요: ' + values }
+  }
+  if (this.matches(':disabled') || option.matches(':disabled')) return { error: 'invalid_value', message: '${LOCKED}' }
+  ${HAS_FOCUS}
+  ${PRESS}
+  if (!hasFocus(this)) press(this)
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
+  // A page may refuse the choice, or carry it out at once and reset the list.
+  await ${NEXT_TASK_SCRIPT}
+  return { value: this.value, label: option.text.trim(), isReset: this.value !== option.value }
+}`
