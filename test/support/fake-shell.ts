@@ -43,7 +43,9 @@ export class FakePage extends EventEmitter {
   }
   isDestroyed = () => this.destroyed
   close() {
+    if (this.destroyed) return
     this.destroyed = true
+    this.emit('destroyed')
   }
   getURL = () => this.mainFrame.url
   getTitle = () => ''

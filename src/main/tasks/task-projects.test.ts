@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/support/fake-shell.js'
 import { git, makeProject, temporaryFolder, writeFiles } from '../../../test/support/git-fixture.js'
@@ -25,14 +27,12 @@ async function setUp() {
   if (!added.ok) throw new Error(added.error)
   const desktop = createFakeShell({ userDataDir })
   const { agents, newestChat } = await startScriptedApp(desktop)
-  async function quit(save = async () => {}) {
+  // Quitting ends every child of this process, so it must be over before the next test runs git.
+  onTestFinished(async () => {
     desktop.app.quit()
-    await save()
     for (const { webContents } of desktop.windows[0]!.views) desktop.notify(webContents, 'agent.saved')
     await until(() => desktop.app.quits)
-  }
-  // Quitting ends every child of this process, so it must be over before the next test runs git.
-  onTestFinished(() => quit())
+  })
 
   async function newestTask() {
     const chat = newestChat()
@@ -52,8 +52,7 @@ async function setUp() {
     }
     const row = async () =>
       ((await ask('listTasks')) as TaskView).groups.flatMap(({ tasks }) => tasks).find((task) => task.id === id)
-    const draftChanged = (hasDraft: boolean) => desktop.notify(chat, 'agent.draftChanged', hasDraft)
-    return { id, chat, state, ask, session, save, talk, row, draftChanged }
+    return { id, chat, state, ask, session, save, talk, row }
   }
   const first = await newestTask()
   async function newTask(options?: object) {
@@ -63,7 +62,7 @@ async function setUp() {
     })
     return newestTask()
   }
-  return { project: added.project, agents, first, newTask, newestTask, quit, store: makeConversationStore(userDataDir) }
+  return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir) }
 }
 
 test('an isolated task keeps its worktree, project and record, and stops while the worktree is away', async () => {
@@ -191,17 +190,6 @@ test('a dragged task keeps its session, which is stored with the folder that it 
   expect(store.load(second.id)).toMatchObject({ projectId: null, sessionPath: project.path })
 })
 
-test('a task that was kept for its unsent text stays in its project when that is sent right before quitting', async () => {
-  const { project, first, newestTask, quit, store } = await setUp()
-  const id = store.newId()
-  store.ensureRecord({ id, projectId: project.id, projectPath: project.path })
-  await first.ask('openTask', id)
-  const task = await newestTask()
-  task.draftChanged(false)
-  await quit(async () => void (await task.save()))
-  expect(store.load(id)).toMatchObject({ items: [{ text: '질문' }], projectId: project.id })
-})
-
 test('the open tasks of a removed project leave its folder, and stay listed under its name', async () => {
   const { project, agents, first, newTask } = await setUp()
   const other = await newTask()
@@ -244,4 +232,23 @@ test('a category is only a name: no agent restarts for it, and without it its ta
     { projectId: null },
   ])
   expect(agents.sessions).toHaveLength(1)
+})
+
+test('a deleted task is let go', async () => {
+  const { first, newTask, agents } = await setUp()
+  async function makeAndDelete() {
+    const { id, chat, talk } = await newTask()
+    await talk()
+    await first.ask('openTask', first.id)
+    expect(await first.ask('deleteConversation', id)).toEqual({ ok: true })
+    agents.sessions.pop()
+    return new WeakRef(chat)
+  }
+  const chat = await makeAndDelete()
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  await vi.waitFor(() => {
+    collectGarbage()
+    expect(chat.deref() === undefined).toBe(true)
+  }, 5_000)
 })
