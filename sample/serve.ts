@@ -48,7 +48,12 @@ const [shop, model] = await Promise.all([
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
 // A picture and a table, to attach to a message.
-cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), { recursive: true, force: false })
+cpSync(fileURLToPath(new URL('./home', import.meta.url)), join(folder, 'home'), {
+  recursive: true,
+  force: false,
+  // Without a filter, some versions of Node on Windows fail at folders with Korean names.
+  filter: () => true,
+})
 prepareSampleRepository(join(folder, 'home'))
 const addresses: SampleAddresses = {
   shopUrl: shop.url,

@@ -53,7 +53,9 @@ function copy(paths, outdir) {
 function copyFont(outdir) {
   const from = join(root, 'node_modules/pretendard/dist/web/variable')
   const to = join(outdir, 'renderer/theme/pretendard')
-  cpSync(join(from, 'woff2-dynamic-subset'), join(to, 'woff2-dynamic-subset'), { recursive: true })
+  // Without a filter, some versions of Node on Windows fail at folders with Korean names.
+  const options = { recursive: true, filter: () => true }
+  cpSync(join(from, 'woff2-dynamic-subset'), join(to, 'woff2-dynamic-subset'), options)
   const css = readFileSync(join(from, 'pretendardvariable-dynamic-subset.css'), 'utf8')
   // The files are local: a short wait is better than text that changes its font.
   writeFileSync(join(to, 'pretendard.css'), css.replaceAll('font-display: swap', 'font-display: block'))

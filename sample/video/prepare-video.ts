@@ -34,8 +34,10 @@ export function prepareSampleVideo(userDataDir: string) {
   linkEngine(join(userDataDir, ENGINE_FOLDER))
   const project = join(userDataDir, PROJECTS_FOLDER, SAMPLE_PROJECT_ID)
   if (!existsSync(project)) {
-    cpSync(here('./files'), join(project, 'assets'), { recursive: true })
-    cpSync(here('./project'), project, { recursive: true })
+    // Without a filter, some versions of Node on Windows fail at folders with Korean names.
+    const options = { recursive: true, filter: () => true }
+    cpSync(here('./files'), join(project, 'assets'), options)
+    cpSync(here('./project'), project, options)
   }
   return project
 }

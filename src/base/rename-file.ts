@@ -21,6 +21,7 @@ export function renameFile(from: string, to: string, { platform = process.platfo
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
     }
   }
-  cpSync(from, to, { recursive: true })
+  // Without a filter, some versions of Node on Windows fail at folders with Korean names.
+  cpSync(from, to, { recursive: true, filter: () => true })
   rmSync(from, { recursive: true })
 }
