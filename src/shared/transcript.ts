@@ -42,7 +42,7 @@ export interface AgentItem {
   id: string
   kind: 'agent'
   markdown: string
-  /** The recorded turn that this item ends. */
+  /** The recorded turn that this answer ends. */
   turnId?: string
 }
 
@@ -50,7 +50,6 @@ export interface ThoughtItem {
   id: string
   kind: 'thought'
   text: string
-  turnId?: string
 }
 
 export interface TranscriptToolCall {
@@ -88,7 +87,6 @@ export interface PlanItem {
   id: string
   kind: 'plan'
   entries: PlanEntry[]
-  turnId?: string
 }
 
 export interface AskItem {
@@ -98,7 +96,6 @@ export interface AskItem {
   request: AskRequest
   status: 'pending' | 'answered' | 'cancelled'
   answerText: string | null
-  turnId?: string
 }
 
 export interface ReviewItem {

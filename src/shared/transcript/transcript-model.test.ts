@@ -164,7 +164,7 @@ it('goes on from a stored list', () => {
   ])
 })
 
-it('ties recorded turns and their reviews to the last answer, tool or card of the turn', () => {
+it('ties recorded turns and their reviews to the last answer of the turn, or to its last tools', () => {
   const { transcript, fold } = createFolding()
   const kinds = () => transcript.items.map((item) => ('turnId' in item ? `${item.kind} ${item.turnId}` : item.kind))
   transcript.addUser('하나')
@@ -180,7 +180,7 @@ it('ties recorded turns and their reviews to the last answer, tool or card of th
   transcript.addReview({ reviewId: 'r1', turnIds: ['t1'] })
   transcript.addReview({ reviewId: 'r2', turnIds: ['', 't2'] })
   transcript.addReview({ reviewId: 'r1', turnIds: ['t1'] })
-  expect(kinds()).toEqual(['user', 'agent t1', 'review', 'user', 'user', 'tools', 'ask t2', 'review', 'note'])
+  expect(kinds()).toEqual(['user', 'agent t1', 'review', 'user', 'user', 'tools t2', 'review', 'ask', 'note'])
 
   expect(transcript.settleReview('r1', { status: 'failed', reason: 'timeout' })).toMatchObject({ result: null })
   expect(transcript.settleReview('r1', { status: 'done' })).toBeNull()

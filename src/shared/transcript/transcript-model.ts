@@ -305,13 +305,12 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
     pendingAsk: (): AskItem | null =>
       items.find((item): item is AskItem => item.kind === 'ask' && item.status === 'pending') ?? null,
 
-    /** Links the recorded turn to its last item. A turn without an answer and without tool calls has nothing to review. */
+    /** Links the recorded turn to its last answer, or to its last tools if it has none. */
     markTurn(turnId: string): TranscriptItem | null {
       if (typeof turnId !== 'string' || !turnId) return null
       // A tagged message belongs to a running turn and doesn't begin one.
       const turn = items.slice(items.findLastIndex((item) => item.kind === 'user' && !item.tag) + 1)
-      if (!turn.some(({ kind }) => kind === 'agent' || kind === 'tools')) return null
-      const item = turn.findLast(({ kind }) => !['user', 'note', 'review'].includes(kind))
+      const item = turn.findLast(({ kind }) => kind === 'agent') ?? turn.findLast(({ kind }) => kind === 'tools')
       return item ? Object.assign(item, { turnId }) : null
     },
 
