@@ -25,7 +25,7 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   let state: AppState | null = null
   const notices = createNotices(byId('notices'))
   const notice = notices.show
-  const conversation = createConversation(notice, agent, () => Boolean(state?.project.current?.path))
+  const conversation = createConversation(notice, agent)
   const composer = createComposer(conversation, notice, agent)
   const stateListeners = createListeners<[AppState]>()
 

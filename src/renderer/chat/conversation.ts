@@ -37,11 +37,7 @@ function spokenText(items: readonly TranscriptItem[]) {
  * The conversation on this page: applies the task's events, draws the items, collects answers to the agent's questions,
  * and saves.
  */
-export function createConversation(
-  notice: (text: string, warn?: boolean) => void,
-  agent: typeof window.agent,
-  inProject: () => boolean,
-) {
+export function createConversation(notice: (text: string, warn?: boolean) => void, agent: typeof window.agent) {
   const typing = byId('typing')
   const typingText = byId('typingText')
   const element = byId('log')
@@ -91,7 +87,7 @@ export function createConversation(
 
   function showActivity() {
     if (!isBusy) return
-    setText(typingText, turnActivity(transcript.items, { delay, isQuiet, inProject: inProject() }))
+    setText(typingText, turnActivity(transcript.items, { delay, isQuiet }))
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
   }

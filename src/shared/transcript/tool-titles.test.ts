@@ -39,25 +39,21 @@ it('tells in one line what the agent does', () => {
     transcript.apply({ sessionUpdate, content: { type: 'text', text: '음' } } as never)
 
   then(transcript.addUser('질문'))
-  then(call('s', { title: 'ToolSearch', kind: 'other' }))
-  call('s', { status: 'completed' })
   then(call('a', { title: 'mcp__wrenfield-browser__browser_act' }))
   // The input, which shows what the call does, arrives later.
   then(call('a', { rawInput: '{"action":"fill"}' }))
   then(call('b', { title: 'ls -la\ncat notes.txt', kind: 'execute' }), transcript.addUser('이것도', '끼어들기'))
   then(call('a', { status: 'completed' }), say('agent_thought_chunk'))
-  expect(turnActivity(transcript.items, { inProject: true })).toBe('ls -la 실행 중…')
   then(call('b', { status: 'failed' }))
   then(say('agent_message_chunk'))
   then(transcript.addAsk('q', { kind: 'plan' }))
   then(transcript.settleAsk('q', 'cancelled'))
   expect(lines).toEqual([
     '생각하는 중…',
-    '도구를 찾는 중…',
     '업무 브라우저 · 페이지 작업 실행 중…',
     '업무 브라우저 · 입력 실행 중…',
     '도구 2개 실행 중…',
-    '명령을 실행하는 중…',
+    'ls -la 실행 중…',
     '생각하는 중…',
     '답하는 중…',
     '답을 기다리는 중…',

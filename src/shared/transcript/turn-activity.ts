@@ -20,17 +20,6 @@ export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
   }
 }
 
-/** An agent's own tools have commands and paths as titles, which tell only developers something. */
-const OWN_TOOLS: Readonly<Record<string, string>> = {
-  execute: '명령을 실행하는 중…',
-  edit: '파일을 쓰는 중…',
-  read: '파일을 읽는 중…',
-  search: '파일을 찾는 중…',
-  fetch: '웹에서 찾는 중…',
-}
-/** Claude Code looks up the definitions of other tools with it, before nearly every first answer. */
-const TOOL_SEARCH = 'ToolSearch'
-
 export const waitsForUser = (items: readonly TranscriptItem[]) =>
   items.some((item) => item.kind === 'ask' && item.status === 'pending')
 
@@ -38,12 +27,9 @@ const QUIET = '답이 늦어지고 있어요. 더 기다리거나, 멈추고 다
 
 /**
  * The line under the conversation while a turn runs. `delay`: what the agent has reported to wait for; `isQuiet`: it has
- * reported nothing at all for a while; `inProject`: the agent works in a development project.
+ * reported nothing at all for a while.
  */
-export function turnActivity(
-  items: readonly TranscriptItem[],
-  { delay = '', isQuiet = false, inProject = false } = {},
-): string {
+export function turnActivity(items: readonly TranscriptItem[], { delay = '', isQuiet = false } = {}): string {
   if (waitsForUser(items)) return '답을 기다리는 중…'
   if (delay) return delay
   // Thoughts, and messages that were sent into the running turn or are queued behind it, don't show what the agent is
@@ -53,7 +39,5 @@ export function turnActivity(
   const open = last?.kind === 'tools' ? last.calls.filter(isOpenCall) : []
   if (open.length > 1) return `도구 ${open.length}개 실행 중…`
   if (!open[0]) return isQuiet ? QUIET : '생각하는 중…'
-  if (shortTitle(open[0]) === TOOL_SEARCH) return '도구를 찾는 중…'
-  const general = inProject ? undefined : OWN_TOOLS[open[0].toolKind]
-  return general ?? `${shortTitle(open[0]) || '도구'} 실행 중…`
+  return `${shortTitle(open[0]) || '도구'} 실행 중…`
 }
