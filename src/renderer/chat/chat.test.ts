@@ -379,15 +379,6 @@ test('while the agent waits for its model, the page says why, and no unfinished 
   expect([await line.innerText(), await page.locator('.msg.agent').count()]).toEqual(['다시 시도하고 있어요', 0])
   await update('agent_message_chunk', { content })
   expect([await line.innerText(), await page.locator('.msg.agent').innerText()]).toEqual(['답하는 중…', '이번 주에는'])
-
-  await page.clock.install()
-  await update('agent_message_chunk', { content })
-  await page.clock.runFor(59_000)
-  expect(await line.innerText()).toBe('답하는 중…')
-  await page.clock.runFor(2_000)
-  expect(await line.innerText()).toBe('답이 늦어지고 있어요. 더 기다리거나, 멈추고 다시 보내 주세요.')
-  await update('agent_message_chunk', { content })
-  expect(await line.innerText()).toBe('답하는 중…')
 })
 
 test('a page that loads again keeps the running turn, and what was being written', async () => {

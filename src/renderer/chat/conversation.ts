@@ -16,9 +16,6 @@ import { createVideoCards } from './video/video-card-dom.js'
 /** Longer answers are announced up to here. */
 const LONGEST_SPOKEN = 4_000
 
-/** Servers that accept a request and never answer are given up by the agents after minutes, if at all. */
-const QUIET_AFTER_MS = 60_000
-
 /** What a screen reader says of a turn: its answers, and why it ended. */
 function spokenText(items: readonly TranscriptItem[]) {
   const texts = items.flatMap((item) =>
@@ -52,8 +49,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   let isBusy = false
   /** Why the agent waits, until it goes on. */
   let delay = ''
-  let isQuiet = false
-  let quietTimer: ReturnType<typeof setTimeout> | undefined
 
   const mediaCard = createMediaCards(agent)
   const videoCards = createVideoCards(mediaCard, () => transcript.videoJobs())
@@ -87,21 +82,9 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   function showActivity() {
     if (!isBusy) return
-    setText(typingText, turnActivity(transcript.items, { delay, isQuiet }))
+    setText(typingText, turnActivity(transcript.items, delay))
     typing.hidden = false
     element.classList.toggle('waits', waitsForUser(transcript.items))
-  }
-
-  /** The agent has just been heard, or has been given something to do. */
-  function heard() {
-    clearTimeout(quietTimer)
-    if (isBusy) quietTimer = setTimeout(() => setQuiet(true), QUIET_AFTER_MS)
-    if (isQuiet) setQuiet(false)
-  }
-
-  function setQuiet(value: boolean) {
-    isQuiet = value
-    showActivity()
   }
 
   const showEmpty = () => {
@@ -146,7 +129,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   async function sendAnswer(item: AskItem, response: AskResponse | null) {
     const answerText = response ? askAnswerText(item.request, response) : skippedText(item.request)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
-    heard()
     changed(item)
     askListeners.emit()
     const result = await agent.answer(item.askId, response).catch(() => null)
@@ -158,7 +140,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
   agent.onUpdate((envelope) => {
     const { update } = envelope
-    heard()
     if (update.sessionUpdate === 'turn_delay') {
       delay = update.text
       showActivity()
@@ -248,7 +229,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
 
     startTurn() {
       isBusy = true
-      heard()
       const request = transcript.openTurn()
       if (request) saver.schedule(transcript, request)
       element.ariaBusy = 'true'
@@ -261,7 +241,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     endTurn({ wasStopped = false } = {}) {
       isBusy = false
       delay = ''
-      heard()
       typing.hidden = true
       for (const group of transcript.closeOpenCalls()) changed(group)
       const request = transcript.closeTurn()

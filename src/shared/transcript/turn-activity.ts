@@ -23,21 +23,16 @@ export function summarizeTools({ calls, startedAt, endedAt }: ToolsItem) {
 export const waitsForUser = (items: readonly TranscriptItem[]) =>
   items.some((item) => item.kind === 'ask' && item.status === 'pending')
 
-const QUIET = '답이 늦어지고 있어요. 더 기다리거나, 멈추고 다시 보내 주세요.'
-
-/**
- * The line under the conversation while a turn runs. `delay`: what the agent has reported to wait for; `isQuiet`: it has
- * reported nothing at all for a while.
- */
-export function turnActivity(items: readonly TranscriptItem[], { delay = '', isQuiet = false } = {}): string {
+/** The line under the conversation while a turn runs. `delay`: what the agent has reported to wait for. */
+export function turnActivity(items: readonly TranscriptItem[], delay = ''): string {
   if (waitsForUser(items)) return '답을 기다리는 중…'
   if (delay) return delay
   // Thoughts, and messages that were sent into the running turn or are queued behind it, don't show what the agent is
   // doing.
   const last = items.findLast((item) => item.kind !== 'thought' && !(item.kind === 'user' && item.tag))
-  if (last?.kind === 'agent') return isQuiet ? QUIET : '답하는 중…'
+  if (last?.kind === 'agent') return '답하는 중…'
   const open = last?.kind === 'tools' ? last.calls.filter(isOpenCall) : []
   if (open.length > 1) return `도구 ${open.length}개 실행 중…`
-  if (!open[0]) return isQuiet ? QUIET : '생각하는 중…'
+  if (!open[0]) return '생각하는 중…'
   return `${shortTitle(open[0]) || '도구'} 실행 중…`
 }
