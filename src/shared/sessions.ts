@@ -138,7 +138,7 @@ export interface AskQuestion {
   id: string
   header: string
   question: string
-  /** What a permission is asked for, word by word. Such a question can't be skipped: refusing is one of its options. */
+  /** What a permission is asked for, word by word. To skip such a question is to refuse. */
   command?: string
   options: { label: string; description: string }[]
   multiSelect: boolean

@@ -107,11 +107,9 @@ function questionCard(
     })
 
     const actions = el('div', 'aact')
-    if (!command) {
-      const skip = el('button', 'button ghost', '건너뛰기')
-      skip.addEventListener('click', () => send(null))
-      actions.append(skip)
-    }
+    const skip = el('button', 'button ghost', '건너뛰기')
+    skip.addEventListener('click', () => send(null))
+    actions.append(skip)
     if (multiSelect || field) {
       const isLast = progress.step === questions.length - 1
       const next = el('button', 'button primary', isLast ? '보내기' : '다음')
@@ -127,7 +125,7 @@ function questionCard(
       ...(command ? [commandBlock(command)] : []),
       ...choices,
       ...(field ? [field] : []),
-      ...(actions.hasChildNodes() ? [actions] : []),
+      actions,
     )
   }
 
