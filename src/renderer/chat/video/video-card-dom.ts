@@ -26,18 +26,18 @@ export function tick(root: ParentNode, nowMs: number) {
   }
 }
 
-/** The answer whose cards may approve a cost: the last one, unless the user has written since or it was restored. */
+/** The answer whose cards are enabled: the last one, unless the user has written since or it was restored. */
 export function activeAnswer(items: readonly TranscriptItem[], restoredIds: ReadonlySet<string>) {
   const last = items.findLast(({ kind }) => kind === 'agent' || kind === 'user')
   return last?.kind === 'agent' && !restoredIds.has(last.id) ? last : null
 }
 
-/** The approvals of the timelines that a later one in the same answer supersedes, whether drawn yet or not. */
+/** The main buttons of the timelines that a later one in the same answer supersedes, whether drawn yet or not. */
 export function olderTimelineApprovals(answer: Element) {
   const timelines = [...answer.querySelectorAll('.vc-timeline, .part.waiting')].filter(
     (element) => element.matches('.vc') || element.textContent?.includes('"timeline"'),
   )
-  return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('[data-costs]')])
+  return timelines.slice(0, -1).flatMap((card) => [...card.querySelectorAll('.primary[data-send]')])
 }
 
 /** Only the last card of a job shows its video; of the others title and scoring stay, unless their video is playing. */

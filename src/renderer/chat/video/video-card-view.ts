@@ -45,13 +45,9 @@ const money = (...lines: Piece[]) =>
  * A button's text is sent as the user's message and may approve a cost, so it never contains text of the block. Buttons
  * are drawn disabled; the page enables those that may be used.
  */
-const button = (label: string, send: string, { primary = false, costs = false } = {}) =>
-  `<button type="button" class="button vc-btn${primary ? ' primary' : ''}" data-send="${send}"${costs ? ' data-costs' : ''} disabled>${label}</button>`
-const freeButton = (label: string, send: string) => button(label, send, { primary: true })
-/** Its message may cost something, so it counts only for the latest answer. */
-const mainButton = (label: string, send: string) =>
-  button(label, send, { primary: true, costs: true }) +
-  '<span class="vc-old">지난 카드예요. 이어서 하려면 말해 주세요.</span>'
+const button = (label: string, send: string, { primary = false } = {}) =>
+  `<button type="button" class="button vc-btn${primary ? ' primary' : ''}" data-send="${send}" disabled>${label}</button>`
+const mainButton = (label: string, send: string) => button(label, send, { primary: true })
 
 function style(spec: StyleSpec) {
   const { styleId, referenceCount } = spec
@@ -89,7 +85,7 @@ function approval({ quoteWon, balanceWon, imageSpentWon, scenes }: TimelineSpec)
     const lines = all(quote, line('vc-sub', balance), line('vc-need', `${won(quoteWon - balanceWon)}이 더 필요해요`))
     return {
       amounts: `<details class="vc-money short" open><summary>타른캐시가 부족해요</summary>${lines}</details>`,
-      action: freeButton('충전 방법 보기', '타른캐시 충전 방법 알려 줘.'),
+      action: mainButton('충전 방법 보기', '타른캐시 충전 방법 알려 줘.'),
     }
   }
   const pictures = scenes.filter(({ image }) => image).length

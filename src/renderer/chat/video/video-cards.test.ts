@@ -33,9 +33,6 @@ test('only the last approval of a new answer can be pressed, and only once', asy
     items: [{ id: 'old', kind: 'agent', markdown: timeline('예전') }],
   })
   await expect.poll(enabled).toEqual([false])
-  // What costs nothing stays usable, and the card names the way on.
-  await page.getByText('지난 카드예요. 이어서 하려면 말해 주세요.').waitFor()
-  expect(await page.getByRole('button', { name: '장면 고치기' }).isEnabled()).toBe(true)
   await page.getByRole('textbox', { name: '메시지' }).fill('다시')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: '보내기' }).waitFor()
@@ -55,8 +52,7 @@ test('only the last approval of a new answer can be pressed, and only once', asy
     '다시',
     '이대로 영상 만들어 줘.',
   ])
-  await expect.poll(enabled).toEqual([false, false, false])
-  expect(await page.locator('.vc-old:visible').count()).toBe(0)
+  await expect.poll(() => page.locator('.vc button:enabled').count()).toBe(0)
 })
 
 test('a job shows its video once, in its last card, and keeps the scoring of earlier ones', async () => {

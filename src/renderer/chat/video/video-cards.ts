@@ -6,10 +6,7 @@ import { activeAnswer, foldOlderJobs, olderTimelineApprovals, tick } from './vid
 const TICK_MS = 5_000
 const BUTTONS = '.vc button[data-send]'
 
-/**
- * Decides which buttons of the video cards are enabled, so that none ever approves a video at an old estimate. Those that
- * cost nothing stay usable in every answer.
- */
+/** Decides which buttons of the video cards are enabled, so that none ever approves a video at an old estimate. */
 export function addVideoCards({ agent, conversation, getState, onState, sendQueue }: ChatPage) {
   const log = byId('log')
   /** These answers belong to a session that no longer knows their estimates. */
@@ -24,22 +21,8 @@ export function addVideoCards({ agent, conversation, getState, onState, sendQueu
     const answer = item && log.querySelector(`:scope > [data-id="${CSS.escape(item.id)}"]`)
     const stale = answer ? olderTimelineApprovals(answer) : []
     for (const button of buttons) {
-      const isOld = 'costs' in button.dataset && (!answer?.contains(button) || stale.includes(button))
-      button.disabled = !isOpen || isOld || button.closest('[data-used]') !== null
+      button.disabled = !answer?.contains(button) || stale.includes(button) || button.closest('[data-used]') !== null
     }
-    const newest = [...log.querySelectorAll<HTMLElement>('.vc')].at(-1)
-    const approval = newest?.querySelector<HTMLButtonElement>('[data-costs]')
-    for (const card of log.querySelectorAll('.vc')) {
-      card.classList.toggle('stale', card === newest && isOpen && approval?.disabled === true && !wasSent(approval))
-    }
-  }
-
-  /** The button's message came right after its answer; the mark on the card is lost when it is drawn again. */
-  function wasSent(button: HTMLElement) {
-    const { items } = conversation.transcript
-    const answer = items.findIndex(({ id }) => id === button.closest<HTMLElement>('[data-id]')?.dataset.id)
-    const next = items.slice(answer + 1).find(({ kind }) => kind === 'user')
-    return next?.kind === 'user' && next.text === button.dataset.send
   }
 
   log.addEventListener('click', ({ target }) => {
