@@ -42,7 +42,7 @@ it('a second agent checks changing turns against the shop, and its cards stay', 
   await ask(chat, '캠페인 멈춰줘')
   await untilCard(chat, 1, '캠페인이 아직 예약돼 있어요.')
   await chat.getByRole('button', { name: '고쳐줘' }).dblclick()
-  expect(await chat.getByRole('button', { name: '고치는 중…' }).isDisabled()).toBe(true)
+  expect(await chat.getByRole('button', { name: '고쳐줘' }).isDisabled()).toBe(true)
   await untilCard(chat, 2, '말한 대로 됐어요 · 1개 확인')
   expect(await chat.getByRole('article', { name: '내 메시지' }).getByText('아래 검수에서').count()).toBe(1)
   expect(await chat.getByRole('button', { name: '고쳐줘' }).isEnabled()).toBe(true)

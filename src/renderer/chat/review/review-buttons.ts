@@ -3,31 +3,19 @@ import { el, setText } from '../../shared/elements.js'
 
 const turnIdOf = (item: TranscriptItem) => ('turnId' in item ? item.turnId : undefined)
 
-/** The review that the user has requested and that hasn't started yet: only a few run at a time. */
-let waiting: { reviewId: string; turnId: string } | null = null
-export const setWaitingReview = (review: typeof waiting) => void (waiting = review)
-export const isWaitingReview = (reviewId: string) => waiting?.reviewId === reviewId
-
 /** Updates the "review up to here" buttons below `root` to match the conversation's reviews. */
 export function syncReviewButtons(root: HTMLElement, items: readonly TranscriptItem[]) {
   const reviews = items.filter((item) => item.kind === 'review')
-  const isBusy = waiting !== null || reviews.some(({ status }) => status === 'running')
+  const isBusy = reviews.some(({ status }) => status === 'running')
   const covered = new Set(reviews.flatMap(({ status, turnIds }) => (status === 'done' ? turnIds : [])))
   // Read from the items, not from the page, where earlier answers may not be drawn yet.
   const turnIds = items.flatMap((item) => turnIdOf(item) ?? [])
   const reviewed = new Set(turnIds.slice(0, turnIds.findLastIndex((id) => covered.has(id)) + 1))
   for (const button of root.querySelectorAll<HTMLButtonElement>('.review-start > button')) {
-    const { turnId = '' } = button.dataset
-    const isReviewed = reviewed.has(turnId)
-    const isWaiting = waiting?.turnId === turnId
-    const text = isReviewed ? '검수함' : isWaiting ? '검수 대기 중' : '여기까지 검수'
+    const isReviewed = reviewed.has(button.dataset.turnId ?? '')
     // A screen reader announces every text that is inserted into the log.
-    setText(button, text)
-    button.title = isReviewed
-      ? '이 답변까지는 이미 검수했어요'
-      : isWaiting
-        ? '다른 작업의 검수가 끝나면 바로 시작해요'
-        : ''
+    setText(button, isReviewed ? '검수함' : '여기까지 검수')
+    button.title = isReviewed ? '이 답변까지는 이미 검수했어요' : ''
     button.disabled = isReviewed || isBusy
   }
 }

@@ -33,7 +33,7 @@ function actionButton(action: ReviewAction, text: string) {
 }
 
 function fixButton(item: ReviewItem) {
-  const button = actionButton('fix', isFixing(item) ? '고치는 중…' : '고쳐줘')
+  const button = actionButton('fix', '고쳐줘')
   button.disabled = isFixing(item)
   return button
 }

@@ -4,7 +4,7 @@ import { reviewFixText } from '../../../shared/transcript/review-words.js'
 import { type ReviewItem, WAITING } from '../../../shared/transcript.js'
 import { byId } from '../../shared/elements.js'
 import type { ChatPage } from '../chat-page.js'
-import { isWaitingReview, setWaitingReview, syncReviewButtons } from './review-buttons.js'
+import { syncReviewButtons } from './review-buttons.js'
 import { isFixing, type ReviewAction, setFixing, toggleEvidence } from './review-card.js'
 
 /** Turns the reviewer's events into cards, and handles the buttons of reviews in the log. */
@@ -30,13 +30,8 @@ export function addReview({ agent, composer, conversation, notice, getState, sen
     return item
   }
 
-  /** The reviews that have had an event: the first one can precede the answer to the request. */
-  const known = new Set<string>()
-
   agent.onReview((event) => {
     if (event.conversationId !== conversation.transcript.conversationId) return
-    known.add(event.reviewId)
-    if (isWaitingReview(event.reviewId)) setWaitingReview(null)
     conversation.changed(applyEvent(event))
     syncButtons()
   })
@@ -45,9 +40,7 @@ export function addReview({ agent, composer, conversation, notice, getState, sen
     // A disabled button loses the keyboard focus.
     composer.focus()
     button.disabled = true
-    const failed = { error: '검수를 시작하지 못했어요.', reviewId: undefined }
-    const { error, reviewId } = await agent.requestReview(turnId).catch(() => failed)
-    if (reviewId && !known.has(reviewId)) setWaitingReview({ reviewId, turnId })
+    const { error } = await agent.requestReview(turnId).catch(() => ({ error: '검수를 시작하지 못했어요.' }))
     syncButtons()
     if (error) notice(error, true)
   }
