@@ -2,7 +2,6 @@ import './connect-card.css'
 import { type AppState, UNUSABLE_STATUSES, type WrenfieldState } from '../../../shared/app-state.js'
 import type { SetupSection } from '../../../shared/bridge/setup.js'
 import type { Result } from '../../../shared/result.js'
-import type { VendorId } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, setText } from '../../shared/elements.js'
 import { vendorLabel } from '../../shared/vendor-label.js'
@@ -15,7 +14,7 @@ export interface ConnectCard {
   body: string
   button: string
   action: 'settings' | 'agents' | 'reopen' | 'connect' | 'login'
-  /** The agent can't be used: another attempt, or another agent, may help. */
+  /** The agent can't be used: another attempt may help. */
   isUnusable?: true
 }
 
@@ -121,12 +120,8 @@ export function addConnectCard(page: ChatPage) {
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
   const retry = byId('connectRetry', HTMLButtonElement)
-  const back = byId('connectBack', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
   let connectFailed = false
-  /** The agent that worked last, and the one that worked before it. */
-  let worked: VendorId | null = null
-  let workedBefore: VendorId | null = null
   const login = createChatLogin(page, { show, hide, redraw })
 
   function show(title: string, body: string) {
@@ -137,8 +132,6 @@ export function addConnectCard(page: ChatPage) {
   function hide() {
     element.hidden = true
   }
-  /** The agent to go back to from one that can't be used. */
-  const otherAgent = (vendor: VendorId) => (worked === vendor ? workedBefore : worked)
 
   function redraw() {
     const state = page.getState()
@@ -148,10 +141,7 @@ export function addConnectCard(page: ChatPage) {
     show(card.title, card.body)
     setText(button, card.button)
     action = card.action
-    const other = card.isUnusable && otherAgent(state.vendor)
     retry.hidden = !card.isUnusable || card.action === 'login'
-    back.hidden = !other
-    if (other) setText(back, `${vendorLabel(other)}로 돌아가기`)
   }
 
   async function request(pressed: HTMLButtonElement, run: () => Promise<Result>, failed: (error?: string) => string) {
@@ -178,23 +168,6 @@ export function addConnectCard(page: ChatPage) {
   }
   button.addEventListener('click', () => actions[action]())
   retry.addEventListener('click', () => restart(retry))
-  back.addEventListener('click', async () => {
-    const vendor = page.getState()?.vendor
-    const other = vendor && otherAgent(vendor)
-    if (!other) return
-    await page.conversation.save()
-    await request(
-      back,
-      () => agent.setVendor(other),
-      (error) => error || '에이전트를 바꾸지 못했어요.',
-    )
-  })
-
-  page.onState(({ vendor, agent: { status } }) => {
-    if (status !== 'ready' || vendor === worked) return
-    workedBefore = worked
-    worked = vendor
-  })
   page.onState(redraw)
   page.onState(({ wrenfield }) => {
     // Otherwise the error would stay on screen, though a sign-in in the web app has resolved it.

@@ -81,17 +81,14 @@ test('a failed connection is no longer reported once the shop is connected anoth
   expect(await page.locator('#notices').innerText()).toBe('렌필드가 연결됐어요.')
 })
 
-test('an agent that cannot be used offers another attempt, its settings and the way back to the one before', async () => {
+test('an agent that cannot be used offers its settings and another attempt', async () => {
   const { page, send, called } = await bench.open('chat', {
-    answers: { 'agent.setVendor': () => ({ ok: true }), 'agent.openSettings': () => ({ ok: true }) },
+    answers: { 'agent.openSettings': () => ({ ok: true }) },
   })
   const press = (name: string) => page.locator('#connectCard').getByRole('button', { name }).click()
-  await send('agent.onState', { ...lapsed, vendor: 'codex', agent: { ...lapsed.agent, status: 'ready' } })
   await send('agent.onState', { ...lapsed, vendor: 'opencode', agent: { ...lapsed.agent, status: 'not_installed' } })
   await press('설치 방법 보기')
   expect(await called('agent.openSettings')).toEqual(['agent.openSettings', 'agents'])
   await press('다시 시도')
   await called('agent.restart')
-  await press('Codex로 돌아가기')
-  expect(await called('agent.setVendor')).toEqual(['agent.setVendor', 'codex'])
 })
