@@ -353,21 +353,6 @@ test.each([false, true])(
   },
 )
 
-test('a new conversation is not added to an empty one, unless that holds an unsent message or a terminal', async () => {
-  const { page, calls, called, input } = await openChat()
-  const press = (name: string) => page.getByRole('button', { name }).click()
-  await press('새 대화')
-  await page.locator('#input:focus').waitFor()
-  expect(calls.some(([name]) => name === 'agent.newConversation')).toBe(false)
-  await input.pressSequentially('쿠')
-  await press('새 대화')
-  await called('agent.newConversation')
-  await input.fill('')
-  await press('터미널')
-  await press('새 대화')
-  await called('agent.newConversation')
-})
-
 test('while the agent waits for its model, the page says why, and no unfinished text stays', async () => {
   const { page, send } = await openChat()
   const update = (sessionUpdate: string, more: object) => send('agent.onUpdate', { update: { sessionUpdate, ...more } })

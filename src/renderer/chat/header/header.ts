@@ -2,14 +2,13 @@ import './header.css'
 import { messageOf } from '../../../shared/message-of.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, setText } from '../../shared/elements.js'
-import { isUnused } from '../../shared/is-unused.js'
 import { vendorPicture } from '../../shared/vendor-picture.js'
 import { whileBusy } from '../../shared/while-busy.js'
 import type { ChatPage } from '../chat-page.js'
 import { projectDisplay, summarizeAgent } from './agent-summary.js'
 
 /** Draws the panel's header, and the shop's connection in the empty conversation. */
-export function addHeader({ agent, getState, onState, notice, conversation, composer }: ChatPage) {
+export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
   const projectButton = byId('projectBtn')
   const toolsButton = byId('toolsBtn')
   const modelButton = byId('modelBtn')
@@ -23,13 +22,7 @@ export function addHeader({ agent, getState, onState, notice, conversation, comp
     if (!answer.ok) notice(answer.error || '새 작업을 시작하지 못했어요.', true)
   }
 
-  newChatButton.addEventListener('click', async () => {
-    const { conversationId: id = '', project } = getState() ?? {}
-    // The terminal hides the conversation.
-    const isEmpty = byId('empty').checkVisibility()
-    if (isUnused({ id, isEmpty, isolated: project?.isolated === true })) return composer.focus()
-    await whileBusy(newChatButton, openNewChat)
-  })
+  newChatButton.addEventListener('click', () => whileBusy(newChatButton, openNewChat))
   toolsButton.addEventListener('click', () => {
     agent.openTools().catch((error) => notice(messageOf(error), true))
   })
