@@ -3,6 +3,7 @@ import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import { failureData } from '../../base/failures.js'
 import type { Services } from '../../runtime/services.js'
 import type { OpenResult, TaskList, TaskRuntime, TaskStart } from '../../runtime/task-interfaces.js'
+import { searchPathComplete } from '../../sessions/search-path.js'
 import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
 import { refuse } from '../../shared/result.js'
@@ -52,6 +53,8 @@ export function createTaskOpener(
     if (!projectPath) {
       throw new Error('분류 폴더에서는 별도 작업 공간을 만들 수 없어요. 경로가 있는 공간 폴더에서 만들어 주세요.')
     }
+    // A checkout may run programs of the user's own, such as git-lfs.
+    await searchPathComplete()
     const worktree = await worktrees.create({
       taskId: id,
       projectPath,

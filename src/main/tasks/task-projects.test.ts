@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell } from '../../../test/support/fake-shell.js'
-import { git, makeProject, temporaryFolder, writeFiles } from '../../../test/support/git-fixture.js'
+import { commitFiles, git, makeProject, temporaryFolder, writeFiles } from '../../../test/support/git-fixture.js'
 import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
 import { childProcesses } from '../../base/child-processes.js'
 import type { TaskView } from '../../shared/tasks.js'
@@ -12,6 +12,9 @@ import { makeConversationStore } from '../../tasks/conversation-store.js'
 import { makeProjectRegistry } from '../../tasks/projects.js'
 
 vi.setConfig({ testTimeout: 60_000 })
+/** Only those who wait for it get the complete search path. */
+const searchPath = vi.hoisted(() => ({ complete() {} }))
+vi.mock('../../sessions/search-path.js', () => ({ searchPathComplete: async () => searchPath.complete() }))
 const onUnix = test.skipIf(process.platform === 'win32')
 const until = <Value>(check: () => Value) => vi.waitUntil(check, 30_000)
 const refused = (words: string) => ({ ok: false, error: expect.stringContaining(words) })
@@ -94,6 +97,21 @@ test('an isolated task keeps its worktree, project and record, and stops while t
   expect(await first.ask('deleteConversation', id)).toEqual({ ok: true })
   expect(existsSync(path)).toBe(false)
   expect(await first.ask('removeProject', project.id)).toEqual({ ok: true })
+})
+
+onUnix("a worktree is made once git finds the user's own programs, which its filters may need", async () => {
+  const { project, newTask } = await setUp()
+  const path = project.path!
+  commitFiles(path, { '.gitattributes': '*.psd filter=large', 'banner.psd': 'pointer' })
+  git(path, 'push')
+  git(path, 'config', 'filter.large.smudge', 'fetch-large-file')
+  git(path, 'config', 'filter.large.required', 'true')
+  const programs = temporaryFolder()
+  writeFiles(programs, { 'fetch-large-file': '#!/bin/sh\necho picture' }, 0o755)
+  const { PATH } = process.env
+  searchPath.complete = () => void vi.stubEnv('PATH', `${programs}:${PATH}`)
+  const { state } = await newTask({ isolated: true })
+  expect(readFileSync(join(state().project!.worktreePath!, 'banner.psd'), 'utf8')).toBe('picture\n')
 })
 
 onUnix('turns and changes of the panel never overlap in one folder', async () => {
