@@ -25,23 +25,17 @@ export async function openCallback(state: string, signal?: AbortSignal) {
     if (address?.pathname !== '/callback') return response.writeHead(404).end()
     const { searchParams } = address
     const [error, given] = [searchParams.get('error'), searchParams.get('code')]
-    // Any page can find this port: only the login page knows the state. Some servers leave it out of a refusal.
-    const isKnown = searchParams.get('state') === state || (error !== null && !searchParams.has('state'))
     const problem = error
       ? `인증 거부: ${error}`
-      : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
-    response.writeHead(problem || !isKnown ? 400 : 200, {
-      'content-type': 'text/html; charset=utf-8',
-      connection: 'close',
-    })
+      : searchParams.get('state') !== state
+        ? 'state 불일치'
+        : !given && '로그인 페이지가 인증 코드를 보내지 않았어요. 다시 시도해 주세요.'
+    response.writeHead(problem ? 400 : 200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
     response.end(
       pageWith(
-        problem || !isKnown
-          ? '연결하지 못했어요. 렌필드 데스크톱에서 다시 시도해 주세요.'
-          : '연결됐어요. 이 창은 닫아도 됩니다.',
+        problem ? '연결하지 못했어요. 렌필드 데스크톱에서 다시 시도해 주세요.' : '연결됐어요. 이 창은 닫아도 됩니다.',
       ),
     )
-    if (!isKnown) return
     if (problem) settle.reject(new Error(problem))
     else settle.resolve(given!)
   })

@@ -22,19 +22,17 @@ const redirect = (query: (state: string) => object, path?: string) => async (url
 test.each([
   ['인증 거부: access_denied', (state: string) => ({ state, error: 'access_denied' })],
   ['인증 거부: invalid_scope', () => ({ error: 'invalid_scope' })],
+  ['state 불일치', () => ({ state: 'guessed', code: 'x' })],
   ['인증 코드를 보내지 않았어요', (state: string) => ({ state })],
   ['HTTP 400: {"error":"invalid_grant"}', (state: string) => ({ state, code: 'x' })],
 ])('an answer that proves nothing: %s', async (message, query) => {
   const statuses: unknown[] = []
   const open = async (url: string) => {
     for (const path of ['/favicon.ico', '//']) statuses.push(await redirect(() => ({}), path)(url))
-    // Any page may send these: the login goes on.
-    const ofStrangers = [{ state: 'guessed', error: 'words of a stranger' }, { code: 'x' }]
-    for (const fields of ofStrangers) statuses.push(await redirect(() => fields)(url))
     statuses.push(await redirect(query)(url))
   }
   await expect(authorize(`${shop.url}/mcp`, open)).rejects.toThrow(message)
-  expect(statuses.slice(0, 4)).toEqual([404, 404, 400, 400])
+  expect(statuses.slice(0, 2)).toEqual([404, 404])
 })
 
 test('a browser that does not open ends the wait at once', async () => {
