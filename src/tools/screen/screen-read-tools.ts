@@ -6,7 +6,7 @@ import { parseBody, shownPath } from './screen-masking.js'
 import { requireText, schemaOf } from './screen-tool-shared.js'
 
 /** Codex cuts the middle out of results above about 40 KB. */
-const DEFAULT_BYTES = 36_000
+const DEFAULT_BYTES = 32_768
 
 /** Leaves out a character that the limit would split. */
 const firstBytes = (text: string, limit: number) =>
