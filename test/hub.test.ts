@@ -79,7 +79,7 @@ it('after the password login a conversation goes to Vexly and comes back', async
   await button(chat, '대화 기록').click()
   shop.setOffline(true)
   await button(chat, '벡슬리로 이어 하기').click()
-  await chat.getByText('벡슬리 서버에 닿지 않아요').waitFor()
+  await chat.getByText('벡슬리에 먼저 연결해 주세요.').waitFor()
   shop.setOffline(false)
   await button(chat, '벡슬리로 이어 하기').click()
   await chat.getByText('벡슬리에 새 대화로 넘겼어요').waitFor()

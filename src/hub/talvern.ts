@@ -204,8 +204,7 @@ export function createTalvern({
     } catch (error) {
       const { code } = error as TalvernError
       if (code !== 401 && code !== 'unreachable') throw error
-      if (code === 'unreachable') throw Object.assign(offline(), { isUnreachable: true })
-      if (retried || disposed || started !== generation) throw offline()
+      if (code === 'unreachable' || retried || disposed || started !== generation) throw offline()
       drop(token)
       await connect().catch(() => {})
       // The stored token may belong to the next member by now.

@@ -10,8 +10,7 @@ const VEXLY_ID = /^[0-9a-f]{24}$/
 const NO_SHOP = refuse('렌필드에서 몰을 고른 뒤 다시 눌러 주세요.')
 
 function vexlyError(error: unknown) {
-  const { code, isUnreachable, message } = fieldsOf(error)
-  if (isUnreachable) return refuse('벡슬리 서버에 닿지 않아요. 잠시 뒤 다시 눌러 주세요.')
+  const { code, message } = fieldsOf(error)
   if (code === 'offline') return refuse('벡슬리에 먼저 연결해 주세요.')
   return refuse(String(message || '지금은 벡슬리와 주고받지 못했어요.'))
 }
