@@ -140,13 +140,4 @@ describe('an ACP agent', () => {
     writeFileSync(program, `#!/bin/sh\n[ "$1" = --version ] && exec echo 1.0.0\necho '${report}' >&2; exit 1\n`)
     await expect(session.start()).rejects.toMatchObject({ reason: 'settings', message: '/home/a/opencode.json' })
   })
-
-  it.each([
-    ['1.17.11', 'OpenCode를 업데이트하면'],
-    ['1.18.0', '에이전트가 빈 응답을 반환했어요.'],
-  ])('explains an empty answer of version %s', async (version, words) => {
-    const { session } = makeSession({ init: { agentInfo: { version } } }, { emptyTurnRetry: true })
-    await session.start()
-    await expect(session.prompt('안녕')).rejects.toThrow(words)
-  })
 })

@@ -23,7 +23,7 @@ import type {
 } from '../../shared/sessions.js'
 import { createFigmaConnector } from '../opencode/figma-connector.js'
 import { createLocalService, type LocalService } from '../opencode/local-service.js'
-import { explainEmptyAnswer, watchSettingsError } from '../opencode/opencode-failures.js'
+import { watchSettingsError } from '../opencode/opencode-failures.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
@@ -45,7 +45,6 @@ export interface AcpSessionOptions extends AgentSessionOptions {
 
 interface AcpInit extends SessionInit {
   _meta?: { steering?: { supported?: unknown } } | null
-  agentInfo?: { version?: string } | null
 }
 interface WithOptions {
   configOptions?: ConfigOption[] | null
@@ -262,12 +261,6 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   }
 
   // Turns.
-
-  override async prompt(input: string | PromptBlock[]): Promise<PromptResult> {
-    return super.prompt(input).catch((error) => {
-      throw explainEmptyAnswer(error, (this.initResult as AcpInit | null)?.agentInfo?.version)
-    })
-  }
 
   protected override async runTurn(input: string | PromptBlock[]): Promise<PromptResult> {
     this.#stop = new AbortController()

@@ -41,8 +41,8 @@ it('names each subagent, and believes only what is said of its own model and sta
   expect(told).toEqual([
     'a a running m',
     'b b running m',
-    'a review check running m',
-    'a review check completed m',
+    'a review_check running m',
+    'a review_check completed m',
     'b b failed m',
   ])
 })

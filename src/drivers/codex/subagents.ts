@@ -136,8 +136,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
         if (!ACTIVITIES.has(kind)) return
         const isKnown = isId(id) && subagents.has(id)
         const status = ACTIVITIES.get(kind) ?? (isKnown ? undefined : 'running')
-        // An identifier such as "review_check".
-        const name = nonEmptyOr(agentPath, undefined)?.split('/').findLast(Boolean)?.replaceAll('_', ' ')
+        const name = nonEmptyOr(agentPath, undefined)?.split('/').findLast(Boolean)
         return apply(
           id,
           { ...(name && { name: name.slice(0, LONGEST_NAME) }), ...(model && { model }), ...(status && { status }) },

@@ -22,13 +22,3 @@ export function watchSettingsError(output: Readable | null) {
     return path ? failureOf('settings', path) : null
   }
 }
-
-/** These versions end a refused request like an empty answer. */
-const HIDES_REFUSALS = /^(0|1\.(\d|1[0-7]))\./
-
-/** Tells how to learn why OpenCode's answer is empty, if its version hides that. Returns other errors unchanged. */
-export function explainEmptyAnswer(error: unknown, version: unknown): unknown {
-  const isHidden =
-    (error as { code?: unknown } | null)?.code === 'empty_response' && HIDES_REFUSALS.test(String(version))
-  return isHidden ? new Error('에이전트가 빈 응답을 반환했어요. OpenCode를 업데이트하면 이유를 볼 수 있어요.') : error
-}
