@@ -67,7 +67,7 @@ test.each([
 test.each([
   [{ usage: { monthly: { percent: 4 } } }, ['월간 4 null']],
   [401, 'login-required'],
-  [403, 'unavailable'],
+  [403, 'login-required'],
   [500, 'unavailable'],
 ])('OpenCode answers %j', async (answer, expected) => {
   expect(brief(await readOpenCodeUsage({ key: 'key', fetchImpl: answering(answer) }))).toEqual(expected)
@@ -81,9 +81,6 @@ test('the keychain is asked with the user name and without, and an expired token
   expect(credential).toEqual(stored)
   const fetchImpl = vi.fn(answering(200))
   expect(brief(await readClaudeUsage({ ...app, credential, fetchImpl }))).toBe('login-required')
-  // Claude Code can renew it, so the user needn't log in.
-  const renewable = { ...credential, refreshToken: 'token' }
-  expect(brief(await readClaudeUsage({ ...app, credential: renewable, fetchImpl }))).toBe('unavailable')
   expect(fetchImpl).not.toHaveBeenCalled()
 })
 

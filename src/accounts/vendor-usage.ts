@@ -79,11 +79,9 @@ export async function readClaudeUsage({
   origin = ANTHROPIC_API_URL,
   fetchImpl = fetch,
 }: Source & { credential: Credential | null; appVersion: string }): Promise<UsageRecord> {
-  const { accessToken, expiresAt, refreshToken } = credential ?? {}
-  if (!accessToken) return emptyUsage('login-required')
-  // Claude Code renews the login when it runs next.
-  if (typeof expiresAt === 'number' && expiresAt <= Date.now())
-    return emptyUsage(refreshToken ? 'unavailable' : 'login-required')
+  const { accessToken, expiresAt } = credential ?? {}
+  const isExpired = typeof expiresAt === 'number' && expiresAt <= Date.now()
+  if (!accessToken || isExpired) return emptyUsage('login-required')
   const { status, body } = await getJson(fetchImpl, `${origin}/api/oauth/usage`, {
     Authorization: `Bearer ${accessToken}`,
     'anthropic-beta': 'oauth-2025-04-20',
@@ -116,8 +114,7 @@ export async function readOpenCodeUsage({
   const { status, body } = await getJson(fetchImpl, `${origin}/zen/go/v1/usage`, {
     Authorization: `Bearer ${key.trim()}`,
   })
-  // A 403 also comes for keys that work.
-  if (status === 401) return emptyUsage('login-required')
+  if (status === 401 || status === 403) return emptyUsage('login-required')
   const { rolling, weekly, monthly } = fieldsOf(body.usage)
   const period = (label: string, value: unknown) =>
     percentWindow(label, fieldsOf(value).percent, fieldsOf(value).resetsAt)
