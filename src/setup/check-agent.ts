@@ -28,7 +28,7 @@ export async function checkAgent(
   const { stdout, stderr, failure } = await callTool(tool, ['--version'])
   if (failure) {
     if (failure.reason === 'timeout') {
-      return { ...found, code: 'check_timeout', error: '버전 확인이 10초 안에 끝나지 않았어요' }
+      return { ...found, code: 'spawn_failed', error: '버전 확인이 10초 안에 끝나지 않았어요' }
     }
     return { ...found, code: failure.reason === 'missing' ? 'binary_missing' : 'spawn_failed', error: failure.message }
   }
@@ -39,7 +39,6 @@ export async function checkAgent(
     return { ...running, code: 'ok', auth: { loggedIn: true, method: apiKeyLabel, verified: false } }
   }
   const status = await checkLoginStatus(vendor, tool)
-  if (status.error)
-    return { ...running, code: status.isTooSlow ? 'check_timeout' : 'spawn_failed', error: status.error }
+  if (status.error) return { ...running, code: 'spawn_failed', error: status.error }
   return { ...running, code: status.loggedIn ? 'ok' : 'login_required', auth: { providers: null, ...status } }
 }

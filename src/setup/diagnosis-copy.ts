@@ -31,12 +31,6 @@ export const DIAGNOSIS_COPY: readonly DiagnosisCopy[] = [
     actions: ['login', 'recheck', 'prompt'],
   },
   {
-    code: 'check_timeout',
-    title: '{label}가 응답하지 않아요',
-    detail: '컴퓨터가 바쁘면 늦을 수 있어요. 잠시 뒤 다시 확인해 주세요.',
-    actions: ['recheck', 'prompt'],
-  },
-  {
     code: 'handshake_timeout',
     title: '{label}가 응답하지 않아요',
     detail: '제때 준비되지 않았어요. 다시 확인해 주세요.',

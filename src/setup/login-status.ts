@@ -106,8 +106,8 @@ export function parseOpencodeAuthListJson(stdout: string): LoginStatus | null {
 
 function failureOf({ failure }: ProgramResult): LoginStatus | null {
   if (!failure) return null
-  if (failure.reason !== 'timeout') return { ...LOGGED_OUT, error: failure.message }
-  return { ...LOGGED_OUT, error: '로그인 상태 확인이 10초 안에 끝나지 않았어요', isTooSlow: true }
+  const isTooSlow = failure.reason === 'timeout'
+  return { ...LOGGED_OUT, error: isTooSlow ? '로그인 상태 확인이 10초 안에 끝나지 않았어요' : failure.message }
 }
 
 /** Runs a vendor's tool to read whether a user is logged in. Never fails, and never calls a model. */

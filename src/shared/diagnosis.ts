@@ -7,7 +7,6 @@ export type DiagnosisCode =
   | 'login_required'
   | 'binary_missing'
   | 'spawn_failed'
-  | 'check_timeout'
   | 'handshake_timeout'
   | 'handshake_failed'
   | 'login_failed'
@@ -40,8 +39,6 @@ export interface ChosenBinary {
 }
 
 export interface LoginStatus {
-  /** The check was given up. */
-  isTooSlow?: boolean
   loggedIn: boolean
   method: string | null
   email?: string
