@@ -96,17 +96,13 @@ export function createAccountOverview(page: SetupPage, vendor: AccountVendor, on
     sync() {
       const state = page.state()
       const { accounts, activeId, unsupported, error, pending } = accountInfo(state, vendor)
-      const isLoggedIn = vendor === 'opencode' && page.diag[vendor]?.code === 'ok'
-      if (!changed(accounts, activeId, unsupported, error, state.accountUsage[vendor], pending, isLoggedIn)) return
+      if (!changed(accounts, activeId, unsupported, error, state.accountUsage[vendor], pending)) return
       addLine.hidden = vendor !== 'codex' || Boolean(unsupported)
       const notice =
         pending && el('p', 'banner warn', '현재 작업은 기존 계정으로 끝나요. 작업이 끝나면 선택한 계정으로 전환돼요.')
       if (unsupported) return redraw(list, notice, hint(error || '이 공급자의 계정 전환은 아직 지원하지 않아요.'))
-      const none = isLoggedIn
-        ? '터미널 로그인을 쓰고 있어요. 계정·키에서 API 키를 등록하면 그 키를 대신 써요.'
-        : vendor === 'opencode'
-          ? '등록된 계정이 없어요. 계정·키에서 추가할 수 있어요.'
-          : '등록된 계정이 없어요.'
+      const none =
+        vendor === 'opencode' ? '등록된 계정이 없어요. 계정·키에서 추가할 수 있어요.' : '등록된 계정이 없어요.'
       const blocks = accounts.map((account) => accountBlock(account, account.id === activeId, pending))
       redraw(list, notice, ...(blocks.length ? blocks : [hint(error || none)]))
     },

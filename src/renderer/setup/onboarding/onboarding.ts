@@ -3,7 +3,7 @@ import { VENDORS } from '../../../shared/sessions.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId } from '../../shared/elements.js'
 import { createConnectionPanel, hasUnprovenKey } from '../agents/connection-panel.js'
-import { banner, button, pill, redraw } from '../controls.js'
+import { banner, pill, redraw } from '../controls.js'
 import type { SetupPage } from '../setup-page.js'
 import { createVendorCards } from './vendor-cards.js'
 import { createWrenfieldStep } from './wrenfield-step.js'
@@ -108,15 +108,7 @@ export function createOnboarding(page: SetupPage) {
     const isReady = !all.some(({ isLeft }) => isLeft)
     byId('doneMark').hidden = !isReady
     byId('doneHeading').textContent = isReady ? '준비됐어요' : '아직 연결이 남았어요'
-    byId('doneLead').textContent = isReady
-      ? '첫 질문으로 시작해 보세요.'
-      : '남은 연결을 눌러 이어서 하거나, 먼저 둘러봐도 돼요.'
-    redraw(
-      byId('doneBadges'),
-      ...all.map(({ step, text, isSure, isLeft }) =>
-        isLeft ? button(`${text} ›`, 'left', () => go(step)) : pill(text, isSure ? 'ok' : 'warn'),
-      ),
-    )
+    redraw(byId('doneBadges'), ...all.map(({ text, isSure, isLeft }) => pill(text, isSure && !isLeft ? 'ok' : 'warn')))
   }
 
   function go(index: number) {

@@ -16,8 +16,8 @@ const TONES: Record<FigmaState['status'], Tone | ''> = {
   connected: 'ok',
   pending: 'warn',
   idle: 'warn',
-  'needs-auth': '',
-  unsupported: '',
+  'needs-auth': 'danger',
+  unsupported: 'danger',
   sample: '',
 }
 
