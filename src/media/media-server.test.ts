@@ -62,17 +62,14 @@ describe('files', () => {
     },
   )
 
-  it('plays a video of any length, but shows no picture that is too large', async () => {
+  it('plays a video of up to 200 MiB, and still saves a larger one', async () => {
     const video = join(folder, 'video.mp4')
     writeFileSync(video, Buffer.from('0000001c667479706d703432', 'hex'))
-    truncateSync(video, 300 * 1024 ** 2)
-    const picture = join(folder, 'large.png')
-    writeFileSync(picture, PNG)
-    truncateSync(picture, 21 * 1024 ** 2)
-    expect(await media.allow(video)).toEqual({ ok: true, mime: 'video/mp4' })
+    truncateSync(video, 200 * 1024 ** 2)
     expect((await ask(video, 'bytes=1000-1009')).status).toBe(206)
-    expect((await ask(video)).status).toBe(413)
-    expect(await media.allow(picture)).toEqual({ ok: false, error: '파일이 너무 커요.' })
+    truncateSync(video, 200 * 1024 ** 2 + 1)
+    expect((await ask(video, 'bytes=1000-1009')).status).toBe(413)
+    expect(await media.savable(video)).toEqual({ ok: true, filename: video, name: 'video.mp4' })
   })
 
   it('refuses what is no medium, whatever its name', async () => {

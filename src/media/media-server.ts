@@ -4,7 +4,6 @@ import { Readable } from 'node:stream'
 import {
   canonicalUrl,
   fromMediaUrl,
-  isImageType,
   isPrivateHost,
   maxBytesFor,
   parseRange,
@@ -52,9 +51,8 @@ async function fileResponse(path: string, rangeHeader: string | null): Promise<R
   const type = await typeOf(path)
   if (!type) throw refusal(415, NOT_MEDIA)
   const { size } = stats
+  if (size > maxBytesFor(type)) throw refusal(413, TOO_LARGE)
   const range = parseRange(rangeHeader, size)
-  // Players ask for parts, so the length of a video doesn't matter.
-  if (size > maxBytesFor(type) && (!range || isImageType(type))) throw refusal(413, TOO_LARGE)
   const { start, end } = range ?? { start: 0, end: size - 1 }
   const body = Readable.toWeb(createReadStream(path, { start, end })) as ReadableStream
   return new Response(body, {
@@ -104,9 +102,7 @@ export function createMediaServer({
     const path = localFile(source)
     if (!path) return refuse(NOT_OPENABLE)
     const mime = await typeOf(path)
-    if (!mime) return refuse('파일을 열지 못했어요.')
-    const isTooLarge = isImageType(mime) && (await stat(path)).size > maxBytesFor(mime)
-    return isTooLarge ? refuse(TOO_LARGE) : { ok: true, mime }
+    return mime ? { ok: true, mime } : refuse('파일을 열지 못했어요.')
   }
 
   async function allowAddress(source: string): Promise<Result<{ mime: string }>> {
@@ -141,13 +137,13 @@ export function createMediaServer({
       }
     },
 
-    /** The file to copy when the user saves a medium, and the name to propose: its title, or else the source's name. */
-    async savable(source: string, title = ''): Promise<Result<{ filename: string; name: string }>> {
+    /** The file to copy when the user saves a medium, and the name to propose: the source's. */
+    async savable(source: string): Promise<Result<{ filename: string; name: string }>> {
       try {
         const filename = await fileOf(source)
         const mime = await typeOf(filename)
         if (!mime) return refuse(existsSync(filename) ? NOT_MEDIA : MISSING)
-        return { ok: true, filename, name: saveName(source, mime, title) }
+        return { ok: true, filename, name: saveName(source, mime) }
       } catch (error) {
         if (isRefusal(error)) return refuse(error.message)
         throw error

@@ -14,8 +14,4 @@ it.each([
   ['https://example.com/%zz', 'image/gif', '%zz.gif'],
   ['/home/me/그림 1.png', 'image/png', '그림 1.png'],
   [`/home/me/${'가'.repeat(149)}😀.png`, 'image/png', `${'가'.repeat(149)}.png`],
-  ['https://example.com/de4dbbe5.mp4', 'video/mp4', '수분 크림 v1.25.mp4', '수분 크림 v1.25'],
-  ['/out/crm-1.png', 'image/png', '1번 장면_ 시작.png', '1번 장면: 시작'],
-])('saves %s as %s under the name %s', (source, mime, name, title = '') =>
-  expect(saveName(source, mime, title)).toBe(name),
-)
+])('saves %s as %s under the name %s', (source, mime, name) => expect(saveName(source, mime)).toBe(name))

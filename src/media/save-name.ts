@@ -1,6 +1,5 @@
 import { basename } from 'node:path'
 import { firstUnits } from '../shared/cut-text.js'
-import { kindOfMime, mediaKind } from '../shared/media-rules.js'
 import { decodePercent } from './local-file.js'
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
@@ -19,7 +18,6 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'audio/ogg': '.ogg',
   'audio/flac': '.flac',
 }
-const KIND_NAMES = { image: '그림', video: '영상', audio: '소리' }
 const LONGEST_NAME = 150
 
 function lastPart(source: string) {
@@ -27,13 +25,12 @@ function lastPart(source: string) {
   return URL.canParse(source) ? (new URL(source).pathname.split('/').at(-1) ?? '') : ''
 }
 
-/** The name to propose for a medium that the user saves. The title is what the user sees below it. */
-export function saveName(source: string, mime: string, title = ''): string {
-  const whole = (title.trim() || decodePercent(lastPart(source)))
+/** The name to propose for a medium that the user saves. */
+export function saveName(source: string, mime: string): string {
+  const whole = decodePercent(lastPart(source))
     .replace(/[\\/:*?"<>|\0-\x1f]/g, '_')
     .replace(/^\.+/, '')
     .trim()
-  const name = firstUnits(whole, LONGEST_NAME)
-  const extension = mediaKind(name) ? '' : (EXTENSIONS[mime] ?? '')
-  return (name || KIND_NAMES[kindOfMime(mime) ?? 'image']) + extension
+  const name = firstUnits(whole, LONGEST_NAME) || (mime.startsWith('video/') ? '영상' : '그림')
+  return /\.[a-z\d]{2,5}$/i.test(name) ? name : name + (EXTENSIONS[mime] ?? '')
 }

@@ -12,9 +12,9 @@ export function connectMediaRequests(
 ) {
   bridge.handle('agent.allowMedia', (_event, source) => mediaServer.allow(String(source)))
 
-  bridge.handle('agent.saveMedia', async (_event, source, title) => {
+  bridge.handle('agent.saveMedia', async (_event, source) => {
     try {
-      const medium = await mediaServer.savable(String(source), typeof title === 'string' ? title : '')
+      const medium = await mediaServer.savable(String(source))
       if (!medium.ok) return medium
       // The system's dialog asks before it replaces a file.
       const { canceled, filePath } = await shell.dialog.showSaveDialog(window, {

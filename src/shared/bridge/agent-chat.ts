@@ -124,10 +124,7 @@ export const agentChat = {
   /** The disk path of a dropped file; empty for a pasted picture. */
   filePath: local<[file: unknown], string>(),
   allowMedia: taskRequest<[url: string], Result<{ mime: string }>>(),
-  saveMedia: request<
-    [url: string, title: string],
-    { ok: true; path: string } | { ok: false; canceled?: true; error?: string }
-  >({
+  saveMedia: request<[url: string], { ok: true; path: string } | { ok: false; canceled?: true; error?: string }>({
     from: chat,
     refusal: { ok: false, error: '저장하지 못했어요.' },
   }),

@@ -7,13 +7,13 @@ type MediaBridge = Pick<typeof window.agent, 'allowMedia' | 'saveMedia'>
 const NOT_SHOWN = '여기서는 열 수 없는 형식이에요. 내려받아 열어 주세요.'
 const isWebSource = (source: string) => /^https?:/i.test(source)
 
-/** Saves a medium where the user wants it. Its title is the proposed name. */
+/** Saves a medium where the user wants it. */
 export function createSaveButton(agent: Pick<MediaBridge, 'saveMedia'>, source: string, title: string) {
   const button = el('button', 'button ghost media-save', '내려받기')
   // An answer may show several pictures.
   button.ariaDescription = title
   button.addEventListener('click', async () => {
-    const saved = await whileBusy(button, () => agent.saveMedia(source, title).catch(() => null))
+    const saved = await whileBusy(button, () => agent.saveMedia(source).catch(() => null))
     if (saved?.ok) button.textContent = '저장했어요'
     else if (!saved?.canceled) button.textContent = saved?.error || '저장하지 못했어요'
   })
