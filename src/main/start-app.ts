@@ -53,9 +53,9 @@ import { createTaskOpener, type TaskOpener } from './tasks/task-opener.js'
 import { createTaskRegistry, type TaskRegistry } from './tasks/task-registry.js'
 import { connectTaskRequests } from './tasks/task-requests.js'
 import { markDevelopmentRun } from './window/development-icon.js'
+import { createOpeningFocus } from './window/opening-focus.js'
 import { followPages } from './window/pages.js'
 import { createPanels, type Panels } from './window/panels.js'
-import { createTypeAhead } from './window/type-ahead.js'
 import { connectUsageCard } from './window/usage-card.js'
 import { createWindowFrame, type WindowFrame } from './window/window-frame.js'
 
@@ -165,13 +165,8 @@ export async function startApp(
     review: addReview(services, parts, reviews, accounts),
   })
 
-  const opener = createTaskOpener(
-    services,
-    tasks,
-    worktrees,
-    createTypeAhead(services, frame, tasks),
-    (taskList, start) =>
-      createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
+  const opener = createTaskOpener(services, tasks, worktrees, createOpeningFocus(frame, tasks), (taskList, start) =>
+    createTaskRuntime(services, { taskWindow, tasks: taskList, accountsState: accounts.state, addFeatures }, start),
   )
 
   connectTaskRequests(services, { tasks, opener, worktrees, turnLedger: reviews.turnLedger })

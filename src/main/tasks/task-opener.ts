@@ -10,7 +10,7 @@ import { refuse } from '../../shared/result.js'
 import type { ConversationRecord, ProjectView } from '../../shared/tasks.js'
 import { projectRefusal } from '../../tasks/projects.js'
 import { TASK_NOT_FOUND } from '../../tasks/tasks.js'
-import type { TypeAhead } from '../window/type-ahead.js'
+import type { OpeningFocus } from '../window/opening-focus.js'
 import { removeProject } from './project-removal.js'
 import type { TaskRegistry } from './task-registry.js'
 
@@ -35,7 +35,7 @@ export function createTaskOpener(
   { conversations, projects, recordUrgent }: Pick<Services, 'conversations' | 'projects' | 'recordUrgent'>,
   tasks: TaskRegistry,
   worktrees: TaskWorktreeManager,
-  typeAhead: TypeAhead,
+  openingFocus: OpeningFocus,
   createRuntime: (tasks: TaskList, start: TaskStart) => TaskRuntime,
 ) {
   const openingTasks = new Map<string, Promise<OpenResult>>()
@@ -101,9 +101,7 @@ export function createTaskOpener(
     tasks.activateRuntime(runtime)
     const first = tasks.runtimes.size === 1
     // A new task begins with a message. For an existing one, the focus stays in the task list until the user clicks.
-    const isNew = !record?.items?.length
-    if (isNew || isWriting) typeAhead.begin(runtime)
-    else typeAhead.beginOnFocus(runtime)
+    if (isWriting || !record?.items?.length) openingFocus.begin(runtime)
     const watch = setTimeout(() => {
       if (!runtime.closed) recordUrgent('task.start-timeout', { stage: runtime.startStage, first })
     }, START_WATCH_MS)
@@ -124,7 +122,7 @@ export function createTaskOpener(
       return refuse(messageOf(error))
     } finally {
       clearTimeout(watch)
-      void runtime.chatReady.then(() => typeAhead.end(runtime))
+      void runtime.chatReady.then(() => openingFocus.end(runtime))
     }
   }
 
@@ -164,15 +162,14 @@ export function createTaskOpener(
     if (runtime.closed) return refuse('이 작업을 준비하지 못했어요. 새 작업을 열어 주세요.')
     const isWriting = chatHasFocus()
     tasks.activateRuntime(runtime)
+    if (isWriting || !conversations.head(id)?.count) openingFocus.begin(runtime)
     try {
       await runtime.ready
     } catch (error) {
       return refuse(messageOf(error))
     }
-    if (tasks.activeRuntime === runtime) {
-      runtime.activate()
-      if (isWriting || !conversations.head(id)?.count) runtime.focusChat()
-    }
+    if (tasks.activeRuntime === runtime) runtime.activate()
+    void runtime.chatReady.then(() => openingFocus.end(runtime))
     return { ok: true, id }
   }
 

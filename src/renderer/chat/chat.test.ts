@@ -146,21 +146,7 @@ test('what is typed before the unsent text of a conversation is there stands bel
   await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
   await send('agent.onState', READY_CHAT)
   expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
-  await send('agent.onTypedAhead', '먼저 친 ')
-  expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n먼저 친 새 글')
   expect(calls.filter(([name]) => name === 'agent.send')).toEqual([])
-})
-
-test('what was typed before the page was there stands below a restored message, and typing goes on after it', async () => {
-  const { page, send } = await bench.open('chat')
-  await page.evaluate(`localStorage.setItem('draft a-1', '쓰던 글')`)
-  await send('agent.onState', READY_CHAT)
-  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
-  await send('agent.onState', READY_CHAT)
-  await page.locator('#input').focus()
-  await send('agent.onTypedAhead', '새 ')
-  await page.keyboard.type('글')
-  expect(await page.locator('#input').inputValue()).toBe('쓰던 글\n새 글')
 })
 
 test('what another member has left unsent stays in the conversation, and out of the next message', async () => {
@@ -178,15 +164,15 @@ test('what another member has left unsent stays in the conversation, and out of 
   expect([await input.inputValue(), (await messages()).length]).toEqual(['', 2])
 })
 
-test('what was typed before the page was there stands first, and is sent if Enter ended it', async () => {
-  const { page, send, called, input } = await openChat()
-  await page.keyboard.type('어때?')
-  await send('agent.onTypedAhead', '이번 주 매출 ')
-  await page.keyboard.type('!')
-  expect(await input.inputValue()).toBe('이번 주 매출 어때?!')
-  await input.fill('')
-  await send('agent.onTypedAhead', '쿠폰 현황\n')
-  await expect.poll(async () => (await called('agent.send'))?.[1]).toBe('쿠폰 현황')
+test('Enter sends a message also when the page has no conversation yet', async () => {
+  const { page, send, called } = await bench.open('chat')
+  await page.locator('#input').focus()
+  await page.keyboard.type('쿠폰 현황')
+  await page.keyboard.press('Enter')
+  await send('agent.onState', READY_CHAT)
+  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
+  await send('agent.onState', READY_CHAT)
+  expect((await called('agent.send'))[1]).toBe('쿠폰 현황')
 })
 
 test('a suggestion is added to what was written, shows what to fill in, and can be undone', async () => {

@@ -61,23 +61,6 @@ test("the bar makes room for a Mac's window buttons, unless the window is in ful
   expect(beside - Number(await left())).toBe(76)
 })
 
-test('what is typed while new tasks open is handed to each of them', async () => {
-  const { page, send, calls } = await open()
-  for (const [taskId, text] of [
-    ['a', '매출'],
-    ['b', '쿠폰\n'],
-  ]) {
-    await send('agent.onTypeAhead', { taskId })
-    await page.keyboard.type(text!)
-  }
-  await send('agent.onTypeAhead', { taskId: null })
-  await page.keyboard.type('x')
-  expect(calls.filter(([name]) => name === 'agent.typedAhead')).toEqual([
-    ['agent.typedAhead', 'a', '매출'],
-    ['agent.typedAhead', 'b', '쿠폰\n'],
-  ])
-})
-
 test('tabs keep focus and place when they are drawn again, and move by keyboard', async () => {
   const { page, send, called } = await open({
     answers: { 'agent.browserAction': ({ type }: { type: string }) => ({ ok: type !== 'close' }) },

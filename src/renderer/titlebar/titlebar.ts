@@ -16,13 +16,10 @@ const browserButton = byId('browser')
 const railButton = byId('taskRail')
 const updateButton = byId('update', HTMLButtonElement)
 const updateText = byId('updateText')
-const ahead = byId('ahead', HTMLTextAreaElement)
 
 let panelOpen = false
 let tasks: TaskView | null = null
 let state: AppState | null = null
-/** The new task that gets what is typed now. */
-let typingFor: string | null = null
 /** Identifies the latest install request; answers to earlier ones are ignored. */
 let updateClick: object | null = null
 
@@ -110,17 +107,6 @@ async function installUpdate() {
   if (failed) updateText.textContent = '업데이트 실패 · 다시 시도'
 }
 
-/** Takes what is typed until a new task has a message box, and hands it over then. */
-function followTypeAhead(next: { taskId: string | null }) {
-  // Also ends a composition.
-  ahead.blur()
-  if (typingFor && ahead.value) agent.typedAhead(typingFor, ahead.value)
-  ahead.value = ''
-  typingFor = next.taskId
-  ahead.hidden = !typingFor
-  if (typingFor) ahead.focus()
-}
-
 document.documentElement.dataset.platform = { darwin: 'mac', win32: 'win' }[platform] ?? 'other'
 placeIcons()
 byId('shortcut').dataset.badge = command('J')
@@ -148,7 +134,6 @@ agent.onDrawer(({ open }) => {
   drawAgentButton()
 })
 agent.onFullScreen(({ on }) => void document.documentElement.classList.toggle('full-screen', on))
-agent.onTypeAhead(followTypeAhead)
 agent.onTaskRail(({ open }) => {
   setOpen(railButton, open)
   label(railButton, `작업 레일 ${open ? '닫기' : '열기'}`)

@@ -64,8 +64,6 @@ export const agentChat = {
   onReview: event<ReviewEvent>(),
   onTurnRecorded: event<{ conversationId: string; turnId: string }>(),
   onPrefill: event<string>(),
-  /** What was typed before the page could take it. */
-  onTypedAhead: event<string>(),
   onReady: event<ReadyMessage>(),
   onAuthRequired: event<object>(),
 

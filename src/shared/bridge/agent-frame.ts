@@ -49,9 +49,6 @@ export const agentFrame = {
   onDrawer: event<{ open: boolean }>(),
   onTaskRail: event<{ open: boolean }>(),
   onFullScreen: event<{ on: boolean }>(),
-  /** A new task has no message box yet: the title bar takes what is typed. Null once the box is there. */
-  onTypeAhead: event<{ taskId: string | null }>(),
-  typedAhead: notice<[taskId: string, text: string]>({ from: ['titlebar'] }),
   reloadWeb: notice<[]>({ from: TASK_PAGES }),
   toggleBrowser: notice<[]>({ from: ['titlebar', 'chat'] }),
   browserAction: request<[action: BrowserPanelAction], BrowserActionAnswer>({

@@ -158,11 +158,6 @@ export function createComposer(
     if (wasDictated) dictationListeners.emit()
   }
 
-  function submitEntered() {
-    // The event that restores a stored conversation is already in the queue.
-    if (isOpen && isEntered) setTimeout(() => isEntered && submit(false))
-  }
-
   function dictate(text: string, { sends }: { sends: boolean }) {
     const written = input.value.trimEnd()
     edit(written ? ` ${text}` : text, written.length)
@@ -229,13 +224,6 @@ export function createComposer(
     },
   })
   agent.onPrefill(prefill)
-  agent.onTypedAhead((text) => {
-    const isWhole = !input.value
-    draft.addTypedAhead(text)
-    // Enter began a new line there.
-    isEntered = isWhole && text.endsWith('\n')
-    submitEntered()
-  })
   conversation.onAskChange(drawPlaceholder)
   conversation.onOpenReference(pageReference.selectBrowserReference)
   conversation.onWriteAgain(writeAgain)
@@ -261,7 +249,8 @@ export function createComposer(
       sendQueue.follow({ status: state.agent.status, isRunning: state.turn.running })
       drawControls()
       if (isOpen && !wasOpen && !conversation.busy) takeFocus()
-      submitEntered()
+      // The event that restores a stored conversation is already in the queue.
+      if (isOpen && isEntered) setTimeout(() => isEntered && submit(false))
     },
     prefill,
     /** The next message counts as this card's, unless it has been edited beyond recognition. */

@@ -88,15 +88,6 @@ export function createDraft(
     isSecret: () => isSecret,
     /** The text from before this page was opened, as long as the user hasn't edited it. */
     restored: () => (input.value.startsWith(restored) ? restored : ''),
-    /** Adds what was typed before there was a message box: above what has been typed since, below a restored message. */
-    addTypedAhead(text: string) {
-      const own = input.value.startsWith(restored) ? restored.length : 0
-      const isOnOwnLine = own === 0 || input.value[own] === '\n'
-      const start = own && isOnOwnLine ? own + 1 : own
-      const isLast = start === input.value.length
-      input.setRangeText(isOnOwnLine ? text : `\n${text}`, start, start, isLast ? 'end' : 'preserve')
-      input.dispatchEvent(new Event('input'))
-    },
     saveFiles(pending: readonly ChatAttachment[]) {
       files = pending
       saveFiles()
