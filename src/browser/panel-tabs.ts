@@ -280,7 +280,6 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       else show()
     },
     newTab,
-    focusAddress,
     focusTab,
     saveCookies: views.saveCookies,
     begin() {

@@ -1,4 +1,3 @@
-import type { BrowserShortcut } from '../runtime/features/task-features.js'
 import type { MenuItem } from '../shell/shell.js'
 import type { TaskRegistry } from './tasks/task-registry.js'
 import { EDIT_MENU, type Pages, SEPARATOR } from './window/pages.js'
@@ -60,23 +59,6 @@ export function buildMenu(
     SEPARATOR,
     { role: 'togglefullscreen', label: '전체 화면' },
   ]
-  const tabItem = (label: string, accelerator: string, shortcut: BrowserShortcut): MenuItem => ({
-    label,
-    accelerator,
-    click: () => frame.isFocused() && tasks.activeRuntime?.features?.browser.runShortcut(shortcut),
-  })
-  const browser: MenuItem[] = [
-    tabItem('새 탭', 'CmdOrCtrl+T', 'new-tab'),
-    tabItem('주소 입력', 'CmdOrCtrl+L', 'address'),
-    SEPARATOR,
-    tabItem('뒤로', platform === 'darwin' ? 'Cmd+[' : 'Alt+Left', 'back'),
-    tabItem('앞으로', platform === 'darwin' ? 'Cmd+]' : 'Alt+Right', 'forward'),
-    tabItem('탭 새로고침', 'CmdOrCtrl+Shift+R', 'reload'),
-    SEPARATOR,
-    tabItem('다음 탭', 'Ctrl+Tab', 'next'),
-    tabItem('이전 탭', 'Ctrl+Shift+Tab', 'previous'),
-    tabItem('탭 닫기', 'CmdOrCtrl+W', 'close'),
-  ]
   // Unlike the role, it asks about unsaved work first.
   const quit: MenuItem = {
     label: platform === 'darwin' ? '렌필드 종료' : '끝내기',
@@ -88,7 +70,6 @@ export function buildMenu(
     ...(platform === 'darwin' ? [{ role: 'appMenu' as const, submenu: [...APP_MENU, quit] }] : []),
     { role: 'editMenu', label: '편집', submenu: EDIT_MENU },
     { label: '보기', submenu: view },
-    { label: '브라우저', submenu: browser },
     { role: 'windowMenu', label: '창', submenu: windowMenu(platform, quit) },
   ]
 }

@@ -16,7 +16,7 @@ import { REFUSED } from '../outside/outside-reading.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import { createToolbarView } from '../views/toolbar-view.js'
-import type { BrowserFeature, BrowserShortcut } from './task-features.js'
+import type { BrowserFeature } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
 /** The user waits no longer than this for the shop to identify the signed-in member. */
@@ -138,21 +138,6 @@ export function addBrowser(
     openExternal: (url) => void shell.shell.openExternal(url),
   })
 
-  async function runShortcut(shortcut: BrowserShortcut) {
-    const { opened, activeTabId, tabs } = panel.state()
-    if (shortcut === 'new-tab' || (shortcut === 'address' && !opened)) return void (await act({ type: 'new-tab' }))
-    if (shortcut === 'address') return panel.focusAddress()
-    if (shortcut === 'next' || shortcut === 'previous') {
-      const ids = [PRODUCT_TAB, ...tabs.map(({ tabId }) => tabId)]
-      panel.selectTab(ids.at((ids.indexOf(activeTabId) + (shortcut === 'next' ? 1 : -1)) % ids.length))
-    } else {
-      if (activeTabId === PRODUCT_TAB) return
-      await act({ type: shortcut, tabId: activeTabId })
-      if (shortcut !== 'close') return
-    }
-    if (!task.closed && !panel.focusTab()) webApp.page.focus()
-  }
-
   requests.handle('browser.getState', panel.state)
   requests.handle('browser.act', (_event, action) => act(action))
   requests.handle('agent.browserAction', (_event, action) => act(action))
@@ -181,7 +166,6 @@ export function addBrowser(
     },
     pagesInUse: panel.pagesInUse,
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
-    runShortcut,
     openAgentConsole,
     setIdentity(key) {
       identityKey = key

@@ -62,8 +62,6 @@ export interface VideoFeature {
   cancelAll(): void
 }
 
-export type BrowserShortcut = 'new-tab' | 'address' | 'back' | 'forward' | 'reload' | 'close' | 'next' | 'previous'
-
 /** The work browser's tabs, and its tools. */
 export interface BrowserFeature {
   /** Fills the web area: with the web app, or with a tab below the toolbar. */
@@ -79,7 +77,6 @@ export interface BrowserFeature {
   pagesInUse(): ShellWebContents[]
   /** Shows the web app instead of a tab. */
   showWebApp(): void
-  runShortcut(shortcut: BrowserShortcut): Promise<void>
   /** True when the address is the agent console's, which then opens in a tab. */
   openAgentConsole(url: string): boolean
   /** The member and shop whose profile the tabs use; null when no member is signed in. */

@@ -23,7 +23,7 @@ export function handleTerminalRequests(
     resume: (): void => terminal.resume(),
   })
   const terminal = createTerminal({ spawn: spawnPseudoTerminal, onData: flow.push, onExit: reportExit })
-  // Elsewhere the shell's own keys, such as Ctrl+W and Ctrl+R, are also those of the menu.
+  // Elsewhere the shell's own keys, such as Ctrl+R and Ctrl+J, are also those of the menu.
   const takeShortcuts = (taken: boolean) => platform !== 'darwin' && chat.page.setIgnoreMenuShortcuts(taken)
   chat.page.on('did-finish-load', () => {
     flow.reset()
