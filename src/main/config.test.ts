@@ -39,7 +39,7 @@ test.each([
   { name: 'a list holds no settings', file: '["codex", 1]', expected: {} },
   {
     name: 'false and 0 count as empty, and the keys of another version are its own',
-    file: '{"vendor":"codex","mcpToken":false,"mcpUrl":0,"debug":true}',
+    file: '{"vendor":"codex","mcpToken":false,"mcpUrl":0,"modelHubUrl":"http://other.test"}',
     expected: { vendor: 'codex' },
   },
 ])('$name', ({ file, env = {}, expected }) => {

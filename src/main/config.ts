@@ -25,9 +25,9 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
     mcpUrl: env.WRENFIELD_MCP_URL || read('mcpUrl') || MCP_URL,
     mcpToken: env.WRENFIELD_MCP_TOKEN || read('mcpToken') || null,
     talvernUrl: env.TALVERN_URL || TALVERN_URL,
-    searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || read('searchOrigin') || SEARCH_ORIGIN,
+    searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || SEARCH_ORIGIN,
     cafe24LoginUrl: env.WRENFIELD_CAFE24_LOGIN_URL || CAFE24_LOGIN_URL,
-    modelHubUrl: env.WRENFIELD_MODEL_HUB_URL || read('modelHubUrl') || null,
+    modelHubUrl: env.WRENFIELD_MODEL_HUB_URL || null,
     vendor: env.AGENT_VENDOR || read('vendor') || 'claude',
     updateFeedUrl: env.DESKTOP_UPDATE_URL || read('updateFeedUrl') || null,
   }
