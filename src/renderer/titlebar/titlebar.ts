@@ -1,6 +1,6 @@
 import type { AppState } from '../../shared/app-state.js'
 import { type BrowserPanelAction, type BrowserPanelState, PRODUCT_TAB } from '../../shared/browser.js'
-import { type TaskView, taskWithNews } from '../../shared/tasks.js'
+import type { TaskView } from '../../shared/tasks.js'
 import { statusTone } from '../shared/agent-status.js'
 import { byId, label } from '../shared/elements.js'
 import { placeIcons } from '../shared/icons.js'
@@ -114,11 +114,7 @@ label(byId('reload'), `렌필드 화면 새로고침 (${command('R')})`)
 strip.draw({ tabs: [], activeTabId: PRODUCT_TAB })
 drawAgentButton()
 
-agentButton.addEventListener('click', (event) => {
-  const news = (event.target as Element).closest('#bell, #attention') && tasks && taskWithNews(tasks)
-  if (news && !news.active) agent.openTask(news.id).catch(() => {})
-  else agent.toggleDrawer()
-})
+agentButton.addEventListener('click', () => agent.toggleDrawer())
 browserButton.addEventListener('click', () => agent.toggleBrowser())
 railButton.addEventListener('click', () => agent.toggleTaskRail())
 updateButton.addEventListener('click', installUpdate)
