@@ -51,7 +51,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     button.lastChild!.nodeValue = `${tab.sleeping ? '☾ ' : ''}${tab.title || '불러오는 중'}`
     button.ariaSelected = String(selected)
     button.tabIndex = selected ? 0 : -1
-    button.title = `${tab.sleeping ? '잠든 탭이에요. 누르면 다시 열어요.\n' : ''}${[tab.title, tab.url].filter(Boolean).join('\n')}`
+    button.title = `${tab.sleeping ? '잠든 탭이에요. 누르면 다시 열어요.\n' : ''}${tab.url || tab.title}`
     button.ariaLabel = tab.sleeping ? `${tab.title || '업무 탭'} (잠든 탭)` : null
     if (close) label(close, `${tab.title || '업무 탭'} 닫기`)
     return group
