@@ -3,8 +3,8 @@ import type { ShellWebContents } from '../../shell/shell.js'
 
 /** How long a click permits new windows. */
 const CLICK_MS = 5_000
-/** The shop's own page may open several for one click, such as an invoice and a label. */
-const WINDOWS_PER_CLICK = 3
+/** The shop's own page may open several for one click, such as the invoices of all orders that are ticked. */
+const WINDOWS_PER_CLICK = 20
 /** Without a click, a page may open one window in this time: scripts of others run in the shop's pages, too. */
 const UNASKED_MS = 5_000
 const IS_FOCUS_IN_FRAME = `{

@@ -4,6 +4,8 @@ import type { ShellWebContents } from '../../shell/shell.js'
 
 /** The error code of a navigation that another one has replaced. */
 export const ABORTED = -3
+/** The server is away, or too busy. Any other error, such as 500, is the shop's own response. */
+const UNAVAILABLE = [502, 503, 504]
 const POLL_MS = 3_000
 const LONGEST_PAUSE_MS = 5 * 60_000
 const REQUEST_MS = 10_000
@@ -61,7 +63,7 @@ export function connectOfflinePage(
   page.on('did-navigate', (_event, url, status) => {
     clearTimeout(firstPageTimer)
     if (!isAllowedWebUrl(url, wrenfieldUrl)) return
-    if (status >= 500) pollAndReload(url, () => page.getURL() === url)
+    if (UNAVAILABLE.includes(status)) pollAndReload(url, () => page.getURL() === url)
     else reloads = 0
   })
   page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {

@@ -160,10 +160,12 @@ test('the web app comes back by itself once its server answers, unless the user 
   fail()
   page.mainFrame.url = `${SHOP}/coupons`
   expect(await shownAfter(30)).toBe(`${SHOP}/coupons`)
-  // The server's own error page stays until the shop is back.
+  // The shop's own error page stays. That of a server without the shop stays until the shop is back.
+  const reload = vi.spyOn(page, 'loadURL')
+  page.emit('did-navigate', {}, `${SHOP}/coupons`, 500)
+  await shownAfter(30)
   isBack = false
   page.emit('did-navigate', {}, `${SHOP}/coupons`, 503)
-  const reload = vi.spyOn(page, 'loadURL')
   await shownAfter(30)
   expect(reload).not.toHaveBeenCalled()
   isBack = true
@@ -213,7 +215,7 @@ test('only a reload of the user and a clicked notice ask before they throw unsav
   expect([staysOnUnload(), loadURL.mock.lastCall]).toEqual([false, [`${SHOP}/messages/3`]])
 })
 
-test('a page without a click opens one window in a while, and for a click a few more', () => {
+test('a page without a click opens one window in a while, and for a click twenty', () => {
   vi.useFakeTimers()
   const openMany = () => {
     for (let count = 0; count < 100; count++) page.openWindow({ url: 'https://help.test/' })
@@ -221,9 +223,9 @@ test('a page without a click opens one window in a while, and for a click a few 
   }
   expect([openMany(), openMany()]).toEqual([1, 1])
   page.emit('before-mouse-event', {}, { type: 'mouseDown' })
-  expect(openMany()).toBe(4)
+  expect(openMany()).toBe(21)
   vi.advanceTimersByTime(5_000)
-  expect(openMany()).toBe(5)
+  expect(openMany()).toBe(22)
   vi.useRealTimers()
 })
 
