@@ -32,6 +32,8 @@ export function connectOfflinePage(
   let timer: NodeJS.Timeout | undefined
   let firstPageTimer: NodeJS.Timeout | undefined
   let disposed = false
+  /** The page on screen is the error page of a server without the shop. */
+  let isUnavailable = false
   /** Automatic reloads since the web app last showed. A page can keep failing while its server responds. */
   let reloads = 0
 
@@ -63,7 +65,8 @@ export function connectOfflinePage(
   page.on('did-navigate', (_event, url, status) => {
     clearTimeout(firstPageTimer)
     if (!isAllowedWebUrl(url, wrenfieldUrl)) return
-    if (UNAVAILABLE.includes(status)) pollAndReload(url, () => page.getURL() === url)
+    isUnavailable = UNAVAILABLE.includes(status)
+    if (isUnavailable) pollAndReload(url, () => isUnavailable && page.getURL() === url)
     else reloads = 0
   })
   page.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {

@@ -170,7 +170,12 @@ test('the web app comes back by itself once its server answers, unless the user 
   expect(reload).not.toHaveBeenCalled()
   isBack = true
   await shownAfter(3)
-  expect(reload).toHaveBeenCalledWith(`${SHOP}/coupons`)
+  expect(reload.mock.calls).toEqual([[`${SHOP}/coupons`]])
+  // The user was faster, and may be typing by now.
+  page.emit('did-navigate', {}, `${SHOP}/coupons`, 503)
+  page.emit('did-navigate', {}, `${SHOP}/coupons`, 200)
+  await shownAfter(30)
+  expect(reload).toHaveBeenCalledOnce()
 
   // A server that accepts the request and stays silent: the view must not remain empty.
   isBack = false
