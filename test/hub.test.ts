@@ -25,7 +25,7 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
   await expect.poll(() => skillsIn(folder, 'damsol')).toEqual(inBoth('damsol-voice', 'weekly-report'))
   expect(skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
   const [signal] = shop.shops.open('m1', 'damsol')!.signals.list()
-  await window.getByText(`담솔리빙 · 챙길 일: ${signal!.title}`).click()
+  await window.getByText(`챙길 일: ${signal!.title}`).last().click()
   await product.waitForURL(`${shop.url}${signal!.linkUrl}`)
   const noted = JSON.parse(readFileSync(join(folder, 'work-inbox-notify.json'), 'utf8'))
   expect(noted.shops.damsol.ids).toContain(signal!.id)

@@ -143,9 +143,7 @@ export async function startApp(
   const video = openVideo(userDataDir)
 
   const skills = openSkills(services, diagnostics)
-  const notices = createWorkInboxNotices(services, setup.window, (text) =>
-    tasks.activeRuntime?.sendToChat('agent.onNotice', text),
-  )
+  const notices = createWorkInboxNotices(services, (text) => tasks.activeRuntime?.sendToChat('agent.onNotice', text))
   const restore = createSupportRestore(services, tasks.scheduleTaskState)
   const reviews = openReviews(services, tasks, diagnostics)
 

@@ -98,7 +98,7 @@ export function createWorkInboxNotifier({
   }
 }
 
-/** With two shops only the shop's name tells whose customer it is about. */
+/** `shopName`: with two shops only that tells whose customer it is about. */
 export function noticeOf({ title, summary }: WorkInboxSignal, extraCount: number, shopName: string | null) {
   const suffix = extraCount > 0 ? ` 외 ${extraCount}건` : ''
   return {

@@ -6,7 +6,7 @@ import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createWorkInboxNotices } from './work-inbox-notices.js'
 
-test('a clicked notice closes the settings, which would cover its page; none appears during onboarding', async () => {
+test('a clicked notice opens its page; with two shops it names its own; none appears during onboarding', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'work-inbox-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   const events: string[] = []
@@ -14,9 +14,10 @@ test('a clicked notice closes the settings, which would cover its page; none app
   class Notification {
     static isSupported = () => true
     readonly listeners: Partial<Record<string, () => void>> = {}
+    constructor(private readonly notice: { title: string }) {}
     on = (type: string, listener: () => void) => void (this.listeners[type] = listener)
     show() {
-      events.push('notice')
+      events.push(this.notice.title)
       shown.push(new WeakRef(this))
     }
   }
@@ -26,13 +27,12 @@ test('a clicked notice closes the settings, which would cover its page; none app
     ...{ shell: { Notification }, window, userDataDir, config: { wrenfieldUrl: 'https://shop.example' } },
     ...{ uiState: { workInboxNotify: () => true }, onboarding: { isCompleted: () => isCompleted } },
   }
-  const setupWindow = { close: () => void events.push('settings closed') }
-  const notices = createWorkInboxNotices(services as never, setupWindow, (text) => void events.push(text))
+  const notices = createWorkInboxNotices(services as never, (text) => void events.push(text))
   const signal = { id: 1, priority: 90, title: '문의', linkUrl: '/messages', createdAt: new Date().toISOString() }
   const request = vi.fn(() => Promise.resolve(Response.json({ items: [signal] })))
   let isOpen = true
   const shop = { tenantId: 's', name: '새봄결', request, open: (url: string) => isOpen && events.push(url) > 0 }
-  const begin = () => onTestFinished(notices.begin(shop as never).end as () => void)
+  const begin = (opened = shop) => onTestFinished(notices.begin(opened as never).end as () => void)
 
   begin()
   await new Promise(setImmediate)
@@ -47,8 +47,11 @@ test('a clicked notice closes the settings, which would cover its page; none app
   runInNewContext('gc')()
   const click = shown[0]!.deref()?.listeners.click
   click?.()
-  expect(events.splice(0)).toEqual(['notice', 'settings closed', 'https://shop.example/messages'])
+  expect(events.splice(0)).toEqual(['챙길 일: 문의', 'https://shop.example/messages'])
   isOpen = false
   click?.()
-  expect(events).toEqual(['settings closed', "'새봄결' 쇼핑몰을 열면 알림의 일을 볼 수 있어요."])
+  expect(events.splice(0)).toEqual(["'새봄결' 쇼핑몰을 열면 알림의 일을 볼 수 있어요."])
+
+  begin({ ...shop, tenantId: 'd', name: '담솔리빙' })
+  await expect.poll(() => events).toEqual(['담솔리빙 · 챙길 일: 문의'])
 })

@@ -3,13 +3,13 @@ import { readJsonFile, writeFileAtomically } from '../../base/atomic-file.js'
 import { unnamedShop } from '../../product/shop-pin.js'
 import { createWorkInboxNotifier, noticeOf, pageOf, type WorkInboxSignal } from '../../product/work-inbox.js'
 import type { Services } from '../../runtime/services.js'
-import type { SetupWindow } from '../../runtime/setup/setup-window.js'
 import type { MemberShop, ShopWork } from '../../runtime/shop/member-shops.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { ShellNotification } from '../../shell/shell.js'
 import { showWindow } from '../window/window-frame.js'
 
 const SIGNALS = '/api/work-inbox/signals?status=open&limit=20'
+const LONGEST_REQUEST_MS = 30_000
 
 /** Shows desktop notices when something needs the user in one of the shops that open tasks show. */
 export function createWorkInboxNotices(
@@ -21,7 +21,6 @@ export function createWorkInboxNotices(
     uiState,
     onboarding,
   }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState' | 'onboarding'>,
-  setupWindow: Pick<SetupWindow, 'close'>,
   /** Shows a line in the chat on screen. */
   noticeInChat: (text: string) => void,
 ) {
@@ -31,6 +30,8 @@ export function createWorkInboxNotices(
    * that is also emitted when the notification moves to the notification centre, where it can still be clicked.
    */
   const clickable = new Set<ShellNotification>()
+  const openShops = new Set<MemberShop>()
+  const hasManyShops = () => new Set([...openShops].map(({ tenantId }) => tenantId)).size > 1
   const isWanted = () => uiState.workInboxNotify() && onboarding.isCompleted() && !window.isDestroyed()
 
   function readState() {
@@ -54,13 +55,11 @@ export function createWorkInboxNotices(
 
   function notify(shop: MemberShop, item: WorkInboxSignal, extraCount: number) {
     if (!isWanted()) return false
-    const notice = new shell.Notification(noticeOf(item, extraCount, shop.name))
+    const notice = new shell.Notification(noticeOf(item, extraCount, hasManyShops() ? shop.name : null))
     clickable.add(notice)
     notice.on('click', () => {
       clickable.delete(notice)
       if (window.isDestroyed()) return
-      // It would cover the shop's page.
-      setupWindow.close()
       showWindow(window)
       if (shop.open(pageOf(item, config.wrenfieldUrl))) return
       const name = shop.name ?? unnamedShop(shop.tenantId)
@@ -76,14 +75,20 @@ export function createWorkInboxNotices(
       const notifier = createWorkInboxNotifier({
         async fetchSignals() {
           if (!isWanted() || !shell.Notification.isSupported()) return { status: 503 }
-          const response = await shop.request(SIGNALS)
+          const response = await shop.request(SIGNALS, { limitMs: LONGEST_REQUEST_MS })
           return response && { status: response.status, items: fieldsOf(await response.json()).items }
         },
         notify: (item, extraCount) => notify(shop, item, extraCount),
         store: storeOf(shop.tenantId),
       })
+      openShops.add(shop)
       notifier.start()
-      return { end: notifier.stop }
+      return {
+        end() {
+          openShops.delete(shop)
+          notifier.stop()
+        },
+      }
     },
   }
 }
