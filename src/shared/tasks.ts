@@ -30,9 +30,6 @@ export interface ConversationRecord {
   /** The member whose agent may read it, from this item on: earlier ones were another member's. */
   memberId?: string
   memberFrom?: number
-  /** These two are stored only while they ask something of the user. */
-  status?: TaskStatus
-  unseen?: boolean
   createdAt: number
   updatedAt: number
   customTitle?: string

@@ -81,7 +81,8 @@ export function createConversationFiles(dir: string) {
     return headOf(name, file.value)
   }
 
-  function headOf(name: string, { items, ...rest }: Record<string, unknown>): ConversationHead {
+  /** Earlier versions stored a task's status, which ends with the app. */
+  function headOf(name: string, { items, status: _, unseen: __, ...rest }: Record<string, unknown>): ConversationHead {
     const count = Array.isArray(items) ? items.length : 0
     const meta = { ...rest, id: name.slice(0, -'.json'.length), count } as unknown as ConversationMeta
     return { state: 'read', meta, transcript: transcriptFingerprint(items) }

@@ -144,7 +144,6 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     ...((change.shopWorkspace ?? stored?.shopWorkspace) && { shopWorkspace: true as const }),
     ...((change.readOutside || stored?.readOutside) && { readOutside: true as const }),
     ...memberOf(change.memberId ? change : stored),
-    ...(stored?.status && { status: stored.status, unseen: stored.unseen === true }),
     createdAt: stored?.createdAt ?? now,
     updatedAt: timeOf(change.updatedAt) ?? now,
     ...(customTitle && { customTitle }),

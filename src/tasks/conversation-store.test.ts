@@ -92,24 +92,14 @@ test('a session stays with the folder that it ran in, for the day on which its t
   expect(session()).toEqual(['s2', '/p'])
 })
 
-test('what still needs the user survives a restart, until it is seen', () => {
-  const { store, open } = setUp()
-  store.setNews('a', { status: 'waiting', unseen: true })
+test('a question that an earlier version has stored is no longer open', () => {
+  const { store, file } = setUp()
   store.save({ id: 'a', items: [said('안녕')] })
-  const listed = () => open().list()[0]
-  for (const news of [
-    { status: 'waiting' as const, unseen: false },
-    { status: 'completed' as const, unseen: true },
-  ]) {
-    store.setNews('a', news)
-    store.save({ id: 'a', items: [said('안녕'), answered('네')] })
-    expect(listed()).toMatchObject(news)
-  }
-  // Its agent starts again, which ends with the app.
-  store.setNews('a', { status: 'starting', unseen: true })
-  expect(listed()).toMatchObject({ status: 'completed', unseen: true })
-  store.setNews('a', { status: 'completed', unseen: false })
-  expect(listed()).not.toHaveProperty('status')
+  writeFileSync(file('a'), JSON.stringify({ ...store.load('a'), status: 'waiting', unseen: true }))
+  const [listed] = store.list()
+  expect(listed).toMatchObject({ id: 'a', title: '안녕' })
+  expect(listed).not.toHaveProperty('status')
+  expect(listed).not.toHaveProperty('unseen')
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { changeFile } from '../base/change-file.js'
 import { isTaskId, newTaskId } from '../shared/ids.js'
 import { messageOf } from '../shared/message-of.js'
 import { type Result, refuse } from '../shared/result.js'
-import type { ConversationMeta, ConversationRecord, TaskStatus } from '../shared/tasks.js'
+import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 import { conversationText, createConversationFiles } from './conversation-files.js'
 import {
   type ConversationChange,
@@ -219,16 +219,6 @@ export function makeConversationStore(
     setReadOutside: (id: string) => change(id, (record) => ({ ...record, readOutside: true })),
     setProject: (id: string, projectId: string | null, projectPath: string | null) =>
       change(id, (record) => movedRecord(record, projectId, projectPath)),
-
-    /** Keeps a task's result that nobody has seen and its open question for the next start of the app. */
-    setNews(id: string, { status, unseen }: { status: TaskStatus; unseen: boolean }) {
-      const news = unseen || status === 'waiting' ? { status, unseen } : {}
-      const stored = isTaskId(id) ? storedHead(nameOf(id)) : null
-      // The agent of a task with news may start again. That ends with the app, the news doesn't.
-      if (stored?.unseen && unseen && (status === 'starting' || status === 'running')) return
-      if (!stored || (stored.status === news.status && stored.unseen === news.unseen)) return
-      change(id, ({ status: _, unseen: __, ...record }) => ({ ...record, ...news }))
-    },
 
     remove(id: string): Result {
       if (!isTaskId(id)) return refuse('알 수 없는 대화예요.')

@@ -1,7 +1,6 @@
 import type { Services } from '../../runtime/services.js'
 import type { TaskRuntime } from '../../runtime/task-interfaces.js'
 import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
-import { messageOf } from '../../shared/message-of.js'
 import type { TaskView } from '../../shared/tasks.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import type { ShellWebContents } from '../../shell/shell.js'
@@ -67,20 +66,8 @@ export function createTaskRegistry(
     taskStateTimer = null
   }
 
-  /** A restart must not forget a result that nobody has seen, or a question. */
-  function storeNews() {
-    // Tasks that are being closed drop their questions.
-    if (closing) return
-    try {
-      for (const runtime of present()) services.conversations.setNews(runtime.id, runtime.activity.get())
-    } catch (error) {
-      console.warn('[tasks] 확인할 결과를 저장하지 못했어요:', messageOf(error))
-    }
-  }
-
   function broadcastTaskState() {
     cancelTaskState()
-    storeNews()
     frame.send('agent.onTaskState', taskState())
   }
 
