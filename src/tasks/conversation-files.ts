@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { linkSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
@@ -9,7 +9,7 @@ import type { ConversationMeta, ConversationRecord } from '../shared/tasks.js'
 
 /** What the store needs of a file, without its transcript. */
 export type ConversationHead =
-  | { state: 'read'; meta: ConversationMeta; transcript: string }
+  | { state: 'read'; meta: ConversationMeta }
   | { state: 'missing' }
   /** `isTransient`: reading failed, and may succeed the next time. */
   | { state: 'damaged'; reason: string; isTransient?: boolean }
@@ -24,13 +24,6 @@ const CLOCK_STEP_MS = 50
 const ABANDONED_AFTER_MS = 60_000
 
 export const conversationText = (record: ConversationRecord) => `${JSON.stringify(record)}\n`
-
-/** Changes with the transcript. The length and the last item are enough, since conversations grow at their end. */
-export function transcriptFingerprint(items: unknown): string {
-  if (!Array.isArray(items)) return ''
-  const last = JSON.stringify(items.at(-1)) ?? ''
-  return `${items.length} ${createHash('sha1').update(last).digest('base64')}`
-}
 
 /**
  * Reads the folder of conversation files. Nothing is ever deleted for age, so the folder keeps growing: what was
@@ -85,7 +78,7 @@ export function createConversationFiles(dir: string) {
   function headOf(name: string, { items, status: _, unseen: __, ...rest }: Record<string, unknown>): ConversationHead {
     const count = Array.isArray(items) ? items.length : 0
     const meta = { ...rest, id: name.slice(0, -'.json'.length), count } as unknown as ConversationMeta
-    return { state: 'read', meta, transcript: transcriptFingerprint(items) }
+    return { state: 'read', meta }
   }
 
   return {
@@ -156,7 +149,6 @@ export function createConversationFiles(dir: string) {
     },
   }
 }
-export type ConversationFiles = ReturnType<typeof createConversationFiles>
 
 const isConversationFile = (name: string) => name.endsWith('.json')
 

@@ -202,30 +202,6 @@ test('a damaged file is reported once, hides nothing, blocks what could orphan i
   expect(store.load('bad')?.title).toBe('다시')
 })
 
-test('two running copies with one conversation open lose none of its text', () => {
-  const { open, store: left, clock } = setUp()
-  const id = 'shared'
-  left.save({ id, items: [said('처음')] })
-  const right = open()
-  right.load(id)
-  const leftItems = [said('처음'), answered('네'), said('왼쪽')]
-  left.save({ id, items: leftItems })
-
-  // The right page has nothing new and only saves before it closes.
-  right.save({ id, items: [said('처음')] })
-  expect(right.load(id)?.items).toEqual(leftItems)
-  // Now both go on, in turns.
-  for (const count of [1, 2, 3]) {
-    clock.time += 1000
-    right.save({ id, items: [said('처음'), said('오른쪽'), answered(`r${count}`)] })
-    left.save({ id, items: [...leftItems, answered(`l${count}`)] })
-  }
-  const texts = left.list().map((meta) => JSON.stringify(left.load(meta.id)?.items))
-  expect(texts).toHaveLength(3)
-  expect(texts.some((text) => text.includes('왼쪽') && text.includes('l3'))).toBe(true)
-  expect(texts.some((text) => text.includes('오른쪽') && text.includes('r3'))).toBe(true)
-})
-
 test('an app killed while it saves leaves a whole conversation', async () => {
   const { folder, open, file } = setUp()
   const source = `
@@ -264,17 +240,6 @@ test('an unchanged list of 3,000 conversations is not read again', async () => {
   expect(Math.min(...times)).toBeLessThan(5)
   writeFileSync(file('new'), text)
   expect(store.list().some((meta) => meta.id === 'new')).toBe(true)
-})
-
-test('an answer that another running copy has finished is kept when this one goes on from its first half', () => {
-  const { store, open } = setUp()
-  const other = open()
-  other.save({ id: 'a', items: [said('질문'), answered('앞')] })
-  const { items } = store.load('a')!
-  other.save({ id: 'a', items: [said('질문'), answered('앞과 뒤')] })
-  store.save({ id: 'a', items: [...items, said('다음')] })
-  const answers = store.list().map(({ id }) => store.load(id)!.items[1])
-  expect(answers).toEqual(expect.arrayContaining([answered('앞'), answered('앞과 뒤')]))
 })
 
 test('a pinned conversation is listed however many newer ones there are', () => {

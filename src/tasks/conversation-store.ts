@@ -17,7 +17,6 @@ import {
   renamedRecord,
   timeOf,
 } from './conversation-record.js'
-import { createTranscriptGuard } from './transcript-guard.js'
 
 export { makeTitle }
 
@@ -42,7 +41,6 @@ export function makeConversationStore(
   const files = createConversationFiles(dir)
   const reported = new Set<string>()
   const newId = () => newTaskId(now())
-  const transcripts = createTranscriptGuard(files, newId)
   const nameOf = (id: string) => `${id}.json`
 
   /** Logs each problem once: the list is read again with every change of a task. */
@@ -57,14 +55,13 @@ export function makeConversationStore(
     const name = nameOf(change.id)
     if (createOnly) {
       const record = files.kindOf(name) === 'nothing' ? nextRecord(null, change, now()) : null
-      return record && files.create(name, record) ? remember(name, record, record.items) : NOT_SAVED
+      return record && files.create(name, record) ? remember(name, record) : NOT_SAVED
     }
 
     // Refused before the folder is made: a task that was only opened leaves nothing on disk.
     if (!nextRecord(storedHead(name), change, now())) return NOT_SAVED
     const record = changeFile(files.pathOf(name), () => {
-      const { items, keep } = transcripts.settle(name, change.items)
-      const value = nextRecord(storedHead(name), { ...change, items }, now())
+      const value = nextRecord(storedHead(name), change, now())
       const damaged = files.head(name).state === 'damaged'
       return (
         value && {
@@ -72,12 +69,11 @@ export function makeConversationStore(
           data: conversationText(value),
           beforeReplacing() {
             if (damaged) keepDamagedFile(files.pathOf(name))
-            keep?.()
           },
         }
       )
     })
-    return record ? remember(name, record, change.items) : NOT_SAVED
+    return record ? remember(name, record) : NOT_SAVED
   }
 
   function storedHead(name: string): ConversationMeta | null {
@@ -85,9 +81,8 @@ export function makeConversationStore(
     return head.state === 'read' ? head.meta : null
   }
 
-  function remember(name: string, record: ConversationRecord, items: ConversationRecord['items']): Saved {
+  function remember(name: string, record: ConversationRecord): Saved {
     files.written(name, record)
-    transcripts.saved(name, items)
     return { saved: true, record }
   }
 
@@ -199,12 +194,7 @@ export function makeConversationStore(
       return { saved: true }
     },
 
-    load(id: string): ConversationRecord | null {
-      if (!isTaskId(id)) return null
-      const record = files.read(nameOf(id))
-      if (record) transcripts.opened(nameOf(id), record.items)
-      return record
-    },
+    load: (id: string): ConversationRecord | null => (isTaskId(id) ? files.read(nameOf(id)) : null),
 
     /** All of them, also the damaged ones. */
     ids: () => files.names().map((name) => name.slice(0, -'.json'.length)),
@@ -224,7 +214,6 @@ export function makeConversationStore(
       if (!isTaskId(id)) return refuse('알 수 없는 대화예요.')
       try {
         rmSync(files.pathOf(nameOf(id)), { force: true })
-        transcripts.removed(nameOf(id))
         return { ok: true }
       } catch (error) {
         return refuse(messageOf(error))
