@@ -1,5 +1,4 @@
 import type { AppState } from '../../../shared/app-state.js'
-import type { DiagnosisCode } from '../../../shared/diagnosis.js'
 import type { VendorId } from '../../../shared/sessions.js'
 import { byId, el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
@@ -10,47 +9,22 @@ import { optionRow } from './option-rows.js'
 import { matchesSearch, type PickerRow, pickerOptionRows, pickerVendors, vendorMenuRows } from './picker-rows.js'
 import { bindPopover, redraw } from './popover.js'
 
-/** What keeps an agent from working, by the code of its check. */
-const PROBLEMS: Partial<Record<DiagnosisCode, string>> = {
-  binary_missing: '이 컴퓨터에 설치되지 않았어요',
-  spawn_failed: '이 컴퓨터에서 시작하지 못했어요',
-  login_required: '로그인이 필요해요',
-}
-
 /** Shows each agent's accounts and models on a tab of its own, and the settings of the one in use. */
 export function createModelPicker(
   getState: () => AppState | null,
   { activateAccount, chooseModel, applyOption }: AgentChoices,
-  checkAgent: typeof window.setup.checkAgent,
 ) {
   const menu = byId('modelMenu')
   let pickerVendor: VendorId = 'claude'
   let pickerQuery = ''
   /** The setting whose values are listed. */
   let pickerOptMenu: string | null = null
-  const problems = new Map<VendorId, string | undefined>()
-  const remark = el('small')
 
   function showVendor(vendor: VendorId) {
     pickerVendor = vendor
     pickerQuery = ''
     pickerOptMenu = null
     draw()
-    if (vendor !== getState()?.vendor) void findProblem(vendor)
-  }
-
-  /** Says before the change that an agent can't be used. The tab in use has its own card for that. */
-  async function findProblem(vendor: VendorId) {
-    const check = await checkAgent(vendor).catch(() => null)
-    problems.set(vendor, check?.code && PROBLEMS[check.code])
-    drawRemark()
-  }
-
-  function drawRemark() {
-    const isInUse = pickerVendor === getState()?.vendor
-    const problem = isInUse ? undefined : problems.get(pickerVendor)
-    remark.textContent = problem ?? (isInUse ? '지금 쓰는 에이전트' : '모델을 고르면 이 에이전트로 바꿔요')
-    remark.classList.toggle('problem', problem !== undefined)
   }
 
   function drawTabs(vendors: VendorId[]): HTMLElement {
@@ -168,8 +142,8 @@ export function createModelPicker(
     const vendors = pickerVendors(state)
     if (!vendors.includes(pickerVendor)) pickerVendor = vendors[0] as VendorId
     const head = el('div', 'head')
-    drawRemark()
-    head.append(el('b', null, vendorLabel(pickerVendor)), remark)
+    const remark = pickerVendor === state.vendor ? '지금 쓰는 에이전트' : '모델을 고르면 이 에이전트로 바꿔요'
+    head.append(el('b', null, vendorLabel(pickerVendor)), el('small', null, remark))
     const body = el('div', 'body')
     body.role = 'tabpanel'
     body.ariaLabel = vendorLabel(pickerVendor)
