@@ -87,27 +87,24 @@ test('Enter after the login to the hub deletes no conversation', async () => {
   expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
 })
 
-test('several categories are created in a row without a click', async () => {
-  const names: string[] = []
-  const { page, send, calls } = await openChat({
+test('the task moves to a category as soon as it is named; a refused name stays', async () => {
+  const { page, called } = await openChat({
     answers: {
-      'agent.addFolder': async (name: string) => {
-        names.push(name)
-        const list = names.map((one) => ({ id: one, name: one, path: null, missing: false }))
-        await send('agent.onState', { project: { current: null, list } })
-        return { ok: true }
-      },
+      'agent.addFolder': (name: string) =>
+        name === '단골' ? { ok: true, project: { id: 'p-1' } } : { ok: false, error: '50개까지예요.' },
+      'agent.selectProject': () => ({ ok: true }),
     },
   })
   await page.click('#projectBtn')
-  await page.getByLabel('새 분류 폴더 이름').focus()
-  for (const name of ['단골', 'VIP 고객']) {
-    await page.keyboard.type(name)
-    await page.keyboard.press('Enter')
-    await page.locator('#projectMenu .name', { hasText: name }).waitFor()
-  }
-  expect(names).toEqual(['단골', 'VIP 고객'])
-  expect(calls.map(([name]) => name)).not.toContain('agent.selectProject')
+  const name = page.getByLabel('새 분류 폴더 이름')
+  await name.fill('행사')
+  await name.press('Enter')
+  await page.getByText('분류 폴더를 만들지 못했어요: 50개까지예요.').waitFor()
+  expect(await name.inputValue()).toBe('행사')
+  await name.fill('단골')
+  await name.press('Enter')
+  expect(await called('agent.selectProject')).toEqual(['agent.selectProject', 'p-1'])
+  expect(await page.locator('#projectMenu').isVisible()).toBe(false)
 })
 
 test('an open menu leaves its notice in view', async () => {

@@ -64,7 +64,7 @@ export function createProjectMenu(
     }
   }
 
-  /** Created once: a redraw must not lose a name that is being typed. */
+  /** The new category is selected at once. Created once: a redraw must not lose a name that is being typed. */
   function categoryForm(): HTMLFormElement {
     const form = el('form', 'new-category')
     const name = Object.assign(el('input'), { placeholder: '새 분류 폴더 이름', maxLength: 50 })
@@ -75,11 +75,10 @@ export function createProjectMenu(
       event.preventDefault()
       if (!name.value.trim() || create.disabled) return name.focus()
       const answer = await whileBusy(create, () => answerOf(agent.addFolder(name.value)))
-      if (answer.ok) {
-        name.value = ''
-        return draw()
-      }
-      notice(`분류 폴더를 만들지 못했어요: ${answer.error || UNKNOWN}`, true)
+      if (!answer.ok) return notice(`분류 폴더를 만들지 못했어요: ${answer.error || UNKNOWN}`, true)
+      name.value = ''
+      menu.hidePopover()
+      await select(answer.project.id)
     })
     return form
   }
