@@ -134,9 +134,6 @@ export interface TaskView {
   total: number
 }
 
-/** The chat's history has no more conversations than this; the task list has the older ones. */
-export const LONGEST_HISTORY = 100
-
 export const needsAttention = (task: TaskItem): boolean =>
   task.status === 'waiting' || task.status === 'error' || task.unseen
 

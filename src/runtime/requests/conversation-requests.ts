@@ -1,8 +1,10 @@
-import { LONGEST_HISTORY } from '../../shared/tasks.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { TaskConversation } from '../task-conversation.js'
 import type { TaskList } from '../task-interfaces.js'
+
+/** The task list has the older ones. */
+const LONGEST_HISTORY = 100
 
 type Facts = Parameters<TaskConversation['save']>[1]
 

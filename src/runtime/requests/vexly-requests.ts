@@ -56,7 +56,7 @@ export function handleVexlyRequests(
     const listed = (await hub().vexlyConversations(tenantId))
       .slice(0, LISTED)
       .map(({ id, title, updatedAt }) => ({ id, title: title || '제목 없는 대화', updatedAt: updatedAt || '' }))
-    return { ok: true as const, tenantId, shopName: shop.current()?.name ?? null, conversations: listed }
+    return { ok: true as const, tenantId, conversations: listed }
   }
 
   /** `tenantId` is the one that the list came from, whichever shop is open by now. */

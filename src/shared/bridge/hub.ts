@@ -7,7 +7,7 @@ export const hub = {
   status: fromChat<[], HubStatus>(),
   login: fromChat<[email: string, password: string], Result>(),
   toVexly: fromChat<[], Result<{ id: string }>>(),
-  vexlyList: fromChat<[], Result<{ tenantId: string; shopName: string | null; conversations: VexlyConversation[] }>>(),
+  vexlyList: fromChat<[], Result<{ tenantId: string; conversations: VexlyConversation[] }>>(),
   fromVexly: fromChat<[id: string, title: string, tenantId: string], Result<{ id: string }>>(),
   onStatus: event<HubStatus>(),
 }

@@ -92,9 +92,6 @@ export function addChangePanel(page: ChatPage) {
       panel.setAdeTab('changes')
       panel.setAdeOpen(true)
       panel.focus()
-    } else if (state) {
-      page.notice('먼저 작업 폴더를 골라 주세요.')
-      byId('projectBtn').click()
-    }
+    } else if (state) byId('projectBtn').click()
   })
 }

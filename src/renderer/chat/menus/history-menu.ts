@@ -1,6 +1,6 @@
 import { clockTime, dayLabel } from '../../../shared/clock-time.js'
 import { shortModelName } from '../../../shared/option-words.js'
-import { type ConversationMeta, hasSeveralShops, LONGEST_HISTORY } from '../../../shared/tasks.js'
+import { type ConversationMeta, hasSeveralShops } from '../../../shared/tasks.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { deleteConversation } from '../../shared/delete-conversation.js'
 import { byId, el, label } from '../../shared/elements.js'
@@ -94,7 +94,6 @@ export function createHistoryMenu(
     const rows = past.length
       ? past.map((conversation) => historyRow(conversation, namesShop))
       : [el('p', 'hint', '지난 대화는 아직 없어요')]
-    if (stored.length >= LONGEST_HISTORY) rows.push(el('p', 'hint', '더 오래된 대화는 작업 목록에 있어요'))
     redraw(list, [now, ...hubRows.above(), ...rows, ...hubRows.below()])
   }
 

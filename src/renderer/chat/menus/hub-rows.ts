@@ -60,10 +60,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
       if (!listed) return
       const rows = listed.conversations.map(({ id, title }) => vexlyConversationRow(id, title, listed.tenantId ?? ''))
       const none = el('p', 'hint', '벡슬리 대화가 아직 없어요')
-      group.replaceChildren(
-        el('p', 'heading', listed.shopName ? `'${listed.shopName}'의 벡슬리 대화` : '벡슬리 최근 대화'),
-        ...(rows.length > 0 ? rows : [none]),
-      )
+      group.replaceChildren(el('p', 'heading', '벡슬리 최근 대화'), ...(rows.length > 0 ? rows : [none]))
     })
     const row = el('div', 'vexly')
     row.append(send, take, group)
@@ -82,8 +79,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
     event.preventDefault()
     const loggedIn = await press(loginButton, hub.login(email.value.trim(), password.value), '로그인하지 못했어요.')
     password.value = ''
-    if (loggedIn) notice('로그인했어요. 이제 몰 스킬과 벡슬리를 쓸 수 있어요.')
-    else password.focus()
+    if (!loggedIn) password.focus()
     menu.redraw()
   })
 

@@ -112,11 +112,8 @@ export function createModelPicker(
   /** The search field and the filtered list. */
   function drawList(state: AppState): HTMLElement[] {
     const rows = vendorMenuRows(state, pickerVendor).map((row) => ({ row, element: drawRow(row) }))
-    const nothing = el('p', 'hint', '찾는 모델이 없어요')
     const filterPickerList = () => {
       for (const { row, element } of rows) element.hidden = !matchesSearch(row, pickerQuery)
-      const models = rows.filter(({ row }) => row.kind === 'model')
-      nothing.hidden = models.length === 0 || models.some(({ element }) => !element.hidden)
     }
     filterPickerList()
 
@@ -132,7 +129,7 @@ export function createModelPicker(
       filterPickerList()
     })
     const list = el('div', 'list')
-    list.append(...rows.map(({ element }) => element), nothing)
+    list.append(...rows.map(({ element }) => element))
     return [search, list]
   }
 
