@@ -61,10 +61,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
   async function refreshFigmaState() {
     const read = ++lastRead
     const next = await agent.figmaStatus().catch(() => null)
-    if (read === lastRead) setState(next)
-  }
-  function setState(next: FigmaState | null) {
-    if (next?.status === figmaState?.status) return
+    if (read !== lastRead || next?.status === figmaState?.status) return
     figmaState = next
     listeners.emit(next)
   }
@@ -90,11 +87,8 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
     if (!figmaLoginId) resetFigmaCard(vendorLabel)
   })
   agent.onFigmaChanged(refreshFigmaState)
-  onState(({ vendor, vendorLabel, agent: { status } }) => {
+  onState(({ vendor, agent: { status } }) => {
     if (agentChanged(vendor, status)) void refreshFigmaState()
-    // The agent may need half a minute for its first answer.
-    const isUnknown = (figmaState?.status ?? 'idle') === 'idle'
-    if (status === 'ready' && isUnknown && vendor !== 'quorlix') setState({ status: 'pending', vendorLabel })
   })
 
   return {

@@ -14,12 +14,11 @@ export interface ShownCard
 
 const REASONS: Partial<Record<FigmaState['status'], string>> = {
   connected: '✓ 피그마 연결됨',
-  idle: '에이전트가 준비되면 피그마 연결을 확인해요',
   pending: '피그마 연결 확인 중…',
   'needs-auth': '피그마 연결이 필요해요 · 한 번만 로그인하면 돼요',
 }
 
-/** Null while the agent can't reach Figma at all. */
+/** Null while the agent can't reach Figma, or hasn't said yet whether it can. */
 export function figmaTaskCard(state: FigmaState | null): ShownCard | null {
   const reason = state && REASONS[state.status]
   if (!reason) return null
