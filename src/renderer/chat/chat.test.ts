@@ -229,7 +229,7 @@ test('a double click on a permission does not allow the next one, which takes it
   expect((await called('agent.answer'))[1]).toBe('two')
 })
 
-test('files come by paste, by drop and from an answer, and leave by keyboard', async () => {
+test('files come by paste and by drop, and leave by keyboard', async () => {
   const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
   /** Passes files to the page as the browser does. */
   const give = (type: 'paste' | 'drop', names: string[]) =>
@@ -266,9 +266,6 @@ test('files come by paste, by drop and from an answer, and leave by keyboard', a
   await page.locator('.chip').nth(2).waitFor()
   await page.getByRole('button', { name: '첨부 빼기: 필요 없음.png' }).press('Enter')
   expect(await page.locator(':focus').getAttribute('aria-label')).toBe('첨부 빼기: 재고.xlsx')
-  const picture = page.locator('img').first()
-  await picture.evaluate((image) => image.setAttribute('data-source', '/shop/소재 1.png'))
-  await picture.dragTo(input)
   await input.press('Enter')
   expect(await called('agent.send')).toEqual([
     'agent.send',
@@ -276,7 +273,6 @@ test('files come by paste, by drop and from an answer, and leave by keyboard', a
     [
       { kind: 'data', data: 'YWJj', name: '화면.png', mime: 'image/png' },
       { kind: 'path', path: '/shop/재고.xlsx', name: '재고.xlsx' },
-      { kind: 'path', path: '/shop/소재 1.png', name: '소재 1.png' },
     ],
     { screen: false, browser: null },
   ])

@@ -213,16 +213,14 @@ export function createComposer(
     attachments.setScreenRead(!attachments.state.screenRead)
     input.focus()
   })
-  bindFileDrop(document.body, () => isOpen, {
-    addFiles(files) {
+  bindFileDrop(
+    document.body,
+    () => isOpen,
+    (files) => {
       attachments.addFiles(files)
       input.focus()
     },
-    addPath(path) {
-      attachments.addAttachment({ kind: 'path', path, name: path.split(/[\\/]/).at(-1) || path })
-      input.focus()
-    },
-  })
+  )
   agent.onPrefill(prefill)
   conversation.onAskChange(drawPlaceholder)
   conversation.onOpenReference(pageReference.selectBrowserReference)

@@ -10,30 +10,12 @@ export function pastedFiles(
   return [...files].filter((file) => !hasText || filePath(file))
 }
 
-const sourceOf = (target: EventTarget | null) => (target instanceof HTMLImageElement && target.dataset.source) || ''
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
 
-/**
- * Accepts files that are dropped anywhere on the page, and pictures of the conversation, by their path. While `accepts`
- * returns false, a drop does nothing.
- */
-export function bindFileDrop(
-  page: HTMLElement,
-  accepts: () => boolean,
-  { addFiles, addPath }: { addFiles(files: File[]): void; addPath(path: string): void },
-): void {
-  /** Remembered here, since some platforms pass a dragged picture on without its file. */
-  let draggedPath = ''
+/** Accepts files that are dropped anywhere on the page. While `accepts` returns false, a drop does nothing. */
+export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles: (files: File[]) => void): void {
   const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
-  const carriesFiles = ({ dataTransfer }: DragEvent) =>
-    Boolean(draggedPath) || (dataTransfer?.types.includes('Files') ?? false)
 
-  page.addEventListener('dragstart', ({ target }) => {
-    const source = sourceOf(target)
-    draggedPath = /^(?:\/|[a-z]:)/i.test(source) ? source : ''
-  })
-  page.addEventListener('dragend', () => {
-    draggedPath = ''
-  })
   page.addEventListener('dragenter', (event) => {
     if (!accepts() || !carriesFiles(event)) return
     event.preventDefault()
@@ -52,10 +34,6 @@ export function bindFileDrop(
     // Dropped text is inserted by the browser; a dropped file would replace the page.
     if (!carriesFiles(event)) return
     event.preventDefault()
-    const path = draggedPath
-    draggedPath = ''
-    if (!accepts()) return
-    if (path) addPath(path)
-    else addFiles([...(event.dataTransfer?.files ?? [])])
+    if (accepts()) addFiles([...(event.dataTransfer?.files ?? [])])
   })
 }
