@@ -95,35 +95,26 @@ test("a rebase of the task's own branch is no other branch", async () => {
   }
 })
 
-test('a worktree is removed with its task when all its work is on a branch, and frees its project', async () => {
+test('a task keeps its worktree until the user has deleted the folder, which frees branch and project', async () => {
   const { projectPath, root, manager, task } = setUp()
   const { worktreePath, branch } = await manager.create(task)
-  const refuses = () => expect(manager.checkRemoval('t1')).rejects.toThrow(worktreePath)
-  writeFiles(worktreePath, { 'new.txt': '' })
-  await refuses()
-  git(worktreePath, 'switch', '--detach')
-  commitFiles(worktreePath, {})
-  await refuses()
-  git(worktreePath, 'switch', '-C', branch)
-  git(projectPath, 'worktree', 'lock', worktreePath)
-  await refuses()
-  git(projectPath, 'worktree', 'unlock', worktreePath)
-  await manager.checkRemoval('t1')
-  await manager.remove('t1')
-  expect([readdirSync(root), git(projectPath, 'worktree', 'list').split('\n').length]).toEqual([[], 1])
-  expect(git(projectPath, 'ls-tree', '--name-only', branch)).toContain('new.txt')
+  expect(() => manager.checkRemoval('t1')).toThrow(worktreePath)
+  await manager.forget('t1')
+  expect(readdirSync(worktreePath)).toContain('a.txt')
+  rmSync(worktreePath, { recursive: true })
+  expect(() => git(projectPath, 'switch', branch)).toThrow()
+  manager.checkRemoval('t1')
+  await manager.forget('t1')
+  expect(readdirSync(root)).toEqual([])
+  git(projectPath, 'switch', branch)
   expect(await manager.withProjectRemoval(projectPath, () => 'removed')).toBe('removed')
 })
 
-test.each([
-  ['folder', []],
-  ['folder and its project', ['projectPath' as const]],
-])('a worktree is forgotten when the user has deleted its %s', async (_what, more) => {
-  const { root, manager, task } = setUp()
-  const made = await manager.create(task)
-  for (const name of ['worktreePath' as const, ...more]) rmSync(made[name], { recursive: true })
-  await manager.checkRemoval('t1')
-  await manager.remove('t1')
+test('a worktree is forgotten also when its project is gone', async () => {
+  const { projectPath, root, manager, task } = setUp()
+  const { worktreePath } = await manager.create(task)
+  for (const path of [worktreePath, projectPath]) rmSync(path, { recursive: true })
+  await manager.forget('t1')
   expect(readdirSync(root)).toEqual([])
 })
 

@@ -1,9 +1,10 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
+import { messageOf } from '../shared/message-of.js'
 import { isRecord } from '../shared/read-value.js'
 import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath } from './real-paths.js'
-import { createWorktreeGit, isHeld } from './worktree-git.js'
+import { createWorktreeGit } from './worktree-git.js'
 import {
   createWorktreeStorage,
   ID_RE,
@@ -97,8 +98,8 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
 }
 
 /**
- * Creates a git worktree for each isolated task, verifies it before every use, and removes it with its task. It never
- * deletes work that is on no branch, and never returns the project's folder in place of a worktree.
+ * Creates a git worktree for each isolated task, and verifies it before every use. It never deletes one, and never
+ * returns the project's folder in place of a worktree.
  */
 export function createTaskWorktrees({
   userDataDir,
@@ -178,33 +179,23 @@ export function createTaskWorktrees({
       return verifyReady(projectPath, record, paths, anyBranch)
     },
 
-    /** Throws when something would be lost with the task's worktree. */
-    async checkRemoval(taskId: string) {
+    /** Throws while the task's worktree exists: only the user may delete it. */
+    checkRemoval(taskId: string) {
       const paths = findPaths(taskId)
       if (!paths || !pathExists(paths.worktreePath)) return
-      // Without it git would look at a repository around the folder.
-      const isWorktree = pathExists(join(paths.worktreePath, '.git'))
-      if (isWorktree && isHeld(paths)) {
-        throw new Error(
-          `서브모듈이 있거나 잠긴 작업 공간이라 지우지 않았어요. 필요한 내용이 없으면 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
-        )
-      }
-      if (isWorktree && (await git.isCommitted(paths).catch(() => false))) return
-      throw new Error(
-        `별도 작업 공간에 커밋하지 않은 변경이 있어 지우지 않았어요. 커밋하거나 이 폴더를 직접 지운 뒤 다시 지워 주세요: ${paths.worktreePath}`,
-      )
+      throw new Error(`별도 작업 공간을 보존하려고 이 대화는 지울 수 없어요. 작업 공간: ${paths.worktreePath}`)
     },
 
-    /** Removes the task's worktree and its record. The branch stays. */
-    async remove(taskId: string) {
+    /** Removes the record of a worktree that the user has deleted, also from git, which would block its branch. */
+    async forget(taskId: string) {
       const paths = findPaths(taskId)
-      if (!paths) return
-      const record = readMetadata(paths)
-      if (isReadyRecord(record, paths)) {
-        await git.removeWorktree(record).catch((error) => {
-          // Git can fail after it has emptied the folder, and where the whole project is gone.
-          if (pathExists(join(paths.worktreePath, '.git'))) throw error
-        })
+      if (!paths || pathExists(paths.worktreePath)) return
+      try {
+        const record = readMetadata(paths)
+        if (isReadyRecord(record, paths)) await git.forgetWorktree(record)
+      } catch (error) {
+        // The project may be gone, too.
+        console.warn('[worktrees] Git에서 작업 공간 등록을 지우지 못했어요:', messageOf(error))
       }
       await rm(paths.folder, { recursive: true, force: true, maxRetries: 5 })
     },

@@ -50,10 +50,6 @@ const isRebasing = ({ worktreePath, branch }: TaskPaths) =>
     .map((kind) => gitFile(worktreePath, `${kind}/head-name`))
     .some((file) => existsSync(file) && readFileSync(file, 'utf8').trim() === `refs/heads/${branch}`)
 
-/** Git removes no worktree that is locked, or has submodules: their commits may exist only there. */
-export const isHeld = ({ worktreePath }: TaskPaths) =>
-  ['locked', 'modules'].some((name) => existsSync(gitFile(worktreePath, name)))
-
 /** The git calls behind task worktrees. What git prints never becomes part of an error's message. */
 export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv: NodeJS.ProcessEnv) {
   async function git(folder: string, values: string[], message: string) {
@@ -204,19 +200,9 @@ export function createWorktreeGit(gitPath: string, timeoutMs: number, parentEnv:
     return realProject
   }
 
-  /** Whether every change in the worktree is on a branch, where it outlives the folder. */
-  async function isCommitted({ worktreePath }: TaskPaths) {
-    const failure = '작업 공간의 변경을 확인하지 못했어요.'
-    const [changes, commits] = await Promise.all([
-      git(worktreePath, ['status', '--porcelain', '--untracked-files=all'], failure),
-      git(worktreePath, ['rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes'], failure),
-    ])
-    return changes === '' && commits === '0'
-  }
+  /** For a worktree whose folder is gone. */
+  const forgetWorktree = ({ projectPath, worktreePath }: WorktreeMetadata) =>
+    git(projectPath, ['worktree', 'remove', '--', worktreePath], '작업 워크트리 등록을 지우지 못했어요.')
 
-  /** Git itself refuses when there are uncommitted changes. Also forgets a worktree whose folder is gone. */
-  const removeWorktree = ({ projectPath, worktreePath }: WorktreeMetadata) =>
-    git(projectPath, ['worktree', 'remove', '--', worktreePath], '별도 작업 공간을 지우지 못했어요.')
-
-  return { repository, baseCommit, addWorktree, verify, isCommitted, removeWorktree }
+  return { repository, baseCommit, addWorktree, verify, forgetWorktree }
 }

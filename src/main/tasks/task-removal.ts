@@ -14,18 +14,17 @@ import type { TaskRegistry } from './task-registry.js'
 interface TaskRemovalDependencies extends Pick<Services, 'conversations' | 'shell' | 'userDataDir'> {
   tasks: TaskRegistry
   opener: Pick<TaskOpener, 'isOpening'>
-  worktrees: Pick<TaskWorktreeManager, 'checkRemoval' | 'remove'>
+  worktrees: Pick<TaskWorktreeManager, 'checkRemoval' | 'forget'>
   turnLedger: Pick<TurnLedger, 'remove'>
 }
 
 const NOT_FOUND = '대화를 찾지 못했어요.'
-const HAS_CHILDREN = '하위 작업이 있어 상위 작업을 지울 수 없어요.'
 
 /** Why a task can't be deleted now; null when it can. */
 function refusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): string | null {
   const runtime = tasks.runtimeById(id)
   if (opener.isOpening(id)) return '작업을 여는 중이에요. 준비가 끝난 뒤 다시 시도해 주세요.'
-  if (tasks.hasChildTasks(id)) return HAS_CHILDREN
+  if (tasks.hasChildTasks(id)) return '하위 작업이 있어 상위 작업을 지울 수 없어요.'
   if (runtime && !runtime.closed && runtime.busy()) return '실행 중인 작업은 지울 수 없어요. 먼저 작업을 중지해 주세요.'
   if (runtime && runtime === tasks.activeRuntime) {
     return '지금 열고 있는 작업은 지울 수 없어요. 다른 작업을 연 뒤 지워 주세요.'
@@ -33,23 +32,14 @@ function refusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): stri
   return null
 }
 
-/** Checked again after the wait for the worktree's check: the task may have been opened or got a child. */
-function lateRefusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): string | null {
-  const runtime = tasks.runtimeById(id)
-  const isInUse = runtime && (runtime === tasks.activeRuntime || (!runtime.closed && runtime.busy()))
-  if (opener.isOpening(id) || isInUse) return '작업이 열렸거나 실행 중이에요. 작업을 중지한 뒤 다시 시도해 주세요.'
-  return tasks.hasChildTasks(id) ? HAS_CHILDREN : null
-}
-
 /** Whether a conversation can be deleted now; also asked before the user confirms. */
-export async function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
+export function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Result {
   if (!isTaskId(id)) return refuse(NOT_FOUND)
   try {
     const refusal = refusalOf(dependencies, id)
     if (refusal) return refuse(refusal)
-    await dependencies.worktrees.checkRemoval(id)
-    const late = lateRefusalOf(dependencies, id)
-    return late ? refuse(late) : { ok: true }
+    dependencies.worktrees.checkRemoval(id)
+    return { ok: true }
   } catch (error) {
     return refuse(messageOf(error))
   }
@@ -58,7 +48,7 @@ export async function checkRemoval(dependencies: TaskRemovalDependencies, id: un
 /** Deletes a conversation, and closes its task when that is open in the background. */
 export async function removeTask(dependencies: TaskRemovalDependencies, id: unknown): Promise<Result> {
   const { tasks, conversations } = dependencies
-  const allowed = await checkRemoval(dependencies, id)
+  const allowed = checkRemoval(dependencies, id)
   if (!allowed.ok || !isTaskId(id)) return allowed
   const removed = conversations.remove(id)
   if (!removed.ok) return removed
@@ -75,7 +65,6 @@ export async function removeTask(dependencies: TaskRemovalDependencies, id: unkn
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )
   tasks.broadcastTaskState()
-  // The agent and the terminal, which ran in it, have been ended.
-  await runStep('worktree', () => dependencies.worktrees.remove(id))
+  await runStep('worktree', () => dependencies.worktrees.forget(id))
   return removed
 }

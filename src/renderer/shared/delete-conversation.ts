@@ -1,18 +1,14 @@
 import { answerOf } from './answer-of.js'
 import { draftKeys } from './draft-keys.js'
 
-const WORKTREE_NOTE = '별도 작업 공간도 함께 지워요. 커밋은 브랜치에 남고, .env처럼 Git에서 무시된 파일은 사라져요.'
-
 interface Conversation {
   id: string
   title: string
-  isolated?: boolean
 }
 
 /** Names the conversation and waits for the user's answer. */
-function confirm(question: HTMLDialogElement, { title, isolated }: Conversation): Promise<boolean> {
+function confirm(question: HTMLDialogElement, { title }: Conversation): Promise<boolean> {
   question.querySelector('.subject')!.textContent = title
-  question.querySelector('.note')!.textContent = isolated ? WORKTREE_NOTE : ''
   question.returnValue = ''
   question.showModal()
   return new Promise((done) => {
