@@ -7,10 +7,8 @@ import { isAbsolutePath, isPlainFolder, orFail, pathExists, realPath, samePath }
 import { createWorktreeGit } from './worktree-git.js'
 import {
   createWorktreeStorage,
-  ID_RE,
   isReadyRecord,
   LOCK_NAME,
-  lockMessage,
   readMetadata,
   requireTaskId,
   SCHEMA_VERSION,
@@ -79,7 +77,7 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
     if (name === LOCK_NAME || (SYSTEM_FILES.includes(name) && lstatSync(join(root, name)).isFile())) continue
     const paths = taskPaths(root, name)
     const record = orFail(
-      '격리 작업 기록이 손상되었거나 준비 중이어서 프로젝트를 삭제할 수 없어요. 기존 작업을 복구해 주세요.',
+      `격리 작업 기록이 손상되었거나 준비 중이어서 프로젝트를 삭제할 수 없어요. 기존 작업을 복구해 주세요. 작업 폴더: ${paths.folder}`,
       () => {
         const value = isPlainFolder(paths.folder) && readMetadata(paths)
         if (!isReadyRecord(value, paths)) throw new Error('invalid metadata')
@@ -88,11 +86,13 @@ function requireNoWorktrees(root: string, project: ReturnType<typeof locateProje
     )
     if (project.missing) {
       throw new Error(
-        '프로젝트 폴더를 찾지 못해 격리 작업과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요.',
+        `프로젝트 폴더를 찾지 못해 격리 작업과의 연결을 확인할 수 없어요. 기존 작업을 보존하고 폴더를 복구해 주세요. 작업 공간: ${paths.worktreePath}`,
       )
     }
     if (samePath(record.projectPath, project.path)) {
-      throw new Error('이 프로젝트에 연결된 격리 작업이 있어 삭제할 수 없어요. 그 작업을 먼저 지워 주세요.')
+      throw new Error(
+        `이 프로젝트에 연결된 격리 작업이 있어 삭제할 수 없어요. 기존 작업을 보존해 주세요. 작업 공간: ${paths.worktreePath}`,
+      )
     }
   }
 }
@@ -198,22 +198,6 @@ export function createTaskWorktrees({
         console.warn('[worktrees] Git에서 작업 공간 등록을 지우지 못했어요:', messageOf(error))
       }
       await rm(paths.folder, { recursive: true, force: true, maxRetries: 5 })
-    },
-
-    /**
-     * Describes what interrupted creations have left: the lock, and folders whose task was never stored. Only for the
-     * app's start, when no creation runs.
-     */
-    leftovers(isStored: (taskId: string) => boolean) {
-      const root = storage.findRoot()
-      if (!root) return null
-      const names = readdirSync(root)
-      const folders = names.filter((name) => ID_RE.test(name) && !isStored(name))
-      return {
-        root,
-        lock: names.includes(LOCK_NAME) ? lockMessage(root) : null,
-        folders: folders.map((name) => interruptedMessage(taskPaths(root, name))),
-      }
     },
 
     /** Runs `remove` inside the lock, when no worktree belongs to the project. */

@@ -18,10 +18,10 @@ export const SCHEMA_VERSION = 1
 export const LOCK_NAME = '.registry-lock'
 export const HASH_RE = /^[0-9a-f]{40,64}$/i
 export const ORIGIN_REFS = 'refs/remotes/origin/'
-export const ID_RE = /^[A-Za-z0-9][A-Za-z0-9-]{0,127}$/
+const ID_RE = /^[A-Za-z0-9][A-Za-z0-9-]{0,127}$/
 const NOT_PREPARED = '작업 격리 저장소를 준비하지 못했어요.'
 
-export const lockMessage = (root: string) =>
+const lockMessage = (root: string) =>
   `다른 격리 작업이 진행 중이거나 잠금이 남아 있어요. 다른 앱 실행과 작업이 없는지 확인하고 앱을 종료한 뒤 잠금을 수동으로 확인해 주세요. 잠금 경로: ${join(root, LOCK_NAME)}`
 
 export interface WorktreeMetadata {

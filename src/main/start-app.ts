@@ -45,7 +45,6 @@ import { createSupportRestore } from './features/support-restore.js'
 import { openUpdates } from './features/updates.js'
 import { connectVoice } from './features/voice.js'
 import { createWorkInboxNotices } from './features/work-inbox-notices.js'
-import { explainWorktreeLeftovers } from './features/worktree-leftovers.js'
 import { buildMenu } from './menu.js'
 import { connectQuit } from './quit.js'
 import { listOlderConversations } from './tasks/older-conversations.js'
@@ -182,9 +181,6 @@ export async function startApp(
   frame.loadPages().catch((error) => {
     if (!frame.window.isDestroyed()) console.warn('[window] 화면을 열지 못했어요:', error.message)
   })
-  explainWorktreeLeftovers(services, worktrees, opened).catch((error) =>
-    console.warn('[worktrees] 남은 작업 공간을 확인하지 못했어요:', error.message),
-  )
   await opened
   void listOlderConversations(services, tasks)
   if (!tasks.closing) skills.reviews.start()

@@ -198,8 +198,6 @@ export function makeConversationStore(
 
     /** All of them, also the damaged ones. */
     ids: () => files.names().map((name) => name.slice(0, -'.json'.length)),
-    /** Also true for a damaged file. */
-    has: (id: string) => isTaskId(id) && files.head(nameOf(id)).state !== 'missing',
 
     /** A stored conversation without its transcript; cheap while the file is unchanged. */
     head: (id: string) => (isTaskId(id) ? storedHead(nameOf(id)) : null),
