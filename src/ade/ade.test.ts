@@ -146,7 +146,7 @@ test('the base branch is never pushed', async () => {
 })
 
 withShell(
-  'a commit takes no conflict marker, secret or other repository, and leaves the staging area alone when it fails',
+  'a commit takes no conflict marker, secret or other repository, and leaves all staged when it fails',
   async () => {
     const project = makeProject(join(temporaryFolder(), 'shop'))
     const ade = open(project)
@@ -171,7 +171,7 @@ withShell(
     writeFiles(project, { '.gitignore': '.env\ntheme\n' })
     writeFiles(project, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint: no" >&2; exit 1' }, 0o755)
     await expect(ade.commit('변경')).rejects.toThrow('lint: no')
-    expect(git(project, 'status', '--porcelain')).toBe('MM a.txt\n?? .gitignore')
+    expect(git(project, 'status', '--porcelain')).toBe('A  .gitignore\nM  a.txt')
   },
 )
 

@@ -126,19 +126,6 @@ export function createAde({
     if (open) throw new Error(`${open} 에 충돌 표시가 남아 있어요. 고친 뒤 커밋해 주세요.`)
   }
 
-  /** What was staged before is staged again after a failure; the rest of the changes isn't. */
-  async function commitAll(message: string) {
-    // Fails during a conflict, which has no tree yet.
-    const staged = await read('write-tree')
-    try {
-      await run(git, ['add', '-A'])
-      return await run(git, ['commit', '-m', message], LONG_TIMEOUT)
-    } catch (error) {
-      if (staged.code === 0) await read('read-tree', '-m', staged.stdout.trim())
-      throw error
-    }
-  }
-
   /** A push of the base branch would publish the commits without a review. */
   async function requireOwnBranch(branch: string, base: string) {
     const head = await run(git, ['ls-remote', '--symref', 'origin', 'HEAD'], LONG_TIMEOUT)
@@ -175,7 +162,8 @@ export function createAde({
         )
       }
       await requireSolved(files)
-      const output = await commitAll(message)
+      await run(git, ['add', '-A'])
+      const output = await run(git, ['commit', '-m', message], LONG_TIMEOUT)
       return { hash: await run(git, ['rev-parse', '--short', 'HEAD']), output }
     },
 
