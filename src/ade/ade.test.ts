@@ -92,7 +92,7 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   await ade.createBranch(' feature/쿠폰 ')
   writeFiles(project, { 'b.txt': '' })
   const { hash } = await ade.commit('--amend')
-  expect(await ade.status()).toMatchObject({ upstream: null, ahead: 1 })
+  expect(await ade.status()).toMatchObject({ upstream: null, ahead: 0 })
   writeFiles(project, { 'c.txt': '' })
   const url = 'https://git.example.test/pull/7'
   expect(await ade.createPr({ title: '--web', base: ' main ' })).toMatchObject({ url, existed: false, uncommitted: 1 })
@@ -107,7 +107,7 @@ withShell('branches, commits and opens a pull request; no text becomes an option
   await ade.commit('고침')
   expect(await ade.createPr({ title: 'x' })).toMatchObject({ url, existed: true, uncommitted: 0 })
   writeFiles(folder, { gh: "#!/bin/sh\necho 'please run: gh auth login' >&2; exit 4" }, 0o755)
-  await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치는 올렸어요.')
+  await expect(ade.createPr({ title: 'x' })).rejects.toThrow('브랜치는 올렸어요. please run: gh auth login')
   await expect(open(project, 'no-gh').createPr({ title: 'x' })).rejects.toThrow(
     '브랜치는 올렸어요. no-gh 을(를) 찾지 못했어요.',
   )

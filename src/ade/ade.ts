@@ -11,8 +11,6 @@ import { DEFAULT_BRANCH_RE, isSensitiveEnv } from './worktree-git.js'
 export const MAX_DIFF = 200 * 1024
 const MAX_MESSAGE = 4_000
 const MAX_BYTES = 8 * 1024 * 1024
-/** The exit code of `gh` when nobody has signed in. */
-const SIGNED_OUT = 4
 const ADDRESS_RE = /https?:\/\/\S+/
 const GIT_TIMEOUT = 30_000
 /** For the network, and for hooks that run tests. */
@@ -62,23 +60,12 @@ export function createAde({
   const run = async (program: string, values: string[], timeoutMs = GIT_TIMEOUT) =>
     outputOf(program, await runProgram(program, values, { ...options, timeoutMs })).trim()
 
-  /** The commits that no remote has; 0 when there is no remote to push to. */
-  async function countUnpushed() {
-    const [remotes, count] = await Promise.all([
-      read('remote'),
-      read('rev-list', '--count', 'HEAD', '--not', '--remotes'),
-    ])
-    return remotes.stdout ? Number(count.stdout) || 0 : 0
-  }
-
   async function status(): Promise<AdeStatus> {
     const result = await read('status', '--porcelain=v1', '-b', '-z', '--untracked-files=all')
     if (result.code !== 0 && /not a git repository/i.test(result.stderr)) {
       return { isRepo: false, branch: null, upstream: null, ahead: 0, behind: 0, files: [] }
     }
-    const found = parseStatus(outputOf(git, result))
-    const isNewBranch = found.branch !== null && found.branch !== 'HEAD' && !found.upstream
-    return isNewBranch ? { ...found, ahead: await countUnpushed() } : found
+    return parseStatus(outputOf(git, result))
   }
 
   function insidePath(file: string) {
@@ -193,14 +180,10 @@ export function createAde({
       // A clone of one branch doesn't record that another was pushed, and `gh` would refuse to go on.
       await run(git, ['update-ref', `refs/remotes/origin/${branch}`, 'HEAD'])
       const values = ['pr', 'create', '--title', title, '--body', body, ...(base ? ['--base', base] : [])]
-      const pushed = '브랜치는 올렸어요. '
       const result = await runProgram(gh, values, { ...options, timeoutMs: LONG_TIMEOUT })
-      if (result.code === SIGNED_OUT) {
-        throw new Error(`${pushed}PR 을 만들려면 터미널에서 gh auth login 으로 로그인한 뒤 다시 눌러 주세요.`)
-      }
       // The push has updated the pull request that the branch already has.
       const existing = /already exists/i.test(result.stderr) ? ADDRESS_RE.exec(result.stderr)?.[0] : undefined
-      const output = existing ?? outputOf(gh, result, pushed).trim()
+      const output = existing ?? outputOf(gh, result, '브랜치는 올렸어요. ').trim()
       return {
         url: existing ?? ADDRESS_RE.exec(output)?.[0] ?? null,
         output,

@@ -86,5 +86,5 @@ export function createCommandRunner(cwd: string, env: NodeJS.ProcessEnv, platfor
     return result
   }
 
-  return { exec, cancel, isRunning: () => running !== null }
+  return { exec, cancel }
 }

@@ -159,6 +159,11 @@ onUnix('a command in the panel holds up a commit, but not the agent', async () =
   expect(await ask('adeCancel')).toEqual({ ok: true, cancelled: true })
   await until(() => chat.received('agent.onAdeDone').length)
   expect(await ask('adeCommit', '변경')).toMatchObject({ ok: true })
+
+  expect(await ask('adeRun', 'sleep 600')).toMatchObject({ ok: true })
+  await ask('setVendor', 'codex')
+  await ask('adeStatus')
+  await until(() => chat.received('agent.onAdeDone').length === 2)
 })
 
 test('a stop while the worktree is checked keeps the request from the agent', async () => {

@@ -29,8 +29,7 @@ export function handlePanelRequests(
     if (!folder || folder.missing) return null
     await searchPathComplete()
     const { vendor } = task.state.get()
-    // A running command goes on when the user chooses another agent.
-    if (ade?.projectPath !== folder.path || (ade.vendor !== vendor && !ade.isRunning())) {
+    if (ade?.projectPath !== folder.path || ade.vendor !== vendor) {
       cancel()
       ade = { ...createAde({ projectPath: folder.path, env: buildCliEnv(vendor) }), vendor }
     }
