@@ -202,8 +202,6 @@ test('a permission is given only by one of its own words; anything else waits as
   expect(await page.locator('#announcement').textContent()).toBe('실행할까요?\ngit push')
   expect(await input.getAttribute('placeholder')).toBe('위 카드에서 먼저 골라 주세요')
   expect(await page.locator('.ask button').allTextContents()).toEqual(['허용', '거부', '건너뛰기'])
-  await page.getByRole('button', { name: '터미널' }).click()
-  await page.getByRole('button', { name: '에이전트가 답을 기다려요' }).click()
   await page.keyboard.type('네, 허용할게요')
   await page.keyboard.press('Enter')
   expect(await messages()).toEqual(['배포해 줘', '네, 허용할게요 대기'])

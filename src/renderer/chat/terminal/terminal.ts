@@ -18,7 +18,7 @@ function exitNote(reason: number | 'folder-changed' | null) {
 const PLAIN_MODES = '\x1b[?1047l\x1b[?1000l\x1b[?2004l\x1b[?25h'
 
 /** Shows the task's shell in place of the conversation. The shell keeps running while the conversation is shown. */
-export function addTerminal({ agent, getState, notice, conversation }: ChatPage) {
+export function addTerminal({ agent, getState, notice }: ChatPage) {
   const button = el('button')
   button.id = 'termBtn'
   button.ariaLabel = '터미널'
@@ -27,10 +27,7 @@ export function addTerminal({ agent, getState, notice, conversation }: ChatPage)
   const pane = el('section')
   pane.id = 'terminal'
   pane.ariaLabel = '터미널'
-  // The card that waits is behind the terminal. The user may be typing here, so only a click leads to it.
-  const question = el('button', 'notice warn', '에이전트가 답을 기다려요 · 대화 보기')
-  question.id = 'waitingQuestion'
-  byId('log').after(question, pane)
+  byId('log').after(pane)
 
   let termMode = false
   let loading: Promise<void> | null = null
@@ -48,7 +45,6 @@ export function addTerminal({ agent, getState, notice, conversation }: ChatPage)
     button.title = termMode ? back : '터미널 열기 (이 작업 폴더)'
     button.ariaPressed = String(termMode)
     pane.hidden = !termMode
-    question.hidden = !termMode || !conversation.transcript.pendingAsk()
     document.body.classList.toggle('terminal-mode', termMode)
   }
 
@@ -118,7 +114,5 @@ export function addTerminal({ agent, getState, notice, conversation }: ChatPage)
     widget?.terminal.write(`${PLAIN_MODES}\r\n\x1b[2m[${exitNote(reason)}]\x1b[0m\r\n`)
   })
   button.addEventListener('click', () => setTermMode(!termMode))
-  question.addEventListener('click', () => setTermMode(false))
-  conversation.onAskChange(drawMode)
   drawMode()
 }
