@@ -45,5 +45,5 @@ const FORMAT = [
 ]
 
 /** The reviewer's instructions before the record. */
-export const buildHeader = ({ laterTurnsExist, note }: { laterTurnsExist: boolean; note: string }) =>
-  [...RULES, ...(laterTurnsExist ? [LATER_TURNS] : []), ...(note ? ['', note] : []), ...FORMAT].join('\n')
+export const buildHeader = (laterTurnsExist: boolean) =>
+  [...RULES, ...(laterTurnsExist ? [LATER_TURNS] : []), ...FORMAT].join('\n')

@@ -148,11 +148,11 @@ function trimToLimit(prompt: string, { open, close }: Boundary) {
 /** The message that opens a review. Each recorded value is enclosed in random boundaries, which it can't close. */
 export function buildReviewPrompt(
   turns: readonly LedgerTurn[],
-  { laterTurnsExist = false, note = '' } = {},
+  { laterTurnsExist = false } = {},
   { token } = { token: makeBoundaryToken() },
 ): string {
   const boundary = { open: `<data-${token}>`, close: `</data-${token}>` }
-  const header = buildHeader({ laterTurnsExist, note }) + GAP
+  const header = buildHeader(laterTurnsExist) + GAP
   const prepared = turns.map((turn, index) => prepareTurn(turn, index + 1, boundary))
   const shown = fitBody(prepared, MAX_PROMPT_CHARS - header.length, boundary)
   const blocks = shown.map((turn) => piecesOf(turn, boundary).join(''))

@@ -37,7 +37,7 @@ function setUp(
         if (answer instanceof Error) throw answer
         return answer
       }
-      return answers && { ask, note: '화면에는 다른 쇼핑몰', dispose: () => story.push(`${conversationId} dispose`) }
+      return answers && { ask, dispose: () => story.push(`${conversationId} dispose`) }
     },
     onEvent(event) {
       story.push(`${event.conversationId} ${event.type === 'failed' ? event.reason : event.type}`)
@@ -60,7 +60,7 @@ it.each([
   reviewer.request('a', { upToTurnId: 't1' })
   await settle(2_000)
   expect(story()).toBe(expected)
-  const questions = [expect.stringMatching(/이후 변경됐을 수 있음.*화면에는 다른 쇼핑몰/s), REVIEW_RETRY_PROMPT]
+  const questions = [expect.stringMatching('이후 변경됐을 수 있음'), REVIEW_RETRY_PROMPT]
   expect(asked).toEqual(questions.slice(0, timeoutMs > 10 ? (answers?.length ?? 0) : 0))
 })
 

@@ -12,8 +12,6 @@ import type { TurnLedger } from './turn-ledger.js'
 export interface ReviewSession {
   /** Resolves the reviewer's whole answer. */
   ask(text: string): Promise<string>
-  /** What the reviewer must know about the shop on screen. */
-  note?: string
   dispose(): void
 }
 
@@ -104,7 +102,7 @@ export function createTurnReviewer(options: Options) {
     job.session = session
 
     const laterTurnsExist = ledger.latestTurnId(conversationId) !== lastTurnId
-    const prompt = buildReviewPrompt(turns, { laterTurnsExist, note: session.note })
+    const prompt = buildReviewPrompt(turns, { laterTurnsExist })
     const result = await askForVerdicts((text) => {
       signal.throwIfAborted()
       return session.ask(text)

@@ -68,25 +68,19 @@ export function addReview(
     return { codex: { home: join(userDataDir, 'review-codex-home', reviewId), login: codexLogin() } }
   }
 
-  /** The screen, and the list of shops, show the shop that is open; all other tools work for the conversation's. */
-  function shopNote() {
-    const other = shop.otherShop()
-    if (!other) return ''
-    const [own, shown] = [other.own, other.shown].map((name) => JSON.stringify(name))
-    return `이 대화의 쇼핑몰은 ${own}이고, 화면에는 다른 쇼핑몰 ${shown}이 열려 있어요. 화면에 보이는 것은 이 대화의 근거가 아니에요. 화면 도구로 판정하지 마세요.`
-  }
-
   async function open(vendor: ReviewVendor, context: ReviewContext, start: ReviewStart) {
     const { reviewId, signal, cwd, onReviewer } = start
     const { openReviewSession } = await import('../../review/review-session.js')
     const models = vendor === context.vendor ? task.state.get().models?.[vendor] : undefined
     const model = models && pickReviewModel({ mainModel: models.current, options: models.options })
+    // Another shop's page is no evidence for what was done in the conversation's.
+    const screen = shop.otherShop() ? [] : [context.screenEntry]
     const session = await openReviewSession(
       {
         ...accountOf(vendor, reviewId),
         vendor,
         cwd: cwd && existsSync(cwd) ? cwd : context.cwd,
-        servers: [...context.servers.map((server) => forReviewer(vendor, server)), context.screenEntry],
+        servers: [...context.servers.map((server) => forReviewer(vendor, server)), ...screen],
         screenName: context.screenEntry.name,
         options: model ? { model } : {},
         signal,
@@ -139,8 +133,7 @@ export function addReview(
       const privateMode = start.privateMode || isPrivate()
       const order = reviewVendorOrder({ mainVendor: context.vendor, privateMode, available: availableReviewVendors() })
       if (order.length === 0) return null
-      const session = await openWithFallback(order, (vendor) => open(vendor, context, start), start.signal)
-      return { ...session, note: shopNote() }
+      return openWithFallback(order, (vendor) => open(vendor, context, start), start.signal)
     },
   }
 }
