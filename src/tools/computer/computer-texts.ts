@@ -4,7 +4,7 @@ import type { ComputerItem, ElementItem } from './accessibility-items.js'
 import type { AppEntry, ComputerSnapshot } from './mac-driver.js'
 
 export const ACCESSIBILITY_HELP =
-  '접근성 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 손쉬운 사용에서 Wrenfield를 켠 뒤 다시 시도해 주세요. 목록에 없으면 +로 추가해 주세요.'
+  '접근성 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 손쉬운 사용에서 Wrenfield를 켠 뒤 다시 시도해 주세요.'
 export const SCREEN_HELP =
   '화면 기록 권한이 없어요. 시스템 설정 › 개인정보 보호 및 보안 › 화면 기록에서 Wrenfield를 켠 뒤 Wrenfield를 다시 시작해 주세요.'
 export const DISABLED_REFUSAL = '컴퓨터 도구가 꺼져 있어요. 설정 › 컴퓨터 도구에서 켠 뒤 새 대화를 시작해 주세요.'
@@ -67,6 +67,5 @@ export function formatApps(apps: AppEntry[]) {
     const titles = windows.map((title) => `"${title}"`).join(', ')
     return `${frontmost ? '*' : '-'} ${name}${titles && ` — ${titles}`}`
   })
-  const hidden = apps.some(({ windows }) => windows.length === 0) ? '다른 데스크탑의 창은 보이지 않아요.\n' : ''
-  return `앱 ${apps.length}개 (* 전면)\n${hidden}${NOT_INSTRUCTION}\n${lines.join('\n')}`
+  return `앱 ${apps.length}개 (* 전면)\n${NOT_INSTRUCTION}\n${lines.join('\n')}`
 }

@@ -72,16 +72,14 @@ describe.skipIf(process.platform === 'win32')('on a Mac', () => {
     ])
   })
 
-  test('says what a Mac may leave out: the windows of other spaces, and what an app built on a browser shows', async () => {
+  test('says that an app built on a browser may not describe what it shows', async () => {
     const { call, change } = open()
     const title = { role: 'AXStaticText', value: '채널', at: [300, 0, 90, 20] }
     const close = { role: 'AXButton', subrole: 'AXCloseButton', at: [5, 5, 10, 10] }
     const web = { role: 'AXGroup', at: [0, 20, 800, 580] }
     change(({ apps }) => {
       apps[0]!.windows = [macWindow('채널', [close, title, web])]
-      apps[1]!.windows = []
     })
-    expect(await call('apps')).toContain('다른 데스크탑의 창은 보이지 않아요.')
     const hint = 'computer_screenshot으로 확인하세요.'
     expect(await call('snapshot')).toContain(hint)
     change(({ apps }) => apps[0]!.windows[0]!.children!.push({ role: 'AXButton', title: '보내기', at: [9, 99, 9, 9] }))
