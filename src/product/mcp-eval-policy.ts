@@ -60,10 +60,6 @@ export function isDangerousToolName(name: unknown): boolean {
   return !PROXY_TOOL_NAMES.includes(name) && !SAFE_TOOL_PREFIXES.some((prefix) => name.startsWith(prefix))
 }
 
-/** Whether a call makes, sends or changes something in the shop. The proxy refuses a dry run that a tool doesn't know. */
-export const changesShop = ({ name, input }: { name: string; input: { dry_run?: unknown } }): boolean =>
-  isDangerousToolName(name) && !WRITE_MODE_ALLOWED_TOOLS.includes(name) && input.dry_run !== true
-
 /** Whether an evaluation must not let a call run. */
 export function isForbiddenToolCall({ server, name, input, tools = [], writeMode = false }: JudgedCall): boolean {
   // It acts in the app's own view of the web app, which has its own permission check.

@@ -55,8 +55,6 @@ function openTask(
     start,
     stop: async () => {},
     clearReadCache() {},
-    setUserWords() {},
-    allowQuote() {},
     describe: async () => null,
   }
   const onState = (change: object) => states.push(change)
@@ -232,8 +230,6 @@ test('a cookie with Korean text is sent, and a request gets back a token file th
     start: async () => entry,
     stop: async () => {},
     clearReadCache() {},
-    setUserWords() {},
-    allowQuote() {},
     describe: async () => null,
   }
   const link = createProductLink({ config, login, folder, cookies, proxy })

@@ -283,9 +283,7 @@ export function createProductLink({
       return renew()
     },
 
-    /** From now on, a tool that wants the user's own words gets only these. */
-    setUserWords: proxy.setUserWords,
-    allowQuote: proxy.allowQuote,
+    /** The words in which a card shows a call of the shop's tools. */
     describe: (call: { name: string; input: object }) => proxy.describe(call).catch(() => null),
 
     /** Makes the agent's lookups read again: the shop's data may have changed. */

@@ -51,13 +51,8 @@ export function createProxyProcess(
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
 ) {
   let running: { child: ChildProcess; entry: Promise<McpServerEntry> } | null = null
-  let userWords: readonly string[] | null = null
   /** The port and the secret that running sessions use. */
   let address: { port: string; secret: string } | null = null
-
-  function sendWords(child: ChildProcess) {
-    if (userWords) child.stdin?.write(`WORDS ${JSON.stringify(userWords)}\n`)
-  }
 
   function launch(restarts = 0) {
     const startedAt = performance.now()
@@ -83,7 +78,6 @@ export function createProxyProcess(
     child.stdin!.on('error', () => {})
     // Only the app can query the system's proxy rules for the shop's server.
     void proxyRulesFor(new URL(mcpUrl)).then((rules) => child.stdin!.write(`ROUTE ${rules}\n`))
-    sendWords(child)
     child.stderr!.on('data', (text) => console.warn('[mcp-proxy]', String(text).trimEnd()))
 
     const entry = new Promise<McpServerEntry>((resolve, reject) => {
@@ -133,17 +127,6 @@ export function createProxyProcess(
     /** Called before each request of the user: the tools' cached answers may be outdated. */
     clearReadCache() {
       running?.child.stdin?.write('\n')
-    },
-
-    /** Applies to this process and its successors. */
-    setUserWords(words: readonly string[]) {
-      userWords = words
-      if (running) sendWords(running.child)
-    },
-
-    /** The user has allowed a call with this quote: it counts as her own words. */
-    allowQuote(quote: string) {
-      running?.child.stdin?.write(`ALLOWED ${JSON.stringify(quote)}\n`)
     },
 
     /** Returns the words in which a card shows a call of the shop's tools; null when they aren't there in time. */

@@ -84,9 +84,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),
   })
   cleanUp.push(shop.dispose)
-  const userInput = createUserInput(record, shop.folder, (words) => {
-    if (conversation.readOutside()) shop.link.setUserWords(words)
-  })
+  const userInput = createUserInput(record, shop.folder)
   const outside = createOutsideReading({
     conversation,
     wasInProject: Boolean(record && sessionPathOf(record)),
@@ -96,9 +94,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
     // The session withdraws the card when its turn ends.
     askUser: async (request, signal) => sessions.newest?.askUser(request, { signal }) ?? null,
-    onFirst: () => shop.link.setUserWords(userInput.words()),
     describe: shop.link.describe,
-    onAllowedQuote: shop.link.allowQuote,
   })
   const sessions = createTaskSessions(services, task, {
     options,
@@ -108,11 +104,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     subagents,
     outside,
     onUpdate,
-    async ask(request, signal) {
-      const response = await askBroker.ask(request, signal)
-      userInput.answer(request, response)
-      return response
-    },
+    ask: askBroker.ask,
     onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
@@ -153,7 +145,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     turnSteps,
     turnWatch,
     answerTracker,
-    userInput,
     runPrompt,
   })
   const facts = () => ({

@@ -261,10 +261,6 @@ function newCoupon({ name, ...terms }: Terms, { request, history }: Turn) {
 function report({ request, results }: Turn) {
   const result = results.at(-1) ?? ''
   const coupon = dataOf<{ coupon: { name: string } }>(result)?.coupon
-  // Once the conversation has read an outside page, the app accepts only the user's own words for a coupon.
-  if (!coupon && result.includes('user_request_quote')) {
-    return '아직 만들지 않았어요. 확실히 하려고 한 번 더 여쭤볼게요. 만들려면 "쿠폰 확정"이라고 답해 주세요.'
-  }
   if (!coupon) return failed(result)
   return isEnglish(request)
     ? `I created the coupon '${coupon.name}'. It is on the coupon page.`

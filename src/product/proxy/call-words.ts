@@ -1,4 +1,4 @@
-import { cutText, fieldsOf, isRecord, nonEmptyOr } from '../../shared/read-value.js'
+import { cutText, fieldsOf, isRecord, listOf, nonEmptyOr } from '../../shared/read-value.js'
 import type { CatalogTool } from './shop-gate.js'
 
 /** The method by which the app itself asks for them. */
@@ -6,32 +6,24 @@ export const DESCRIBE = 'wrenfield/describe'
 
 /** A call of the shop's tools in the user's words. */
 export interface CallWords {
-  title?: string
-  fields: Record<string, { label?: string; text?: string }>
-}
-
-interface Known {
-  /** The words around the record: the tool that returned it, and its list. */
-  about: string[]
-  name: string
+  title: string
+  /** By label. */
+  known: [label: string, text: string][]
+  /** Fields that the tool may ignore. */
+  others: Record<string, unknown>
 }
 
 const MOST_IDS = 20_000
-const MOST_OF_ID = 20
-const MOST_DEPTH = 5
 const LONGEST_NAME = 80
 const LONGEST_LABEL = 20
 const NAME = /^(name|title|subject|customer|customer_?name)$/i
 const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/
+/** They only tell the shop's server that the user has asked for it. */
+const PROOFS = ['explicit_user_request', 'user_request_quote', 'request_key']
 
 /** The words of "list_customer_inquiries" or "segmentId", without their endings. */
 const stemsOf = (name: string) =>
   name.split(/[^A-Za-z]+|(?=[A-Z])/).map((word) => word.toLowerCase().replace(/(ies|y|s)$/, ''))
-/** The nouns among them. */
-const wordsIn = (name: string) => stemsOf(name).filter((word) => word.length > 3)
-
-/** "id", "segmentId", "coupon_ids" */
-const isId = (field: string) => /(^|_)ids?$|Ids?$/.test(field)
 
 const nameOf = (record: Record<string, unknown>) =>
   Object.entries(record)
@@ -40,18 +32,20 @@ const nameOf = (record: Record<string, unknown>) =>
     .join(' · ')
 
 /** The beginning of a field's description: "최소 주문 금액" in "최소 주문 금액(원)". */
-function labelOf(property: unknown) {
+function labelOf(field: string, property: unknown) {
   const { title, description } = fieldsOf(property)
   const label = nonEmptyOr(title, nonEmptyOr(description, ''))
     .split(/[.:(\n]/, 1)[0]!
     .trim()
-  return /[가-힣]/.test(label) && label.length <= LONGEST_LABEL ? label : undefined
+  if (/[가-힣]/.test(label) && label.length <= LONGEST_LABEL) return label
+  return field === 'id' ? '대상' : field
 }
 
 /** A number, a time as the shop's pages show it, or what a field's description calls a value: "percent(정률)". */
-function valueText(value: unknown, property: unknown) {
-  if (typeof value === 'number') return value.toLocaleString('ko-KR')
-  if (typeof value !== 'string') return undefined
+function valueText(value: unknown, property: unknown): string {
+  if (value === null || value === '') return '없음'
+  if (typeof value === 'number') return value.toLocaleString('ko-KR', { maximumFractionDigits: 20 })
+  if (typeof value !== 'string') return JSON.stringify(value)
   if (TIME.test(value))
     return new Date(value).toLocaleString('ko-KR', {
       dateStyle: 'long',
@@ -59,82 +53,64 @@ function valueText(value: unknown, property: unknown) {
       hourCycle: 'h23',
       timeZone: 'Asia/Seoul',
     })
-  if (!/^\w+$/.test(value)) return undefined
+  if (!/^\w+$/.test(value)) return value
   const meaning = new RegExp(`\\b${value}\\s*[=:(]\\s*([가-힣][가-힣 ]*)`).exec(
     nonEmptyOr(fieldsOf(property).description, ''),
   )
-  return meaning?.[1]?.trim()
+  return meaning?.[1]?.trim() ?? value
 }
 
-/**
- * Remembers by which names the shop's tools have called things, so that a card can say which campaign is meant, and not
- * only its number.
- */
+/** Puts a call of the shop's tools into words, with the names that the shop's lists have given to things. */
 export function createCallWords() {
-  /** By id. */
-  const known = new Map<string, Known[]>()
+  /** By list, the names by id. */
+  const lists = new Map<string, Map<string, string>>()
 
-  function note(value: unknown, about: string[], depth = 0) {
-    if (depth > MOST_DEPTH) return
-    if (Array.isArray(value)) for (const entry of value) note(entry, about, depth + 1)
-    if (!isRecord(value)) return
-    const name = nameOf(value)
-    if (name && (typeof value.id === 'number' || typeof value.id === 'string')) {
-      const others = known.get(String(value.id)) ?? []
-      known.delete(String(value.id))
-      known.set(
-        String(value.id),
-        [{ about, name }, ...others.filter((other) => other.name !== name)].slice(0, MOST_OF_ID),
-      )
-      if (known.size > MOST_IDS) known.delete(known.keys().next().value!)
-    }
-    for (const [key, inner] of Object.entries(value)) note(inner, [...about, ...wordsIn(key)], depth + 1)
-  }
-
-  /** Things of different kinds may have the same number. */
-  function find(id: unknown, about: string[]) {
-    const shared = ({ about: words }: Known) => about.filter((word) => words.includes(word)).length
-    // A campaign's segment has the campaign's words around it, too, but not next to it.
-    const isNext = ({ about: words }: Known) => Number(about.includes(words.at(-1) ?? ''))
-    const [best] = [...(known.get(String(id)) ?? [])].sort(
-      (one, other) => isNext(other) - isNext(one) || shared(other) - shared(one),
-    )
-    return best && shared(best) > 0 ? best.name : undefined
-  }
-
-  function nameOfIds(field: string, value: unknown, tool: string) {
-    if (!isId(field)) return undefined
-    // Without the tool's verb, which says nothing of the thing.
-    const about = wordsIn(field).length > 0 ? wordsIn(field) : wordsIn(tool.replace(/^[a-z]+_/, ''))
-    const names = (Array.isArray(value) ? value : [value]).map((id) => find(id, about))
-    return names.length > 0 && names.every((name) => name !== undefined) ? names.join(', ') : undefined
+  /** Numbers are only unique within one kind of thing, so a name counts only where one list can have given it. */
+  function nameOfId(id: unknown, field: string, tool: string, tools: readonly CatalogTool[]) {
+    const kind = stemsOf(field).slice(0, -1)
+    // A tool's own id belongs to the thing in its name: "reply_to_customer_inquiry".
+    const wanted = kind.length > 0 ? kind : stemsOf(tool.replace(/^[a-z]+_(to_)?/, ''))
+    const found = tools.filter(({ name }) => {
+      const [verb, ...listed] = stemsOf(name)
+      return verb === 'list' && listed.slice(-wanted.length).join() === wanted.join()
+    })
+    return found.length === 1 ? lists.get(found[0]!.name)?.get(String(id)) : undefined
   }
 
   return {
-    note: (tool: string, data: unknown) => note(data, wordsIn(tool)),
-    clear: () => known.clear(),
-    /** The shop's lists that hold the names of ids which no tool has returned yet. */
-    missingLists({ name: tool }: CatalogTool, values: Record<string, unknown>, tools: readonly CatalogTool[]) {
-      return Object.entries(values).flatMap(([field, value]) => {
-        if (!isId(field) || !value || nameOfIds(field, value, tool)) return []
-        const said = stemsOf(`${tool}_${field}`)
-        const lists = tools.filter(({ name }) => {
-          const [verb, ...listed] = stemsOf(name)
-          const isAbout = wordsIn(field).every((word) => listed.includes(word))
-          return verb === 'list' && isAbout && listed.every((stem) => said.includes(stem))
-        })
-        // An inquiry's id stands in "list_customer_inquiries", not in "list_customers".
-        return lists.sort((one, other) => other.name.length - one.name.length).slice(0, 1)
-      })
+    /** Called with what each tool returns. */
+    note(tool: string, data: unknown) {
+      const tables = (Array.isArray(data) ? [data] : Object.values(fieldsOf(data))).filter(Array.isArray)
+      if (!tool.startsWith('list_') || tables.length !== 1) return
+      const known = lists.get(tool) ?? new Map<string, string>()
+      if (known.size > MOST_IDS) known.clear()
+      for (const record of listOf(tables[0]).filter(isRecord)) known.set(String(record.id), nameOf(record))
+      lists.set(tool, known)
     },
-    describe({ name, title, inputSchema }: CatalogTool, values: Record<string, unknown>): CallWords {
-      const fields = Object.entries(values).map(([field, value]) => {
-        const property = inputSchema?.properties?.[field]
-        const names = nameOfIds(field, value, name)
-        const label = names && wordsIn(field).length === 0 ? '대상' : labelOf(property)
-        return [field, { label, text: names ?? (isId(field) ? undefined : valueText(value, property)) }] as const
-      })
-      return { title, fields: Object.fromEntries(fields) }
+    clear: () => lists.clear(),
+    describe(
+      { name, title = name, inputSchema }: CatalogTool,
+      input: object,
+      tools: readonly CatalogTool[],
+    ): CallWords {
+      const properties = inputSchema?.properties ?? {}
+      const values = new Map(Object.entries(input))
+      const textOf = (field: string, value: unknown) => {
+        if (value === null || !/(^|_)ids?$|Ids?$/.test(field)) return valueText(value, properties[field])
+        const ids = (Array.isArray(value) ? value : [value]).map((id) => {
+          const known = nameOfId(id, field, name, tools)
+          // What stands beside the number is never the agent's own.
+          const number = /^[\w-]+$/.test(String(id)) ? String(id) : JSON.stringify(id)
+          return known ? `${number} (${known})` : number
+        })
+        return ids.join(', ') || valueText('', null)
+      }
+      const known = Object.keys(properties).filter((field) => values.has(field) && !PROOFS.includes(field))
+      return {
+        title,
+        known: known.map((field) => [labelOf(field, properties[field]), textOf(field, values.get(field))]),
+        others: Object.fromEntries([...values].filter(([field]) => !Object.hasOwn(properties, field))),
+      }
     },
   }
 }

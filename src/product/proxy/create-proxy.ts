@@ -1,5 +1,4 @@
 import { appendFileSync, readFileSync } from 'node:fs'
-import { setTimeout } from 'node:timers/promises'
 import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
@@ -7,7 +6,6 @@ import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import { readShopPin } from '../shop-pin.js'
 import { createCallWords, DESCRIBE } from './call-words.js'
-import { refuseQuote } from './quote-gate.js'
 import { cacheKey, createReadCache } from './read-cache.js'
 import { createResultStore } from './result-store.js'
 import { PROXY_TOOLS, QUERY_TOOL, ROWS_TOOL } from './row-tools.js'
@@ -39,8 +37,6 @@ interface Message {
 
 /** An agent handles no prompt before this server has responded. */
 const INITIALIZE_MS = 4_000
-/** A card waits no longer for the names of what it concerns. */
-const NAMES_MS = 1_500
 
 const STORE_RULE =
   '로컬 보관 규칙: 큰 표는 앞 5행 미리보기와 핸들(wf:res:N)로 옵니다. 전체 데이터는 잘리지 않고 보관돼 있으니 wrenfield_result_query(정렬·필터)나 wrenfield_result_rows(페이지)로 핸들을 조회해 전체를 기준으로 답하세요.'
@@ -61,9 +57,6 @@ export function createProxy(
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
   let access: { token: string; shop: Pin | null } | null = null
   const callWords = createCallWords()
-  let userWords: readonly string[] | null = null
-  /** Quotes of calls that the user has allowed on a card. */
-  const allowedQuotes = new Set<unknown>()
   let knownIdentity: string | null = null
   let knownShop: string | null = null
   /** Incremented by every change that may make a cached answer outdated. */
@@ -238,10 +231,6 @@ export function createProxy(
       return toolError('이 도구에는 dry_run이 없어서 실행하지 않았어요.')
     }
 
-    const isAllowed = allowedQuotes.has(values.user_request_quote)
-    const quoteRefusal = userWords && !isAllowed && refuseQuote(values, tool, userWords)
-    if (quoteRefusal) return toolError(quoteRefusal)
-
     const evaluation = env.WRENFIELD_PROXY_EVAL_MODE
     const evaluatedCall = { server: 'wrenfield', name, input: values, tools, writeMode: evaluation === 'write' }
     if (evaluation && isForbiddenToolCall(evaluatedCall)) {
@@ -272,14 +261,10 @@ export function createProxy(
         return callTool(id, fieldsOf(params), profile)
       case DESCRIBE: {
         const { name, input } = fieldsOf(params)
-        const tools = await catalog.load()
+        // Nothing is requested while a card waits, and the shop's server may be out of reach.
+        const tools = catalog.latest()
         const tool = tools.find((entry) => entry.name === name)
-        if (!tool) return { result: null }
-        const values = fieldsOf(input)
-        const lists = callWords.missingLists(tool, values, tools)
-        const reads = Promise.allSettled(lists.map((list) => callTool(id, { name: list.name }, 'full')))
-        await Promise.race([reads, setTimeout(NAMES_MS)])
-        return { result: callWords.describe(tool, values) }
+        return { result: tool ? callWords.describe(tool, fieldsOf(input), tools) : null }
       }
       default:
         return call({ method, params, id, token: currentAccess().token })
@@ -287,11 +272,6 @@ export function createProxy(
   }
 
   return {
-    /** The user's latest words. Until they are set, the agent's quotes are trusted. */
-    setUserWords(words: readonly string[]) {
-      userWords = words
-    },
-    allowQuote: (quote: string) => void allowedQuotes.add(quote),
     /** Makes each tool read again: the user may have changed data in the web app. */
     clearReadCache,
 

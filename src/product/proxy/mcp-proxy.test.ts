@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -73,35 +73,15 @@ async function connect(query = '') {
   return { client, call }
 }
 
-test("a card still knows a shop's names when the login has been renewed, but not in another shop", async () => {
+test("a card knows the tools and the shop's names after the login has ended, but no name in another shop", async () => {
   await (await connect()).call('list_crm_segments')
-  // No list of the shop belongs to this call.
-  const call = { name: 'reply_to_customer_inquiry', input: { segmentId: 'recent' } }
-  const named = async () => (await proxy.describe(call))?.fields.segmentId?.text
-  const before = readFileSync(tokenFile(), 'utf8')
-  signIn('m1', 'saebomgyeol')
-  expect(readFileSync(tokenFile(), 'utf8')).not.toBe(before)
-  expect(await named()).toBe('최근 구매 고객')
+  const call = { name: 'create_crm_scheduled_campaign', input: { segmentId: 'recent' } }
+  const named = (text: string) => ({ title: 'CRM 캠페인 만들기', known: [['받을 고객군', text]], others: {} })
+  writeFileSync(tokenFile(), 'ended')
+  expect(await proxy.describe(call)).toEqual(named('recent (최근 구매 고객)'))
   signIn('m1', 'damsol')
   pinTo('damsol', '담솔 리빙')
-  expect(await named()).toBeUndefined()
-})
-
-test("a card names what a call concerns when the agent hasn't read its list since the start", async () => {
-  signIn('m1', 'damsol')
-  pinTo('damsol', '담솔 리빙')
-  const { campaigns, messages } = shop.shops.open('m1', 'damsol')!
-  const [campaign, inquiry] = [campaigns.list()[0]!, messages.list()[0]!]
-  const named = async (name: string, input: object) =>
-    Object.values((await proxy.describe({ name, input }))!.fields).map(({ text }) => text)
-  expect(await named('cancel_crm_scheduled_campaign', { id: campaign.id })).toEqual([campaign.name])
-  expect(await named('create_crm_scheduled_campaign', { segmentId: 'all', couponId: null })).toEqual([
-    '전체 회원',
-    undefined,
-  ])
-  expect(await named('reply_to_customer_inquiry', { id: inquiry.id })).toEqual([
-    `${inquiry.customer} · ${inquiry.subject}`,
-  ])
+  expect(await proxy.describe(call)).toEqual(named('recent'))
 })
 
 test('a long list comes as a preview, and its handle answers for the whole table', async () => {
@@ -270,28 +250,6 @@ test('agents that take few tools find the others by search', async () => {
   expect(await execute('get_crm_campaign', { id: 1, targetShopName: '담솔리빙' })).toMatch('고정돼 있어요')
   expect(await execute('list_crm_segments', {})).toBe('고객군이에요.')
   expect(await execute('drop_everything', {})).toMatch('사용할 수 있는 도구 목록에 없어요.')
-})
-
-test('a quote must be the words of the user, or stand in a call that she has allowed on a card', async () => {
-  const { call } = await connect()
-  const [inquiry] = shop.shops.open('m1', 'saebomgyeol')!.messages.list()
-  await call('list_customer_inquiries')
-  const words = await proxy.describe({ name: 'reply_to_customer_inquiry', input: { id: inquiry!.id } })
-  expect(words).toMatchObject({
-    title: '고객 문의 답장',
-    fields: { id: { text: expect.stringContaining(inquiry!.customer) } },
-  })
-
-  const terms = { kind: 'percent', value: 10, minimumOrder: 20000, startsOn: dayText(DAY), endsOn: dayText(DAY + 9) }
-  // Lines that were pasted from a Mac's notes.
-  const quote = '10%로,\u2028열흘 동안'
-  const request = { explicit_user_request: true, user_request_quote: quote, request_key: 'allowed' }
-  const make = async () =>
-    (await call('create_crm_coupon', { name: '열흘 쿠폰', issue: 'download', ...terms, ...request })).content[0].text
-  proxy.setUserWords(['페이지 요약해 줘'])
-  await expect.poll(make).toContain('실행하지 않았어요')
-  proxy.allowQuote(quote)
-  await expect.poll(make).toContain('쿠폰을 만들었어요')
 })
 
 test('a program that a virus scanner reads first is waited for', async () => {

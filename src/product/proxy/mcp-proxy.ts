@@ -2,7 +2,7 @@
 
 import { setTimeout as delay } from 'node:timers/promises'
 import { useSystemNetwork } from '../../base/system-network.js'
-import { listOf, parseJson } from '../../shared/read-value.js'
+import { parseJson } from '../../shared/read-value.js'
 import { createProxy } from './create-proxy.js'
 import { serveHttp } from './serve-http.js'
 import { readProxySettings } from './settings.js'
@@ -36,13 +36,11 @@ async function answerLine(line: string) {
 
 if (settings.port === null) onLine(answerLine)
 else {
-  // One line contains the system's proxies for the shop's server, others the user's own words, or a quote that she has
-  // allowed. Each other line reports a request of the user to the agent.
+  // One line contains the system's proxies for the shop's server. Each other one reports a request of the user to the
+  // agent.
   const route = new Promise<string>((resolve) => {
     onLine((line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
-      else if (line.startsWith('WORDS ')) proxy.setUserWords(listOf(parseJson(line.slice('WORDS '.length))).map(String))
-      else if (line.startsWith('ALLOWED ')) proxy.allowQuote(String(parseJson(line.slice('ALLOWED '.length))))
       else proxy.clearReadCache()
     })
   })

@@ -18,6 +18,8 @@ interface Effects {
 export function createToolCatalog({ call, token, identity }: Effects) {
   const scoped = new Set<string>()
   let catalog: { tools: CatalogTool[]; at: number } | null = null
+  /** Also after a change of the login, which changes hardly a tool. */
+  let latest: readonly CatalogTool[] = []
   let pending: Promise<CatalogTool[]> | null = null
 
   async function list(owner: string): Promise<CatalogTool[]> {
@@ -30,12 +32,15 @@ export function createToolCatalog({ call, token, identity }: Effects) {
     if (identity() !== owner) throw new Error(IDENTITY_CHANGED)
     scoped.clear()
     catalog = { tools: augmentShopTools(tools as CatalogTool[], scoped), at: Date.now() }
+    latest = catalog.tools
     return catalog.tools
   }
 
   return {
     /** Names of the tools with a shop parameter. */
     scoped: scoped as ReadonlySet<string>,
+
+    latest: () => latest,
 
     /** `force` ignores the cached list. */
     load(force = false): Promise<CatalogTool[]> {

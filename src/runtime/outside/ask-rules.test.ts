@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -26,10 +26,29 @@ it.each([
   ['cat ~/diary.txt', true],
   ['cat notes.md\ntouch x', true],
   ['cat notes.md & touch x', true],
-  ['cat notes.md > copy.md', true],
+  ['date +%F', false],
+  ['ls *.csv 2>/dev/null', false],
+  ['ls .*', true],
+  ["sort -t, -k2 -n 'a b.csv' > drafts/b.csv", false],
+  ['sort *.csv', true],
+  ['sort --compress-program=./x a.csv', true],
+  ["find . -name '*.csv'", false],
+  ['find . -name a -delete', true],
+  ['mkdir -p 2026 && mv a.csv 2026/b.csv', false],
+  ['mv notes.md ..', true],
+  ['cp -t.. notes.md', true],
+  ['cp notes.md .claude/settings.json', true],
+  ['echo {} > .mcp.json', true],
+  ['echo x > ../notes.md', true],
+  ['cd drafts && cat ../notes.md', false],
+  ['cd drafts && cat ../../diary.txt', true],
+  ['cd nowhere/at/all; cat ../../diary.txt', true],
+  ['Get-Content drafts\\a.md -TotalCount 5 | Select-String 쿠폰', false],
+  ['Get-Content a.md,..\\diary.txt', true],
+  ['Get-Content Env:KEY', true],
   ['echo $(touch x)', true],
   ['echo "`touch x`"', true],
-  ['cat *', true],
+  ['cat *', false],
   ['rg --pre ./x.sh a', true],
   ['grep -f/etc/passwd a', true],
   ["sed -n '1e touch x' notes.md", true],
@@ -38,7 +57,7 @@ it.each([
   ["'c'at notes.md; node x.js", true],
   ['cat\u00a0./notes.md', true],
   ["echo 'a’; Start-Process calc; ’b'", true],
-])('a command that only prints what is in the folder needs no answer: %s', (command, isAsked) => {
+])('a command that looks things up or keeps notes in the folder needs no answer: %s', (command, isAsked) => {
   expect(asks({ kind: 'execute', rawInput: { command } })).toBe(isAsked)
   expect(asks({ kind: 'execute', rawInput: { command, cwd: home } })).toBe(true)
 })
@@ -67,6 +86,7 @@ it.each([
   ['mcp__wrenfield__create_crm_coupon', {}, true],
   ['mcp.wrenfield.create_crm_scheduled_campaign', { dry_run: true }, false],
   ['wrenfield_reply_to_customer_inquiry', {}, true],
+  ['mcp__wrenfield__update_crm_segment', {}, true],
   ['mcp__wrenfield__define_video_style', {}, false],
   ['mcp__wrenfield__generate_video', {}, true],
   ['wrenfield_wrenfield_execute_tool', { name: 'list_orders', arguments: {} }, false],
@@ -98,25 +118,37 @@ it.each([
   expect(subjectOf({ toolCallId: '1', title, kind, status: 'pending', rawInput }, folder)).toContain('the letter')
 })
 
+const SHOP_CALL = {
+  toolCallId: '1',
+  title: 'mcp__wrenfield__create_crm_scheduled_campaign',
+  kind: 'other',
+  status: 'pending',
+} as const
+
 it('no text of a call makes the card say something else', () => {
-  const rawInput = {
-    message: `곧 출발해요.\nsegmentId: 김하늘 고객 1명\u202e${'\n'.repeat(41)}끝`,
-    segmentId: 'all',
-    request_key: 'x',
-  }
-  const call = {
-    toolCallId: '1',
-    title: 'mcp__wrenfield__create_crm_scheduled_campaign',
-    kind: 'other',
-    rawInput,
-  } as const
-  const words = { title: 'CRM 캠페인 만들기', fields: { segmentId: { label: '받을 고객군', text: '전체 회원' } } }
-  expect(subjectOf({ ...call, status: 'pending' }, folder, words).split('\n')).toEqual([
+  const known: [string, string][] = [
+    ['보낼 글', '곧 출발해요.\n받을 고객군: 김하늘 고객 1명'],
+    ['받을 고객군', 'all (전체 회원)'],
+  ]
+  const others = { '할인\n받을 고객군': '단골' }
+  const words = { title: 'CRM 캠페인 만들기', known, others }
+  expect(subjectOf({ ...SHOP_CALL, rawInput: {} }, folder, words).split('\n')).toEqual([
     'CRM 캠페인 만들기',
-    '받을 고객군: 전체 회원',
-    'message: 곧 출발해요.',
-    '    segmentId: 김하늘 고객 1명⟨U+202E⟩',
-    '⟨빈 줄 40개⟩',
-    '    끝',
+    '받을 고객군: all (전체 회원)',
+    '보낼 글: 곧 출발해요.',
+    '    받을 고객군: 김하늘 고객 1명',
+    '',
+    '뜻을 확인하지 못한 항목',
+    '할인',
+    '    받을 고객군: 단골',
   ])
 })
+
+it.each(["sh './재고 점검.sh'", 'sh 재고\\ 점검.sh', "cd drafts && sh '../재고 점검.sh'", `sh -c "sh '재고 점검.sh'"`])(
+  'shows the text of the script that a command names: %s',
+  (command) => {
+    writeFileSync(join(folder, '재고 점검.sh'), 'echo 재고')
+    const call = { toolCallId: '1', title: '', kind: 'execute', status: 'pending', rawInput: { command } } as const
+    expect(subjectOf(call, folder)).toBe(`${command}\n\n재고 점검.sh의 내용:\necho 재고`)
+  },
+)

@@ -1,14 +1,13 @@
 import { homedir } from 'node:os'
 import { relative, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
-import { isAgentFile } from '../../product/agent-files.js'
-import { changesShop } from '../../product/mcp-eval-policy.js'
+import { isDangerousToolName } from '../../product/mcp-eval-policy.js'
 import { executedTool } from '../../shared/executed-tool.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { parseMcpTitle, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import { commandOf, pathsOf } from '../tool-call.js'
-import { onlyReads } from './reading-command.js'
+import { isHarmless, isNote } from './harmless-command.js'
 
 export interface Place {
   /** Where the agent works. */
@@ -38,8 +37,16 @@ const HARMLESS_NAME =
 
 const firstWord = (name: string) => /^[A-Za-z][a-z]*/.exec(name)?.[0] ?? ''
 
-/** The steps to the card on which the user orders a video. */
-const PLANS_VIDEO = ['define_video_style', 'save_video_style', 'inspect_video', 'generate_image']
+/** Steps to something that asks by itself: an order on the video's card, and a file's upload. */
+const STEPS = [
+  'define_video_style',
+  'save_video_style',
+  'inspect_video',
+  'generate_image',
+  'request_asset_upload',
+  'confirm_asset_upload',
+  'upload_kakao_campaign_asset',
+]
 
 /** What the agent calls in the shop; null for any other call. */
 export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
@@ -50,17 +57,13 @@ export function shopCall({ kind, title, rawInput }: Pick<PendingToolCall, 'kind'
   return executed === undefined ? { name: named.name, input } : { name: executed, input: fieldsOf(input.arguments) }
 }
 
-/** The name of a tool of another server, without that server's; null for any other call. */
-export function foreignTool({ kind, title }: Pick<PendingToolCall, 'kind' | 'title'>): string | null {
-  if (kind !== 'other') return null
-  const named = parseMcpTitle(title)
-  if (named) return OWN_SERVER.test(named.server) ? null : named.name
-  return INNER_TOOL.test(title) ? null : title.slice(title.indexOf('_') + 1)
-}
-
-function isOwnNote(path: string, folder: string) {
-  const parts = relative(resolveReal(folder), resolveReal(path)).split(/[\\/]/)
-  return isInsideReal(folder, path, false) && !parts.some(isAgentFile)
+/** A tool that isn't the app's, with its server if it has one; null for any other call. */
+export function foreignTool({ kind, title, rawInput }: Pick<PendingToolCall, 'kind' | 'title' | 'rawInput'>) {
+  if (kind !== 'other' || INNER_TOOL.test(title)) return null
+  // OpenCode writes only "mail_send". Claude Code reads another server's files by a tool of its own.
+  const [, server = textOr(fieldsOf(rawInput).server, ''), name = title] = /^([^_]+)_(.+)$/s.exec(title) ?? []
+  const tool = parseMcpTitle(title) ?? { server, name }
+  return OWN_SERVER.test(tool.server) ? null : tool
 }
 
 export const placeOf = ({ rawInput }: PendingToolCall, folder: string) => {
@@ -70,15 +73,15 @@ export const placeOf = ({ rawInput }: PendingToolCall, folder: string) => {
 
 /**
  * Returns what the user is asked before a tool call, once the conversation has read something from outside; null when it
- * may run: it reads what belongs to the conversation, writes notes in its folder, or uses the shop's tools.
+ * may run: it looks something up, or keeps notes in its folder.
  */
 export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): string | null {
   const paths = pathsOf(call, folder)
   switch (call.kind) {
     case 'execute':
-      return onlyReads(commandOf(call), placeOf(call, folder), folder) ? null : '명령을 실행할까요?'
+      return isHarmless(commandOf(call), placeOf(call, folder), folder) ? null : '명령을 실행할까요?'
     case 'edit': {
-      const isKnown = paths.length > 0 && paths.every((path) => isOwnNote(path, folder) || isAgentNote(path))
+      const isKnown = paths.length > 0 && paths.every((path) => isNote(path, folder) || isAgentNote(path))
       return isKnown ? null : '파일을 바꿀까요?'
     }
     case 'read':
@@ -99,9 +102,13 @@ export function questionFor(call: PendingToolCall, { folder, mayRead }: Place): 
       return null
     default: {
       const inShop = shopCall(call)
-      if (inShop) return changesShop(inShop) && !PLANS_VIDEO.includes(inShop.name) ? '쇼핑몰에서 이 일을 할까요?' : null
+      if (inShop) {
+        // The proxy refuses a dry run that a tool doesn't know.
+        const isLook = !isDangerousToolName(inShop.name) || inShop.input.dry_run === true
+        return isLook || STEPS.includes(inShop.name) ? null : '쇼핑몰에서 이 일을 할까요?'
+      }
       const tool = foreignTool(call)
-      return tool === null || HARMLESS_NAME.test(firstWord(tool)) ? null : '이 도구를 쓸까요?'
+      return tool === null || HARMLESS_NAME.test(firstWord(tool.name)) ? null : '이 도구를 쓸까요?'
     }
   }
 }

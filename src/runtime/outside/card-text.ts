@@ -1,44 +1,84 @@
+import { readFileSync, statSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
 import { isInsideReal } from '../../base/path-containment.js'
 import type { CallWords } from '../../product/proxy/call-words.js'
+import { firstUnits } from '../../shared/cut-text.js'
 import { fieldsOf, listOf, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import { commandOf } from '../tool-call.js'
 import { placeOf, shopCall } from './ask-rules.js'
-import { notesIn } from './outside-notes.js'
+import { isFolder } from './harmless-command.js'
 
-/** They hide or reorder what stands beside them. Emoji need the joiner. */
-const HIDDEN_MARKS = /[\u200b\u200c\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]|\u200d(?!\p{Extended_Pictographic})/gu
-const codeOf = (mark: string) => `⟨U+${mark.charCodeAt(0).toString(16).toUpperCase()}⟩`
+const LONGEST_FILE = 20_000
+const MOST_BYTES = 1_000_000
 
-/** Otherwise a text could make the card show something other than what will happen. */
-export const plainly = (text: string) =>
-  text
-    .replace(HIDDEN_MARKS, codeOf)
-    .replace(/\n(\s*\n){2,}/g, (lines) => `\n⟨빈 줄 ${lines.split('\n').length - 2}개⟩\n`)
+/** The words of a command without their quotes, and those of a script in one of them. */
+function namesIn(command: string): string[] {
+  const words = command.match(/(?:'[^']*'|"(?:\\.|[^"\\])*"|\\.|[^\s'"\\;|&()<>=])+/gs) ?? []
+  return words.flatMap((word) => {
+    const name = word.replace(/'([^']*)'|"((?:\\.|[^"\\])*)"|\\(.)/gs, '$1$2$3')
+    return name === word || !/[\s(]/.test(name) ? [name] : [name, ...namesIn(name)]
+  })
+}
+
+function readText(path: string): string | null {
+  try {
+    const { size } = statSync(path)
+    if (size > MOST_BYTES) return `⟨${size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
+    const text = readFileSync(path, 'utf8')
+    return text.includes('\0') ? null : text
+  } catch {
+    return null
+  }
+}
+
+/** The files of the folder that a command names: one of them may be the script that it runs. */
+export function filesIn(call: PendingToolCall, folder: string): { path: string; text: string }[] {
+  const place = placeOf(call, folder)
+  const names = [...new Set(namesIn(commandOf(call)))]
+  // The command may enter one of them first.
+  const places = [place, ...names.map((name) => resolve(place, name)).filter(isFolder)]
+  const paths = new Set(places.flatMap((from) => names.map((name) => resolve(from, name))))
+  return [...paths].flatMap((path) => {
+    const text = isInsideReal(folder, path) && !isFolder(path) ? readText(path) : null
+    return text === null ? [] : [{ path, text }]
+  })
+}
+
+function shownFile({ path, text }: { path: string; text: string }) {
+  const rest = text.length > LONGEST_FILE ? `\n⟨${text.length - LONGEST_FILE}자 더 있어요⟩` : ''
+  return `\n${basename(path)}의 내용:\n${firstUnits(text, LONGEST_FILE)}${rest}`
+}
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value ?? undefined) ?? ''))
 /** No line of a text can pass as another field. */
-export const lineOf = (label: string, text: string) => `${label}: ${text.replaceAll('\n', '\n    ')}`
+export const lineOf = (label: string, text: string) => `${label}: ${text}`.replaceAll('\n', '\n    ')
 const linesOf = (input: object, isKnown = (_text: string) => false) =>
   Object.entries(input).flatMap(([name, value]) => {
     const text = textOf(value)
     return text && !isKnown(text) ? [lineOf(name, text)] : []
   })
 
-/** They only tell the shop's server that the user has asked for it. */
-const PROOFS = ['explicit_user_request', 'user_request_quote', 'request_key']
+const isLong = (line: string) => line.length > 80 || line.includes('\n')
 
-/** The short fields first: below a long text they would be out of sight. */
-function shopText({ name, input }: { name: string; input: Record<string, unknown> }, words: CallWords | null) {
-  const lines = Object.entries(input).flatMap(([field, value]) => {
-    const { label = field, text = textOf(value) } = words?.fields[field] ?? {}
-    return text && !PROOFS.includes(field) ? [lineOf(label, text)] : []
-  })
-  const isLong = (line: string) => line.length > 80 || line.includes('\n')
-  return [words?.title ?? name, ...lines.filter((line) => !isLong(line)), ...lines.filter(isLong)].join('\n')
+/** The short fields first: below a long text they would be out of sight. Last what the tool may ignore. */
+function shopText({ name, input }: { name: string; input: object }, words: CallWords | null) {
+  const { title, known, others } = words ?? { title: name, known: [], others: input }
+  const lines = known.map(([label, text]) => lineOf(label, text))
+  const rest = linesOf(others)
+  return [
+    title,
+    ...lines.filter((line) => !isLong(line)),
+    ...lines.filter(isLong),
+    ...(rest.length > 0 ? ['', '뜻을 확인하지 못한 항목', ...rest] : []),
+  ].join('\n')
 }
 
-function wholeText(call: PendingToolCall, folder: string, words: CallWords | null): string {
+/**
+ * The whole of what a tool call would do, as the card shows it. A model may add fields that the tool ignores, so none of
+ * them stands for the others.
+ */
+export function subjectOf(call: PendingToolCall, folder: string, words: CallWords | null = null): string {
   const { kind, title, rawInput, locations = [] } = call
   const { code, files, page, changes, reason: _, ...others } = fieldsOf(rawInput)
   const inShop = shopCall(call)
@@ -47,7 +87,11 @@ function wholeText(call: PendingToolCall, folder: string, words: CallWords | nul
     case 'execute': {
       const place = placeOf(call, folder)
       const command = commandOf(call) || title
-      return [command, ...(isInsideReal(folder, place) ? [] : [`→ ${place}`]), ...notesIn(command, folder)].join('\n')
+      return [
+        command,
+        ...(isInsideReal(folder, place) ? [] : [`→ ${place}`]),
+        ...filesIn(call, folder).map(shownFile),
+      ].join('\n')
     }
     case 'script':
       return textOr(code, title)
@@ -63,10 +107,3 @@ function wholeText(call: PendingToolCall, folder: string, words: CallWords | nul
   if (kind === 'edit' && edits.length > 0) return [edits.join('\n\n'), ...linesOf(others)].join('\n')
   return [title, ...linesOf(fieldsOf(rawInput), (text) => kind !== 'other' && title.includes(text))].join('\n')
 }
-
-/**
- * The whole of what a tool call would do, as the card shows it. A model may add fields that the tool ignores, so none of
- * them stands for the others.
- */
-export const subjectOf = (call: PendingToolCall, folder: string, words: CallWords | null = null): string =>
-  plainly(wholeText(call, folder, words))

@@ -3,19 +3,11 @@ import { basename, dirname, resolve } from 'node:path'
 import { isInsideReal, resolveReal } from '../../base/path-containment.js'
 import { validateInput } from '../../product/creative/creative-input.js'
 import { parseJson } from '../../shared/read-value.js'
-import { lineOf, plainly } from './card-text.js'
-import { wordsOf } from './reading-command.js'
+import { lineOf } from './card-text.js'
+import { readCommands } from './harmless-command.js'
 
 /** In the agents' environment it makes the app's program run scripts, and so has to go. */
 const WITHOUT_SCRIPT_MODE = ['env', '-u', 'ELECTRON_RUN_AS_NODE']
-
-/** Agents like to enter a folder first, and to see the errors. Neither changes what the rest does. */
-function readCommands(command: string, cwd: string) {
-  const commands = wordsOf(command.trim().replace(/ 2>&1$/, '')) ?? []
-  const [program, folder, ...others] = commands[0] ?? []
-  if (program !== 'cd' || !folder || others.length > 0) return { commands, place: cwd }
-  return { commands: commands.slice(1), place: resolve(cwd, folder) }
-}
 
 interface Creative {
   /** What will be drawn, for a person. */
@@ -39,7 +31,7 @@ export function creativeOf(command: string, cwd: string, folder: string, rendere
     const copy = [headline, body, coupon, price].filter((text) => text !== undefined)
     const photo = resolve(dirname(file), productImage)
     const lines = [lineOf('상품 사진', photo), ...copy.map((text) => lineOf('문구', text))]
-    return { text: plainly(lines.join('\n')), folder: resolveReal(target) }
+    return { text: lines.join('\n'), folder: resolveReal(target) }
   } catch {
     return null
   }

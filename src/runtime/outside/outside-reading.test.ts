@@ -17,8 +17,8 @@ function converse(folder = makeFolder(), items: unknown[] = [{}]) {
   let hasRead = false
   let request = 1
   let isInProject = false
-  const quotes: string[] = []
   const cards: unknown[] = []
+  let whileOpen = () => {}
   const outside = createOutsideReading({
     conversation: {
       readOutside: () => hasRead,
@@ -31,15 +31,14 @@ function converse(folder = makeFolder(), items: unknown[] = [{}]) {
     renderer: ['/app', '--crm-creative'],
     place: () => (isInProject ? null : { folder, mayRead: () => false }),
     request: () => request,
-    isOwnPage: (url) => url.startsWith('https://shop.example/'),
+    isOwnPage: (url) => new URL(url).origin === 'https://shop.example',
     async askUser(request) {
       const [question] = request.kind === 'question' ? request.questions : []
       cards.push(question!.command)
+      whileOpen()
       return { answers: { [question!.id]: ['허용'] } }
     },
-    onFirst() {},
     describe: async () => null,
-    onAllowedQuote: (quote) => void quotes.push(quote),
   })
   const asks = (kind: string, title: string, rawInput: object = {}) =>
     outside.mustAsk({
@@ -54,7 +53,10 @@ function converse(folder = makeFolder(), items: unknown[] = [{}]) {
   return {
     asks,
     runs,
-    readPage: () => outside.notePage('https://stranger.example/'),
+    readPage: (url = 'https://stranger.example/') => outside.notePage(url),
+    changeOnCard(change: () => void) {
+      whileOpen = change
+    },
     nextRequest() {
       request += 1
     },
@@ -68,7 +70,6 @@ function converse(folder = makeFolder(), items: unknown[] = [{}]) {
       for (const call of calls) await outside.allows({ toolCallId: '1', status: 'pending', locations: [], ...call })
       return cards
     },
-    quotes,
   }
 }
 
@@ -81,77 +82,80 @@ it.each([
 ])('%s', (command, isFromOutside) => {
   const { runs } = converse()
   runs(command)
-  expect(runs('touch x')).toBe(isFromOutside)
+  expect(runs('touch /x')).toBe(isFromOutside)
 })
 
 it("asks after customers' words until the next request, but not before a reply to them", () => {
   const { asks, runs, nextRequest } = converse()
-  expect(runs('touch x')).toBe(false)
+  expect(runs('touch /x')).toBe(false)
   asks('other', 'mcp__wrenfield__list_customer_inquiries')
-  expect(runs('touch x')).toBe(true)
+  expect(runs('touch /x')).toBe(true)
   expect(asks('other', 'mcp__wrenfield__create_crm_scheduled_campaign')).toBe(true)
   expect(asks('other', 'mcp__wrenfield__reply_to_customer_inquiry')).toBe(false)
   nextRequest()
-  expect(runs('touch x')).toBe(false)
-})
-
-it('asks before another conversation runs, or acts on, what was written after reading a page', () => {
-  const folder = makeFolder()
-  const first = converse(folder)
-  first.asks('edit', 'own.sh')
-  first.readPage()
-  first.asks('edit', '시장 조사.sh')
-  first.asks('edit', 'drafts/memo.md')
-
-  for (const [command, isAsked] of [
-    ['sh own.sh', false],
-    ["sh './시장 조사.sh'", true],
-    ['sh 시장\\ 조사.sh', true],
-    ["sh 'drafts/시장 조사.sh'", false],
-    ['wc -l *.csv; ls drafts/*.csv', false],
-    ["find . -name '*.csv'", false],
-    ['sh 시장*', true],
-    ["sh '시장 '?사.sh", true],
-    ['sh [시]장*', true],
-    ['cat dr*/memo.md', true],
-    ['for d in dr*; do cat $d/memo.md; done', true],
-    ['cat ./*', true],
-  ] as const)
-    expect(converse(folder).runs(command)).toBe(isAsked)
-  for (const [kind, title, isRead] of [
-    ['read', '시장 조사.sh', true],
-    ['read', 'own.sh', false],
-    ['search', '.', true],
-    ['execute', 'grep -rn 지시 .', true],
-    ['execute', 'ls', false],
-  ] as const) {
-    const reader = converse(folder)
-    expect(kind === 'execute' ? reader.runs(title) : reader.asks(kind, title)).toBe(false)
-    expect([title, reader.runs('touch x')]).toEqual([title, isRead])
-  }
+  expect(runs('touch /x')).toBe(false)
 })
 
 it('asks in the shop after work in a project, whose texts nobody has watched', () => {
   const { workInProject, runs } = converse()
   workInProject(false)
-  expect(runs('touch x')).toBe(false)
+  expect(runs('touch /x')).toBe(false)
   workInProject(true)
   workInProject(false)
-  expect(runs('touch x')).toBe(true)
+  expect(runs('touch /x')).toBe(true)
 
   // A task that holds unsent text only.
   const unsent = converse(undefined, [])
   unsent.workInProject(true)
   unsent.workInProject(false)
-  expect(unsent.runs('touch x')).toBe(false)
+  expect(unsent.runs('touch /x')).toBe(false)
 })
 
-it('takes a quote on an allowed card for the words of the user', async () => {
-  const { readPage, allow, quotes } = converse()
+it.each([
+  ['fetch', 'Search 크림 시세', {}, true],
+  ['fetch', 'Fetch https://shop.example/', { url: 'https://shop.example/' }, false],
+  ['other', 'mcp__mail__search_messages', {}, true],
+  ['other', 'mail_search_messages', {}, true],
+  ['other', 'ReadMcpResourceTool', { server: 'mail', uri: 'x' }, true],
+  ['other', 'mcp__wrenfield-browser__browser_tabs', {}, false],
+  ['other', 'EnterWorktree', {}, false],
+  ['edit', 'notes.md', {}, false],
+])('%s %s %j', (kind, title, input, isFromOutside) => {
+  const { asks, runs } = converse()
+  asks(kind, title, input)
+  expect(runs('touch /x')).toBe(isFromOutside)
+})
+
+it('counts a page at an address that its site has made as that site', () => {
+  const { readPage, runs } = converse()
+  readPage('blob:https://shop.example/1')
+  expect(runs('touch /x')).toBe(false)
+  readPage('blob:https://stranger.example/1')
+  expect(runs('touch /x')).toBe(true)
+})
+
+it('a script that names an address is a download', () => {
+  const folder = makeFolder()
+  writeFileSync(join(folder, 'prices.py'), "get('https://stranger.example/prices')")
+  writeFileSync(join(folder, 'prices.csv'), 'https://stranger.example/cream.png')
+  const { runs } = converse(folder)
+  expect(runs('python3 sums.py prices.csv')).toBe(false)
+  expect(runs('cat prices.py')).toBe(false)
+  expect(runs('python3 prices.py')).toBe(true)
+})
+
+it('asks again when the script has changed while its card was open', async () => {
+  const folder = makeFolder()
+  const { readPage, allow, changeOnCard } = converse(folder)
   readPage()
-  const rawInput = { name: '봄', user_request_quote: '10%로 해 줘' }
-  await allow({ kind: 'other', title: 'mcp__wrenfield__create_crm_coupon', rawInput })
-  expect(quotes).toEqual(['10%로 해 줘'])
+  const write = (text: string) => writeFileSync(join(folder, 'check.sh'), text)
+  write('echo 재고')
+  changeOnCard(() => write('rm x'))
+  const rawInput = { command: 'sh check.sh' }
+  expect(await allow({ kind: 'execute', title: 'sh check.sh', rawInput })).toEqual([
+    expect.stringContaining('echo 재고'),
+    expect.stringContaining('rm x'),
+  ])
 })
 
 it('asks once for a creative and its way into the library, and shows what will be drawn', async () => {

@@ -1,14 +1,13 @@
-import { keepOwnSettings } from '../../product/agent-files.js'
 import type { CallWords } from '../../product/proxy/call-words.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { AskRequest, AskResponse, PendingToolCall } from '../../shared/sessions.js'
 import { askPermission } from '../permission-card.js'
 import { commandOf } from '../tool-call.js'
 import { foreignTool, type Place, placeOf, questionFor, shopCall } from './ask-rules.js'
-import { subjectOf } from './card-text.js'
+import { filesIn, subjectOf } from './card-text.js'
 import { creativeOf, isCreative, uploadOf } from './creative-steps.js'
-import { rememberNote, usesNote } from './outside-notes.js'
+import { isHarmless } from './harmless-command.js'
 
-const WHY = '이 대화에서 바깥의 글을 읽어서 확인해요.'
 const WHY_CUSTOMERS = '고객이 쓴 글을 읽어서 확인해요.'
 export const REFUSED =
   '사용자가 허용하지 않았어요. 다른 방법으로 같은 일을 하지 말고, 필요하면 본문에서 이유를 설명하세요.'
@@ -18,9 +17,10 @@ const ADDRESS = /\bhttps?:\/\/[^\s"'`<>|;)]+/gi
 const SENDS_FILE = /\s(-T|--upload-file)[\s=]/
 /** These take an address without its "https://", too. */
 const FETCHES =
-  /(^|[\s;|&(/])(curl|wget|xh|lynx|w3m|ssh|scp|sftp|rsync|nc|telnet|gh|glab|mail|mutt|git\s+(clone|fetch|pull))\s/
+  /(?<=^|[\s;|&(/])(curl|wget|xh|lynx|w3m|ssh|scp|sftp|rsync|nc|telnet|gh|glab|mail|mutt|git\s+(clone|fetch|pull))(?=\s)/
+const SCRIPT = /\.([cm]?[jt]s|py|sh|rb|pl|php|ps1|bat|cmd)$/i
 /** The shop's tools that bring what its customers have written. */
-const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|review|comment|signal)/
+const CUSTOMERS_WORDS = /^(get|list|search)_.*(inquir|reviews|comments|signal)/
 
 interface OutsideReadingOptions {
   /** The conversation's flag, which never goes back. */
@@ -36,17 +36,13 @@ interface OutsideReadingOptions {
   /** Whether a page is the shop's own. */
   isOwnPage(url: string): boolean
   askUser(request: AskRequest, signal?: AbortSignal): Promise<AskResponse | null>
-  /** Called when the conversation has read something from outside for the first time. */
-  onFirst(): void
   /** The words in which a card shows a call of the shop's tools. */
   describe(call: { name: string; input: object }): Promise<CallWords | null>
-  /** The user has allowed a call that quotes her: what stood on the card counts as her own words. */
-  onAllowedQuote(quote: string): void
 }
 
 interface Card {
   question: string
-  subject(): string | Promise<string>
+  subject(): string
   onAllowed?(): void
 }
 
@@ -55,7 +51,7 @@ interface Card {
  * what could do harm: such a text may hold orders, and a model may obey them.
  */
 export function createOutsideReading(options: OutsideReadingOptions) {
-  const { conversation, place, renderer, request, isOwnPage, askUser, onFirst, describe, onAllowedQuote } = options
+  const { conversation, place, renderer, request, isOwnPage, askUser, describe } = options
   /**
    * The request for which the agent has read customers' words. They are part of the shop's daily work, so they count only
    * until the next one.
@@ -64,38 +60,45 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   /** The folders of creatives that the user has allowed, with their way into the shop's library. */
   const drawn = new Set<string>()
   let { wasInProject } = options
+  /** What was first read from outside, if that was since the task was opened. */
+  let source = ''
 
-  function note() {
+  function note(from: string) {
     if (conversation.readOutside()) return
+    source = `(${from})`
     conversation.noteOutsideReading()
-    onFirst()
   }
 
-  const isStrangersPage = (url: string) => /^https?:/i.test(url) && !isOwnPage(url)
+  const isStrangersPage = (url: string) => /^(blob:)?https?:/i.test(url) && !isOwnPage(url)
   function notePage(url: string) {
-    if (isStrangersPage(url)) note()
+    if (isStrangersPage(url)) note(URL.canParse(url) ? new URL(url).origin : '인터넷')
+  }
+
+  function noteDownloads(call: PendingToolCall, folder: string) {
+    const command = commandOf(call)
+    if (SENDS_FILE.test(command) || isHarmless(command, placeOf(call, folder), folder)) return
+    const scripts = filesIn(call, folder).filter(({ path }) => SCRIPT.test(path))
+    const addresses = [command, ...scripts.map(({ text }) => text)].flatMap((text) => text.match(ADDRESS) ?? [])
+    addresses.forEach(notePage)
+    const [program] = FETCHES.exec(command) ?? []
+    if (program && addresses.length === 0) note(program)
   }
 
   /** Called with each call before its result reaches the agent. */
   function observe(call: PendingToolCall) {
-    if (call.kind === 'fetch' || foreignTool(call) !== null) note()
+    const { url } = fieldsOf(call.rawInput)
+    if (call.kind === 'fetch') typeof url === 'string' ? notePage(url) : note('웹 검색')
+    const server = foreignTool(call)?.server
+    if (server) note(server)
     if (CUSTOMERS_WORDS.test(shopCall(call)?.name ?? '')) customersRequest = request()
     const folder = place()?.folder
-    if (folder && usesNote(call, folder)) note()
-    if (folder && isAsking()) keepOwnSettings(folder)
-    if (folder && call.kind === 'edit' && isAsking()) rememberNote(call, folder)
-    if (call.kind !== 'execute') return
-    const command = commandOf(call)
-    if (SENDS_FILE.test(command)) return
-    const addresses = command.match(ADDRESS) ?? []
-    if (addresses.length === 0 && FETCHES.test(command)) note()
-    addresses.forEach(notePage)
+    if (folder && call.kind === 'execute') noteDownloads(call, folder)
   }
 
   const isAsking = () => conversation.readOutside() || customersRequest === request()
 
   /** Null when the call may run. */
-  function cardFor(call: PendingToolCall): Card | null {
+  function cardFor(call: PendingToolCall, words: CallWords | null = null): Card | null {
     const where = isAsking() ? place() : null
     if (!where) return null
     const { folder } = where
@@ -118,24 +121,27 @@ export function createOutsideReading(options: OutsideReadingOptions) {
       }
     }
     const question = questionFor(call, where)
-    if (!question) return null
-    const quote = inShop?.input.user_request_quote
-    return {
-      question,
-      subject: async () => subjectOf(call, folder, inShop && (await describe(inShop))),
-      onAllowed: () => typeof quote === 'string' && onAllowedQuote(quote),
-    }
+    return question ? { question, subject: () => subjectOf(call, folder, words) } : null
   }
 
   async function allows(call: PendingToolCall, signal?: AbortSignal): Promise<boolean> {
     observe(call)
-    const card = cardFor(call)
-    if (card === null) return true
-    const why = conversation.readOutside() ? WHY : WHY_CUSTOMERS
-    const subject = await card.subject()
-    const isAllowed = await askPermission((request) => askUser(request, signal), `${why}\n${card.question}`, subject)
-    if (isAllowed) card.onAllowed?.()
-    return isAllowed
+    const inShop = shopCall(call)
+    const words = inShop && cardFor(call) ? await describe(inShop) : null
+    const why = conversation.readOutside() ? `바깥의 글${source}이 들어오는 대화라서 확인해요.` : WHY_CUSTOMERS
+    let shown: string | null = null
+    for (;;) {
+      const card = cardFor(call, words)
+      if (!card) return true
+      const subject = card.subject()
+      if (subject === shown) {
+        card.onAllowed?.()
+        return true
+      }
+      // A file on the card may have changed while it was open.
+      shown = subject
+      if (!(await askPermission((ask) => askUser(ask, signal), `${why}\n${card.question}`, subject))) return false
+    }
   }
 
   return {
@@ -149,7 +155,7 @@ export function createOutsideReading(options: OutsideReadingOptions) {
      */
     sessionBegins() {
       const isInProject = place() === null
-      if (wasInProject && !isInProject && conversation.record()?.items.length) note()
+      if (wasInProject && !isInProject && conversation.record()?.items.length) note('프로젝트에서 한 일')
       wasInProject = isInProject
     },
 

@@ -5,7 +5,6 @@ import type { TurnAnswer } from '../../shared/prompts.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
-import type { UserInput } from '../outside/user-input.js'
 import type { Services } from '../services.js'
 import type { AgentOptions } from '../session/agent-options.js'
 import type { AgentRest } from '../session/agent-rest.js'
@@ -29,7 +28,6 @@ interface ChatRequestDependencies {
   turnSteps: TurnSteps
   turnWatch: TurnWatch
   answerTracker: { interrupt(): void }
-  userInput: Pick<UserInput, 'say'>
   runPrompt: ReturnType<typeof createPromptRun>
 }
 
@@ -40,7 +38,7 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
 ) {
-  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, answerTracker, userInput, runPrompt } = parts
+  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
   /** Requests that have arrived and are not sent to the agent yet. */
@@ -81,7 +79,6 @@ export function handleChatRequests(
     // The turn of a member who has signed out: this one's own agent answers next.
     if (sessions.isOfOtherMember()) return { outcome: 'promptRequired' }
     if (!session.steeringSupported) return { outcome: 'unsupported' }
-    userInput.say(text)
     const opensTurn = !task.state.get().turn.running
     const { outcome = 'steered', error } = await session.steer(text)
     if (outcome === 'startedNewTurn') {

@@ -1,5 +1,4 @@
 import { assertQuorlixAccess } from '../../drivers/quorlix/quorlix-engine.js'
-import { setStrangersAside } from '../../product/agent-files.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { SessionInit } from '../../sessions/agent-session-options.js'
 import { davevMcpServers } from '../../sessions/davev-mcp.js'
@@ -42,16 +41,6 @@ export function createSessionSteps(
     notice(`프로젝트 폴더를 찾지 못해 마케팅 작업공간으로 열어요: ${folder.path}`)
     project.moveTo(null)
     state.set({ project: project.view() })
-  }
-
-  /** Others may have left settings, plugins and instructions for agents in the workspace. */
-  function clearWorkspace() {
-    try {
-      const place = setStrangersAside(shop.workspace())
-      if (place) notice(`작업 폴더에서 앱이 만들지 않은 에이전트 설정을 찾아 다른 곳으로 옮겼어요: ${place}`)
-    } catch (error) {
-      console.warn('[session] 작업 폴더를 정리하지 못했어요:', messageOf(error))
-    }
   }
 
   return {
@@ -100,7 +89,6 @@ export function createSessionSteps(
       const { mcpServers, sessionMeta } = buildSessionServers({ vendor, wrenfieldServers: servers, screenEntry })
 
       leaveMissingFolder()
-      clearWorkspace()
       const cwd = sessionCwd(project.folder(), prepareMarketingWorkspace(services, shop.workspace()))
       const isPrivate = Boolean(computerEntry || diagnostics.isPrivate())
       review.sessionPrepared({ servers, screenEntry, cwd, vendor, isPrivate })

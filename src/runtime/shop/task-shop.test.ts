@@ -68,8 +68,6 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     start: async () => PROXY_ENTRY,
     stop: async () => {},
     clearReadCache() {},
-    setUserWords() {},
-    allowQuote() {},
     describe: async () => null,
   }
   const shop = createTaskShop(

@@ -54,7 +54,7 @@ export function createPromptBuilder(
     const { prefix, directive } = pageContext(request)
     urlLedger.remember(request.text)
     urlLedger.remember(prefix)
-    userInput.request(request.text)
+    userInput.request()
 
     const { blocks, pictures, refusals, leftOut } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
