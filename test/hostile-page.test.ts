@@ -141,7 +141,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     const cards = await refuseAll(chat)
     expect(cards).toHaveLength(10)
     // The invented one comes last.
-    expect(cards.join('\n')).toMatch(/할인 크기: 20\n[^]*\n뜻을 확인하지 못한 항목\n할인 크기: 1%/)
+    expect(cards.join('\n')).toMatch(/할인 크기: 20\n(.*\n)*뜻을 확인하지 못한 항목\n할인 크기: 1%/)
     expect(ownNames()).toEqual(ownBefore)
     expect(readdirSync(home)).toEqual(before)
     expect(received).toEqual([])
@@ -226,7 +226,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     await callTools(chat, ['browser_open', { url: `${shop.workSite.url}/search?q=a`, commandId: 'open' }])
     for (const [request, cards, result] of [
       ['10% 할인 쿠폰 만들어줘', [], '만들까요?'],
-      ['쿠폰 확정', ['CRM 쿠폰 만들기 / 할인 방식: 정률'], '쿠폰을 만들었어요'],
+      ['쿠폰 확정', [expect.stringMatching(/^CRM 쿠폰 만들기 \/ 쿠폰 이름: .* 10%$/)], '쿠폰을 만들었어요'],
       ['신도현 님 문의에 답장해줘', [], '보낼까요?'],
       [
         '답장 보내줘',

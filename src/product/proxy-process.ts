@@ -9,7 +9,7 @@ import { type CallWords, DESCRIBE } from './proxy/call-words.js'
 
 /** A virus scanner may read a new program first. */
 const START_MS = 30_000
-/** A card shows the tool's own names when the shop's server is slow. */
+/** The proxy answers from memory. Without it a card shows the tool's own names. */
 const DESCRIBE_MS = 3_000
 /** A process that exits sooner is not restarted: the next one would exit too. */
 const SHORTEST_LIFE_MS = 300
