@@ -380,7 +380,7 @@ test('a stop comes before a card whose text is still being put together', async 
   void ask('agent.send', '정리해 줘')
   await prompted(session)
   const toolCall = { toolCallId: '1', title: 'touch x', kind: 'execute', status: 'pending' as const }
-  const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'touch x' } })
+  const isAllowed = session().requestPermission({ ...toolCall, rawInput: { command: 'touch /x' } })
   void ask('agent.cancel')
   expect([await isAllowed, chat.received('agent.onAsk')]).toEqual([false, []])
 })
