@@ -42,8 +42,10 @@ export type ReviewVendor = (typeof REVIEW_VENDORS)[number]
 export const isReviewVendor = (value: unknown): value is ReviewVendor => REVIEW_VENDORS.some((id) => id === value)
 
 /** A context overflow counts too: another vendor's model may have more room. */
-const RETRYABLE_REVIEW_ERROR =
-  /사용량 한도|rate.?limit|usage limit|quota|429|overloaded|로그인|login|auth|연결|connection|ECONN|준비되지 않았어요|context.?(length|window)|maximum context|too long|413/i
+const RETRYABLE: readonly unknown[] = ['limit', 'busy', 'login', 'key', 'connection', 'context']
+/** For errors without a reason of their own. */
+const RETRYABLE_TEXT =
+  /rate.?limit|usage limit|quota|429|overloaded|login|auth|connection|ECONN|context.?(length|window)|maximum context|too long|413/i
 
 type Text = string | null | undefined
 
@@ -99,4 +101,5 @@ export function pickReviewModel(models: { mainModel: Text; options: readonly { v
 }
 
 /** Whether to retry with another vendor after this failure. */
-export const isRetryableReviewError = (error: unknown) => RETRYABLE_REVIEW_ERROR.test(messageOf(error))
+export const isRetryableReviewError = (error: unknown) =>
+  RETRYABLE.includes(fieldsOf(error).reason) || RETRYABLE_TEXT.test(messageOf(error))

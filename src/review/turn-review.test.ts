@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ledgerTurn } from '../../test/support/ledger-turns.js'
+import { failureOf } from '../sessions/failure-words.js'
 import type { ReviewEvent } from '../shared/reviews.js'
 import type { ReviewVendor } from './review-policy.js'
 import { REVIEW_RETRY_PROMPT } from './review-result.js'
@@ -95,29 +96,26 @@ it('lets only the newest request run, also one made while the last is being canc
 })
 
 it.each([
-  ['사용량 한도에 닿았어요.', false, ['claude 기록', 'claude 다시', 'claude dispose', 'opencode 기록']],
-  ['알 수 없는 고장', false, ['claude 기록', 'claude 다시']],
-  ['연결이 끊겼어요.', true, ['claude 기록', 'claude 다시']],
-])(
-  'after "%s" (review ended: %s) the next vendor that opens gets the record, or none',
-  async (failure, ended, told) => {
-    const story: string[] = []
-    const stop = new AbortController()
-    async function open(vendor: ReviewVendor): Promise<ReviewSession> {
-      if (vendor === 'codex') throw new Error('열리지 않아요.')
-      return {
-        async ask(text) {
-          story.push(`${vendor} ${text}`)
-          if (text === '다시') throw new Error(failure)
-          return ''
-        },
-        dispose: () => story.push(`${vendor} dispose`),
-      }
+  [failureOf('limit', '한도'), false, ['claude 기록', 'claude 다시', 'claude dispose', 'opencode 기록']],
+  [new Error('고장'), false, ['claude 기록', 'claude 다시']],
+  [failureOf('connection', '끊김'), true, ['claude 기록', 'claude 다시']],
+])('after %s (review ended: %s) the next vendor that opens gets the record, or none', async (failure, ended, told) => {
+  const story: string[] = []
+  const stop = new AbortController()
+  async function open(vendor: ReviewVendor): Promise<ReviewSession> {
+    if (vendor === 'codex') throw new Error('열리지 않아요.')
+    return {
+      async ask(text) {
+        story.push(`${vendor} ${text}`)
+        if (text === '다시') throw failure
+        return ''
+      },
+      dispose: () => story.push(`${vendor} dispose`),
     }
-    const session = await openWithFallback(['claude', 'codex', 'opencode'], open, stop.signal)
-    await session.ask('기록')
-    if (ended) stop.abort()
-    const outcome = await session.ask('다시').catch((error) => error.message)
-    expect([story, outcome]).toEqual([told, told.length > 2 ? '' : failure])
-  },
-)
+  }
+  const session = await openWithFallback(['claude', 'codex', 'opencode'], open, stop.signal)
+  await session.ask('기록')
+  if (ended) stop.abort()
+  const outcome = await session.ask('다시').catch((error) => error.message)
+  expect([story, outcome]).toEqual([told, told.length > 2 ? '' : failure.message])
+})

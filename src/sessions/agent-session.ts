@@ -32,7 +32,7 @@ export interface SessionTurn {
 /** The answer to a message for a turn that has ended, or that the user has stopped. */
 export const NO_RUNNING_TURN: SteerResult = { outcome: 'promptRequired', reason: 'noRunningTurn' }
 export const startCancelled = () => new Error('세션 시작이 취소됐어요 (Connection closed)')
-const errorWithCode = (message: string, code: string) => Object.assign(new Error(message), { code })
+export const errorWithCode = (message: string, code: string) => Object.assign(new Error(message), { code })
 
 /**
  * The base of all drivers: state, turn, question cards and measurements. A session runs one turn at a time and is never

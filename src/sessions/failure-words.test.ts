@@ -16,7 +16,7 @@ it.each([
   ],
   [new Error('API Error: 529 Overloaded'), 'Codex 서버가 붐벼 답하지 못했어요. 잠시 뒤 다시 시도해 주세요. Overloaded'],
   [
-    new Error('Codex 응답 시간 초과: turn/start'),
+    failureOf('connection', 'Codex 응답 시간 초과: turn/start'),
     'Codex 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
   ],
   [

@@ -54,7 +54,7 @@ const SIGNS: readonly [RegExp, FailureReason][] = [
   [status('5\\d\\d'), 'busy'],
   [/overloaded|unavailable|server.?error|at capacity/i, 'busy'],
   // An agent that has ended closes its connection to the app.
-  [/network|connect(?!ion closed)|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out|시간 초과/i, 'connection'],
+  [/network|connect(?!ion closed)|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out/i, 'connection'],
   [/routing discovery failed/i, 'connection'],
   [status('400'), 'rejected'],
   [/reject|forbidden|invalid.?request|bad request/i, 'rejected'],
@@ -65,6 +65,10 @@ export const reasonOfText = (text: string): FailureReason => SIGNS.find(([sign])
 /** An error with the agent's own words, and what they mean. */
 export const failureOf = (reason: FailureReason | undefined, words: string): Error =>
   Object.assign(new Error(words), reason && { reason })
+
+/** One whose message is the app's own sentence for the user. What the agent says stands beside it. */
+export const failureWith = (reason: FailureReason, sentence: string, words = ''): Error =>
+  Object.assign(new Error(sentence), { reason, words })
 
 export const reasonOf = (error: unknown): FailureReason =>
   (error as { reason?: FailureReason } | null)?.reason ?? reasonOfText(messageOf(error))
@@ -98,7 +102,7 @@ export function describeFailure(error: unknown, agent: string, resetAt: number |
   const { reason, words } = (error ?? {}) as { reason?: FailureReason; words?: string }
   // Some of them end with words for other parts of the app.
   const own = /^(.*요)\.?(?: \([\w ,]+\))?$/s.exec(message)?.[1]
-  if (own && !reason) return joinWords(`${own}.`, words ?? '', resetAt)
+  if (own && (!reason || words !== undefined)) return joinWords(`${own}.`, words ?? '', resetAt)
 
   const known = reasonOf(error)
   // "Claude 턴이 실패했어요: <Claude's words>"

@@ -12,14 +12,14 @@ const inSeconds = (seconds: number) => now / 1_000 + seconds
 const limit = Object.assign(new Error('Claude 사용량 한도에 닿았어요.'), { code: 'rate_limit' })
 
 it('tells a usage limit by the code of an error before its text', () => {
-  const texts = [limit, new Error('Claude 사용량 한도에 닿았어요.'), 'RATE_LIMIT reached']
+  const texts = [limit, new Error('RATE_LIMIT reached')]
   const others = [
     null,
     new Error('서버 오류'),
-    { code: 'overloaded', message: '사용량 한도' },
+    { code: 'overloaded', message: 'rate_limit' },
     { code: -32000, message: 'rate_limit' },
   ]
-  expect([...texts, ...others].map(isRateLimitError)).toEqual([true, true, true, false, false, false, false])
+  expect([...texts, ...others].map(isRateLimitError)).toEqual([true, true, false, false, false, false])
 })
 
 it('reads when a limit lifts', () => {

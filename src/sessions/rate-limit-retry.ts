@@ -4,7 +4,6 @@ import { fieldsOf } from '../shared/read-value.js'
 export const DEFAULT_MAX_WAIT_MS = 15 * 60_000
 /** If the server's clock is slightly behind, a retry exactly at the reset would be refused. */
 const RESET_MARGIN_MS = 2_000
-const RATE_LIMIT_RE = /사용량 한도|rate_limit/i
 
 /**
  * True if an agent was refused because the account's usage limit is reached. An error's code has priority over its
@@ -13,7 +12,7 @@ const RATE_LIMIT_RE = /사용량 한도|rate_limit/i
 export function isRateLimitError(error: unknown): boolean {
   if (!error) return false
   const { code, message } = error as { code?: unknown; message?: unknown }
-  return code ? code === 'rate_limit' : RATE_LIMIT_RE.test(String(message ?? error))
+  return code ? code === 'rate_limit' : /rate_limit/i.test(String(message ?? error))
 }
 
 const isFuture = (seconds: unknown, now: number): seconds is number =>

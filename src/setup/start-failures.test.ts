@@ -10,7 +10,6 @@ const withCode = (code: string) => Object.assign(new Error(`spawn /opt/claude ${
 
 it.each<[unknown, StartFailureCode, string]>([
   [withCode('ENOENT'), 'binary_missing', 'Claude 실행 파일을 찾지 못했어요. 설정에서 연결 상태를 확인해 주세요.'],
-  [new Error('Codex 실행 파일을 찾지 못했어요. 앱을 다시 설치해 주세요.'), 'binary_missing', 'Claude 실행 파일을'],
   [withCode('EACCES'), 'spawn_failed', 'Claude에 연결하지 못했어요. 설정에서 다시 로그인해 주세요.'],
   [
     Object.assign(withCode('EEXIST'), { syscall: 'mkdir', path: '/data/agent-workspace' }),

@@ -1,4 +1,4 @@
-import { withTimeout } from '../base/with-timeout.js'
+import { isTimeout, withTimeout } from '../base/with-timeout.js'
 import type { AgentSessionBase } from '../sessions/agent-session.js'
 import { describeFailure, reasonOf } from '../sessions/failure-words.js'
 import type { DiagnosisCode } from '../shared/diagnosis.js'
@@ -23,10 +23,9 @@ export const startWithin = (
  * quote words about a login, so the patterns for its exit come first.
  */
 const SIGNS: readonly [RegExp, StartFailureCode][] = [
-  [/실행 파일을 찾지 못했어요/, 'binary_missing'],
   [/process exited with code|failed to spawn|spawn failed|terminated by signal|eacces|eagain/i, 'spawn_failed'],
   [/authenticat|not logged in|please run \/login|login required|api key/i, 'login_required'],
-  [/timed? ?out|안에 준비되지/i, 'handshake_timeout'],
+  [/timed? ?out/i, 'handshake_timeout'],
 ]
 
 export function isMissingError(error: unknown): boolean {
@@ -46,6 +45,7 @@ export const isFolderFailure = (error: unknown) => unwritablePath(error) !== nul
 export function classifyStartError(error: unknown): StartFailureCode {
   if (isFolderFailure(error)) return 'handshake_failed'
   if (isMissingError(error)) return 'binary_missing'
+  if (isTimeout(error)) return 'handshake_timeout'
   const message = messageOf(error)
   return SIGNS.find(([sign]) => sign.test(message))?.[1] ?? 'handshake_failed'
 }

@@ -128,7 +128,7 @@ describe('an ACP agent', () => {
 
   it('that does not start fails the start', async () => {
     const missing = makeSession({}, { binPath: '/nowhere/opencode', env: { HOME: '/nowhere', PATH: '' } })
-    await expect(missing.session.start()).rejects.toThrow(/찾지 못했어요|ENOENT/)
+    await expect(missing.session.start()).rejects.toMatchObject({ code: 'ENOENT' })
     const refusing = makeSession({ refuses: { 'session/new': ['not signed in'] } })
     await expect(refusing.session.start()).rejects.toThrow('not signed in')
   })

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
-import { AgentSessionBase, attachExitHandler, NO_RUNNING_TURN } from '../../sessions/agent-session.js'
+import { AgentSessionBase, attachExitHandler, errorWithCode, NO_RUNNING_TURN } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
@@ -78,7 +78,12 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
     const checkEnv = buildAgentEnv(vendor, env)
     const found = resolveVendorBinary(vendor, { checkEnv, binPath })
-    if (!found.ok) throw new Error('OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.')
+    if (!found.ok) {
+      throw errorWithCode(
+        'OpenCode 실행 파일을 찾지 못했어요. 설정에서 설치하거나 경로를 직접 지정해 주세요.',
+        'ENOENT',
+      )
+    }
     const service = await createLocalService('opencode')
     if (mustAsk) this.#gate = await createToolGate(async (call) => !mustAsk(call) || this.#allows(call))
     const launch = opencodeLaunch(found, checkEnv, service, {

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { AgentSessionBase, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
+import { AgentSessionBase, errorWithCode, NO_RUNNING_TURN, startCancelled } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv, type Environment } from '../../sessions/child-environment.js'
 import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
@@ -19,7 +19,7 @@ import { createServerRequests } from './server-requests.js'
 import { createSubagentTracker, isSubagentItem, reduceSubagentItem } from './subagents.js'
 import { buildThreadConfig } from './thread-config.js'
 import { createToolChecks } from './tool-checks.js'
-import { delayOf, describeTurnError } from './turn-errors.js'
+import { delayOf, describeTurnError, loginNeeded } from './turn-errors.js'
 import { type CodexTurn, createTurnLock, TURN_START_TIMEOUT_MS } from './turn-lock.js'
 import { createTurnUpdates } from './turn-updates.js'
 
@@ -94,7 +94,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
       // Servers that can't be read count as not configured.
       this.#step(readConfiguredServers(rpc, this.opts.cwd).catch(() => [])),
     ])
-    if (!account && requiresOpenaiAuth !== false) throw new Error('Codex 로그인이 필요해요 (login required)')
+    if (!account && requiresOpenaiAuth !== false) throw loginNeeded()
 
     const modelErrors: Record<string, string> = {}
     const [thread, models] = await Promise.all([
@@ -135,7 +135,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     this.executable = this.opts.binary ?? (await this.#step(findVendorBinary('codex', search)))
     const { executable } = this
     if (!executable.ok) {
-      throw new Error('Codex 실행 파일을 찾지 못했어요. 앱을 다시 설치하거나 Codex CLI 를 설치해 주세요.')
+      throw errorWithCode('Codex 실행 파일을 찾지 못했어요. 앱을 다시 설치하거나 Codex CLI 를 설치해 주세요.', 'ENOENT')
     }
     if (this.disposed) throw startCancelled()
     const rpc = (this.opts.spawnRpc ?? spawnCodexRpc)({

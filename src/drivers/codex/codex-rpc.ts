@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { type ChildProcesses, childProcesses } from '../../base/child-processes.js'
+import { failureOf } from '../../sessions/failure-words.js'
 import { wellFormed } from '../../shared/cut-text.js'
 import { messageOf } from '../../shared/message-of.js'
 import { isRecord, parseJson } from '../../shared/read-value.js'
@@ -158,7 +159,10 @@ export function spawnCodexRpc(
         const id = ++lastId
         const request = { resolve, reject, onAnswer } as Pending
         if (timeoutMs > 0) {
-          request.timer = setTimeout(() => settle(id)?.reject(new Error(`Codex 응답 시간 초과: ${method}`)), timeoutMs)
+          request.timer = setTimeout(
+            () => settle(id)?.reject(failureOf('connection', `Codex 응답 시간 초과: ${method}`)),
+            timeoutMs,
+          )
         }
         pending.set(id, request)
         try {

@@ -1,7 +1,7 @@
-import { type Delay, type FailureReason, failureOf, reasonOfText } from '../../sessions/failure-words.js'
+import { type Delay, type FailureReason, failureOf, failureWith, reasonOfText } from '../../sessions/failure-words.js'
 import type { TurnError } from './protocol.js'
 
-const LOGIN_NEEDED = 'Codex 로그인이 필요해요 (login required)'
+export const loginNeeded = () => failureWith('login', 'Codex 로그인이 필요해요 (login required)')
 
 const REASONS: Readonly<Record<string, FailureReason>> = {
   contextWindowExceeded: 'context',
@@ -47,7 +47,7 @@ export function describeTurnError(error: TurnError | null | undefined, fallback 
   if (name === 'usageLimitExceeded' && reasonOfText(message) !== 'spending') {
     return Object.assign(failureOf('limit', message), { code: 'rate_limit', resetAt: resetTimeIn(message) })
   }
-  if (name === 'unauthorized' || status === 401) return new Error(LOGIN_NEEDED)
+  if (name === 'unauthorized' || status === 401) return loginNeeded()
   const reason = REASONS[name]
   // With a status, the server has answered. Codex quotes it.
   return failureOf(reason === 'connection' && status ? undefined : reason, message || fallback)

@@ -35,7 +35,8 @@ export function describeTurnFailure(
   const { label } = VENDORS[vendor]
   // The key takes precedence over any login, so signing in wouldn't help.
   const isKeyRefused = Boolean(env.ANTHROPIC_API_KEY) && KEY_OR_CREDIT.test(message)
-  const cause = isKeyRefused && /api key/i.test(message) && !/요/.test(message) ? failureOf('key', message) : error
+  const hasReason = error instanceof Error && 'reason' in error
+  const cause = isKeyRefused && !hasReason && /api key/i.test(message) ? failureOf('key', message) : error
   const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(cause, label, resetAt))
   if (vendor === 'quorlix') return { kind: 'reported', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
