@@ -126,8 +126,6 @@ export function createTabViews(
     const driver = createDriver(page, {
       onChange: listeners.onChange,
       onPersonWrite: listeners.onPersonWrite,
-      domInputFallback: true,
-      fileChooserFallback: true,
     })
     const tab: TabDriver = {
       ...driver,

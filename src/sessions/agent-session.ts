@@ -295,20 +295,16 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   protected createErrorLog(tag: string): MaskedLog {
     return createMaskedLog(
       (text) => {
-        if (!this.isPrivate) console.error(tag, text)
+        if (!this.privateDiagnostics) console.error(tag, text)
       },
       [...secretsOf(this.opts), ...this.ownSecrets],
     )
   }
 
-  protected get isPrivate(): boolean {
-    return this.privateDiagnostics || this.opts.privateDiagnostics === true
-  }
-
   /** Logs a failure that doesn't end the session. A private session logs only the kind of failure. */
   protected warn(what: string, privately: string, error: unknown): null {
     const reason = messageOf(error)
-    console.warn(`${what}:`, this.isPrivate ? privately : this.scrub(reason))
+    console.warn(`${what}:`, this.privateDiagnostics ? privately : this.scrub(reason))
     return null
   }
 

@@ -80,8 +80,5 @@ describe('an agent that keeps failing', () => {
     })
     play(calls, guard)
     expect(heard).toEqual(expected)
-    guard.reset()
-    play(failures(3), guard)
-    expect(heard).toEqual([...expected, 'steer 3'])
   })
 })

@@ -40,6 +40,10 @@ function canonicalText(input: unknown): string {
 export const toolSignature = (name: string, rawInput: unknown): string =>
   `${name}:${createHash('sha256').update(canonicalText(rawInput)).digest('hex').slice(0, 16)}`
 
+/** So many failures in a row bring a hint, and the end of the turn. */
+const STEER_AFTER = 3
+const ABORT_AFTER = 6
+
 export interface RepeatedFailure {
   name: string
   kind: string | undefined
@@ -60,15 +64,9 @@ interface WatchedCall {
  * repeats a call doesn't count: it may wait for something.
  */
 export function createLoopGuard({
-  steerAfter = 3,
-  abortAfter = 6,
-  isWatchable = isWatchableTool,
   onSteer = () => {},
   onAbort = () => {},
 }: {
-  steerAfter?: number
-  abortAfter?: number
-  isWatchable?: typeof isWatchableTool
   onSteer?(failure: RepeatedFailure): void
   onAbort?(failure: RepeatedFailure): void
 } = {}) {
@@ -104,7 +102,7 @@ export function createLoopGuard({
   function settle(call: WatchedCall, status: unknown) {
     const { name, kind, rawInput } = call
     // Not when the call begins: the input that names the executed tool may come later.
-    if (!isWatchable(executedTool(name, rawInput) ?? name, kind)) return
+    if (!isWatchableTool(executedTool(name, rawInput) ?? name, kind)) return
     if (status === 'completed') {
       call.ended = true
       forget()
@@ -114,11 +112,11 @@ export function createLoopGuard({
     const signature = toolSignature(name, rawInput)
     const count = (failures.get(signature) ?? 0) + weightOf(call, signature)
     failures.set(signature, count)
-    if (!steered && count >= steerAfter) {
+    if (!steered && count >= STEER_AFTER) {
       steered = true
       notify(onSteer, { name, kind, count, signature })
     }
-    if (!aborted && count >= abortAfter) {
+    if (!aborted && count >= ABORT_AFTER) {
       aborted = true
       notify(onAbort, { name, kind, count, signature })
     }
@@ -144,13 +142,6 @@ export function createLoopGuard({
       const announced = { name, kind, rawInput: update.rawInput, scriptRun: update.scriptRun, ended: false }
       calls.set(id, announced)
       settle(announced, update.status)
-    },
-
-    reset() {
-      calls.clear()
-      forget()
-      steered = false
-      aborted = false
     },
 
     state: () => ({ steered, aborted, failures: Object.fromEntries(failures) }),

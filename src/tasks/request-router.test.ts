@@ -35,10 +35,11 @@ test('each task answers its own pages only, whichever task is shown', async () =
   chatOfOne.agent.termInput('a')
   chatOfOther.agent.termInput('b')
 
-  scopes[0]?.removeHandler('agent.steer')
-  expect(await ask()).toMatchObject([noTask, { reason: '둘' }])
+  await ask()
   expect(heard).toEqual(['하나 a', '둘 b'])
 
+  scopes[0]?.dispose()
+  expect(await ask()).toMatchObject([noTask, { reason: '둘' }])
   scopes[1]?.dispose()
   scopes[1]?.dispose()
   chatOfOther.agent.termInput('c')

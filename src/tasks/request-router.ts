@@ -56,9 +56,6 @@ export function createTaskIpcRouter<Owner extends object>(
           const byOwner = listenersOf(name)
           byOwner.set(owner, (byOwner.get(owner) ?? new Set()).add(listener as Handler))
         },
-        removeHandler(name: RequestName) {
-          handlers.get(name)?.delete(owner)
-        },
         dispose() {
           for (const byOwner of [...handlers.values(), ...listeners.values()]) byOwner.delete(owner)
         },

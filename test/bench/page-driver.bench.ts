@@ -29,7 +29,7 @@ async function openAdmin() {
     createTab({ partition, onChange }) {
       const view = new shell.WebContentsView({ webPreferences: { partition } })
       view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
-      return createBrowserDriver(view.webContents, { onChange, domInputFallback: true })
+      return createBrowserDriver(view.webContents, { onChange })
     },
   })
   onTestFinished(() => host.dispose().then(site.close))

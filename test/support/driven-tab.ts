@@ -37,9 +37,8 @@ async function openDrivenTab(
   view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
   view.setVisible(shown)
   view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
-  const options = { domInputFallback: true, fileChooserFallback: true }
   const host = createBrowserHost({
-    createTab: () => createBrowserDriver(view.webContents, options),
+    createTab: () => createBrowserDriver(view.webContents),
     codeRule: () => mayRunCode,
   })
   onTestFinished(host.dispose)

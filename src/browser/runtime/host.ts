@@ -20,6 +20,7 @@ import {
 export const LOCAL_SCOPE = 'local'
 export const MAX_AGENT_TABS = 8
 export const IDLE_SLEEP_MS = 10 * 60_000
+const SWEEP_MS = 60_000
 
 export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   createTab: TabRegistryOptions['createTab']
@@ -31,8 +32,6 @@ export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   /** The limit of one command, its wait in the queue included. */
   timeoutMs?: number
   maxAgentTabs?: number
-  idleSleepMs?: number
-  sweepMs?: number
 }
 
 export interface Actor {
@@ -71,8 +70,6 @@ export function createBrowserHost({
   searchOrigin,
   timeoutMs = 30_000,
   maxAgentTabs = MAX_AGENT_TABS,
-  idleSleepMs = IDLE_SLEEP_MS,
-  sweepMs = 60_000,
 }: BrowserHostOptions) {
   const tabs = createTabRegistry({ createTab, onChange, keepTab, canSleep, now })
   const ledger = createLedger({
@@ -87,7 +84,7 @@ export function createBrowserHost({
   /** Reads are still accepted there after the turn, for its review. */
   let turnScope = LOCAL_SCOPE
   let turnStartedAt = Number.POSITIVE_INFINITY
-  const sweepTimer = setInterval(sweep, sweepMs).unref()
+  const sweepTimer = setInterval(sweep, SWEEP_MS).unref()
 
   const isOwned = (tab: Tab) => tab.owner === 'agent' && tab.generation === generation
 
@@ -254,7 +251,7 @@ export function createBrowserHost({
     const time = now()
     for (const tab of tabs.all()) {
       if (tab.scope === scope && keepTab(tab.id)) tab.usedAt = time
-      else if (tab.usedAt < turnStartedAt && time - tab.usedAt >= idleSleepMs) {
+      else if (tab.usedAt < turnStartedAt && time - tab.usedAt >= IDLE_SLEEP_MS) {
         await tabs.sleep(tab).catch((error) => console.warn('[browser] 탭을 재우지 못했어요:', messageOf(error)))
       }
     }

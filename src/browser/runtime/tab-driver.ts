@@ -152,15 +152,6 @@ export interface DriverOptions {
   onChange?: () => void
   /** A person writes or pastes in the page. */
   onPersonWrite?: () => void
-  /** How long an upload waits for the file chooser of the button it clicked. */
-  chooserTimeoutMs?: number
-  /** Clicks in a hidden page's cross-site iframes are dispatched as page events instead of mouse input. */
-  domInputFallback?: boolean
-  /** When no chooser opens, an upload uses the page's only file input. */
-  fileChooserFallback?: boolean
-  /** How long an action waits for its element to become usable, and the interval of its checks. */
-  actionWaitMs?: number
-  actionPollMs?: number
 }
 
 export type CreateBrowserDriver = (webContents: ShellWebContents, options?: DriverOptions) => TabDriver

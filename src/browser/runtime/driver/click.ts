@@ -40,8 +40,8 @@ async function verifyChecked(command: PageCommand, element: Remote, before: Chec
 }
 
 /** The browser looks for a cross-site iframe where it was last drawn, and a hidden page is drawn seldom. */
-export const isOutOfReach = ({ command, options }: ActionContext, { sessionId }: PageElement) =>
-  options.domInputFallback && command.page.rendersHidden && sessionId !== MAIN_SESSION
+export const isOutOfReach = ({ command }: ActionContext, { sessionId }: PageElement) =>
+  command.page.rendersHidden && sessionId !== MAIN_SESSION
 
 export async function click(action: ActionContext, ref: string): Promise<ActResult> {
   const { command } = action

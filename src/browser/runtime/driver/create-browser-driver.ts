@@ -7,20 +7,12 @@ import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
 import { createObserver } from './snapshot.js'
 
-const DEFAULTS = {
-  onChange() {},
-  onPersonWrite() {},
-  chooserTimeoutMs: 5_000,
-  domInputFallback: false,
-  fileChooserFallback: false,
-  actionWaitMs: 1_200,
-  actionPollMs: 50,
-}
-
 /** Reads and operates one tab's page over the DevTools protocol. */
-export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => {
-  const options = { ...DEFAULTS, ...given }
-  const page = createPageSession(webContents, () => options.onChange(), options.onPersonWrite)
+export const createBrowserDriver: CreateBrowserDriver = (
+  webContents,
+  { onChange = () => {}, onPersonWrite = () => {} } = {},
+) => {
+  const page = createPageSession(webContents, onChange, onPersonWrite)
   const observe = createObserver()
 
   async function run<Result>(
@@ -47,8 +39,7 @@ export const createBrowserDriver: CreateBrowserDriver = (webContents, given) => 
     // The server may take its time with a download: the next look at the page reports it.
     snapshot: (context, scope) =>
       run(context, async (command) => ({ ...(await observe(command, scope)), ...page.takeStarted() })),
-    act: (args, context) =>
-      run(context, (command) => act({ command, options, observe }, args), !crossesDocuments(args)),
+    act: (args, context) => run(context, (command) => act({ command, observe }, args), !crossesDocuments(args)),
     screenshot: (context) => run(context, screenshot),
     ...page.person,
     rest: () => stopRendering(page),

@@ -1,5 +1,4 @@
 import { axName, roleOf } from '../../../tools/ax-tree.js'
-import type { DriverOptions } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { mouseClick, type Point } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
@@ -7,12 +6,15 @@ import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
 import type { Observe } from './snapshot.js'
 
+/** How long an action waits for its element to become usable, and the interval of its checks. */
+const ACTION_WAIT_MS = 1_200
+const ACTION_POLL_MS = 50
+
 export type PageElement = Remote & { item: BrowserRef }
 
 /** What the steps of one action share. */
 export interface ActionContext {
   command: PageCommand
-  options: Required<DriverOptions>
   observe: Observe
 }
 
@@ -71,11 +73,11 @@ export async function requireActionable(command: PageCommand, element: Remote, {
 }
 
 export async function waitForActionable(
-  { command, options }: ActionContext,
+  { command }: ActionContext,
   element: Remote,
   needs?: { editable?: boolean; hit?: boolean },
 ) {
-  const deadline = Date.now() + options.actionWaitMs
+  const deadline = Date.now() + ACTION_WAIT_MS
   for (;;) {
     try {
       return await requireActionable(command, element, needs)
@@ -83,7 +85,7 @@ export async function waitForActionable(
       const mayPass = hasCode(error, 'element_disabled', 'element_readonly', 'element_not_visible', 'element_obscured')
       if (!mayPass || Date.now() >= deadline) throw error
     }
-    await command.sleep(options.actionPollMs)
+    await command.sleep(ACTION_POLL_MS)
   }
 }
 

@@ -15,6 +15,8 @@ import { MAIN_SESSION } from './frame.js'
 import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
+/** How long an upload waits for the file chooser of the button it clicked. */
+const CHOOSER_MS = 5_000
 const NOT_KEPT = '올린 파일이 입력에 남지 않았어요. 탭에서 결과를 확인해 주세요.'
 const NOT_REACHED = '올린 파일이 입력에 남았는지 확인하지 못했어요. 탭에서 결과를 확인해 주세요.'
 
@@ -77,7 +79,7 @@ async function findFileInput(command: PageCommand, own: string) {
 
 /** Clicks a control with the mouse and catches the file chooser that it opens. */
 async function openChooser(action: ActionContext, element: PageElement) {
-  const { command, options } = action
+  const { command } = action
   const { page } = command
   const { sessionId } = element
   let stopListening = () => {}
@@ -91,10 +93,10 @@ async function openChooser(action: ActionContext, element: PageElement) {
     await scrollIntoView(command, element)
     const centre = await waitForActionable(action, element, { hit: true })
     await clickElement(command, element, centre)
-    const late = command.sleep(options.chooserTimeoutMs).then(() => undefined)
+    const late = command.sleep(CHOOSER_MS).then(() => undefined)
     const chooser =
       (await page.interruptible(Promise.race([opened, late]), command.signal)) ??
-      (options.fileChooserFallback ? await findFileInput(command, sessionId) : undefined)
+      (await findFileInput(command, sessionId))
     if (!chooser) throw uncertain('file_chooser_missing')
     return chooser
   } catch (error) {
