@@ -45,8 +45,8 @@ const PAGES = {
       kept = text.replace(/\\D/g, '').replace(/(....)(..)(..)/, '$1-$2-$3')
       set.call(day, kept)
     } })</script>`,
-  // A calendar that reads what is typed when a key is released, and pages that correct a value once they have heard of it, or once its
-  // field is left.
+  // A calendar that reads what is typed when a key is released, and pages that correct a value once they have heard of it,
+  // or once its field is left.
   '/dates': `<input id="day" aria-label="종료일"><input id="count" aria-label="수량"><input role="spinbutton" aria-label="할인율" onblur="this.value = Math.min(this.value, 100)">
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매<option>품절</select>
     <select aria-label="정렬" onchange="location = '/rows'"><option>최신순<option>이름순</select><script>
@@ -57,6 +57,13 @@ const PAGES = {
   // Draws only the rows in view, once the browser has reported the scroll.
   '/rows': `<body style="margin: 0"><div style="height: 100vh; overflow: auto" onscroll="row.textContent = '줄 ' + scrollTop / 20">
     <p id="row" style="position: sticky; top: 0">줄 0</p><div style="height: 20000px"></div></div>`,
+  // An old page without a doctype, whose body scrolls.
+  '/old': `<script>onload = () => {
+    document.open()
+    document.write('<html style="overflow: hidden"><body style="overflow: auto; height: 100vh"><p style="height: 20000px">')
+    document.close()
+  }</script>`,
+  '/filter': `<input aria-label="주문일" onchange="location = '/rows'">`,
   // The dialog goes when it has faded. Its list holds each option twice, once for screen readers.
   '/dialog': `<div id="dialog" role="dialog" style="transition: opacity 50ms" ontransitionend="this.remove()">
     <input aria-label="메모"><div role="listbox" style="height: 0; overflow: hidden"><div role="option" aria-label="크림"></div></div>
@@ -133,6 +140,15 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await open('/rows')
   await act({ action: 'scroll', deltaY: 2000 })
   await act({ action: 'waitFor', text: '줄 100' })
+
+  await open('/old')
+  await until('!document.scrollingElement')
+  await act({ action: 'scroll', deltaY: 2000 })
+  await until('document.body.scrollTop === 2000')
+
+  await open('/filter')
+  await fill('주문일', '2026-12-30')
+  await act({ action: 'waitFor', text: '줄 0' })
 
   await open('/dialog')
   await fill('메모', '세일')

@@ -104,7 +104,7 @@ export const FIELD_KIND = `function () {
  * Selects what a field holds, or puts the caret behind it: the press has left it in the middle. In an editor that had the
  * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters.
  */
-const PLACE_CARET = `function (text, clear, hadFocus) {
+const PLACE_CARET = `async function (text, clear, hadFocus) {
   ${HAS_FOCUS}
   ${PRESS}
   // A calendar lies over it.
@@ -126,14 +126,31 @@ const PLACE_CARET = `function (text, clear, hadFocus) {
   if (!clear) {
     if (!this.isContentEditable || !hadFocus || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
   } else if (typeof this.select === 'function') this.select()
-  else selection.selectAllChildren(this)
+  else {
+    // Until they hear of it, editors use the selection before.
+    const isNoticed = new Promise((noticed) => {
+      this.ownerDocument.addEventListener('selectionchange', noticed, { once: true })
+      setTimeout(noticed, 200)
+    })
+    selection.selectAllChildren(this)
+    await isNoticed
+  }
   return { before, hasOneLine: this.localName === 'input' }
 }`
 
-/** Some editors make a paragraph of each line only when the text is pasted. Yields whether the page has taken it. */
+/**
+ * Many editors make a paragraph of each line only when the text is pasted. Yields whether the page has taken it. Some would
+ * take a text without markup later, and then it would be there twice.
+ */
 const PASTE = `function (text) {
+  const paragraphs = text.split(/\\s*\\n\\s*/).map((line) => {
+    const paragraph = document.createElement('p')
+    paragraph.textContent = line
+    return paragraph.outerHTML
+  })
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
+  clipboardData.setData('text/html', paragraphs.join(''))
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
   this.dispatchEvent(event)
   return event.defaultPrevented
