@@ -20,6 +20,7 @@ import { addUpdates } from '../runtime/features/updates.js'
 import { addVideo } from '../runtime/features/video.js'
 import type { Services } from '../runtime/services.js'
 import { createMemberShops } from '../runtime/shop/member-shops.js'
+import { createSharedLogins } from '../runtime/shop/shared-login.js'
 import type { TaskWindow } from '../runtime/task-interfaces.js'
 import { createTaskRuntime } from '../runtime/task-runtime.js'
 import { makeUiState } from '../runtime/ui-state.js'
@@ -117,6 +118,7 @@ export async function startApp(
     onboarding: makeOnboardingState(userDataDir),
     productLogin: createProductLogin({ userDataDir, secretStorage: shell.safeStorage }),
     memberShops,
+    openLogin: createSharedLogins({ shell, config, uiState }),
     createSession,
     lastRateLimit: { report: null },
     urlLedger,

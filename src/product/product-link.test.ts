@@ -170,6 +170,14 @@ test('without a web login the user connects once, and all tasks share the login 
   expect(existsSync(join(userDataDir, 'mcp-token.bin'))).toBe(false)
 })
 
+test("a web login ends a member's consent, which would speak for whoever asks next", async () => {
+  const [his, hers] = [openTask('his'), openTask('hers', () => shop.cookieFor('m1', 'saebomgyeol'))]
+  await his.link.connect(answerWith('m2 saebomgyeol'))
+  expect(await his.link.servers()).toEqual([entry])
+  await hers.link.servers()
+  expect(await openTask('next').link.servers()).toBeNull()
+})
+
 test('a token that a killed run has left goes at the next start', () => {
   const { file } = openTask('one')
   mkdirSync(dirname(file), { recursive: true })

@@ -135,6 +135,8 @@ export function createProductLink({
     writeFileAtomically(tokenFile, token.accessToken)
     current = token
     policy.selectSource(token.source)
+    // Whoever has agreed to it may be another member, in whose name the tools would work once this login has ended.
+    if (token.source === 'web') login.forget()
   }
 
   /** Removes all of a login: from the disk, and by ending the proxy. */
@@ -289,11 +291,9 @@ export function createProductLink({
     /** Makes the agent's lookups read again: the shop's data may have changed. */
     clearReadCache: () => proxy.clearReadCache(),
 
-    /** Called when the member has signed out of the web app: a running session loses the tools. */
-    dropWebToken() {
-      if (current?.source !== 'web') return
-      current = null
-      rmSync(tokenFile, { force: true })
+    /** Called when another member has signed in to the web app: a running turn keeps the token of the one before. */
+    keepToken() {
+      if (current?.source === 'web') current = null
     },
 
     /** Called when the web app's login may have changed. */

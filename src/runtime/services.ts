@@ -11,6 +11,7 @@ import type { Shell, ShellWindow } from '../shell/shell.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { ProjectRegistry } from '../tasks/projects.js'
 import type { MemberShops } from './shop/member-shops.js'
+import type { SharedLogins } from './shop/shared-login.js'
 import type { UiState } from './ui-state.js'
 
 /** The app-wide objects that every task needs. None of them depends on tasks, and features add nothing here. */
@@ -33,6 +34,8 @@ export interface Services {
   readonly productLogin: ProductLogin
   /** The members and shops that the open tasks show. */
   readonly memberShops: MemberShops
+  /** Adds a task to those that share the members' web logins. */
+  readonly openLogin: SharedLogins
   readonly createSession: (options: AgentSessionOptions) => AgentSessionBase
   /** Claude's last rate-limit event, from any task. */
   readonly lastRateLimit: { report: unknown }

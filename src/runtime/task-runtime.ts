@@ -13,7 +13,7 @@ import { createAppState } from './create-app-state.js'
 import type { AddFeatures } from './features/task-parts.js'
 import { createTaskProject } from './project/task-project.js'
 import type { Services } from './services.js'
-import { connectSharedLogin, loginSources, type SharedLogin } from './shop/shared-login.js'
+import type { SharedLogin } from './shop/shared-login.js'
 import { createTaskAgent, type TaskAgent } from './task-agent.js'
 import type { TaskContext } from './task-context.js'
 import type { TaskList, TaskRuntime, TaskStart, TaskWindow } from './task-interfaces.js'
@@ -41,7 +41,6 @@ export function createTaskRuntime(
   { id, projectId, record, worktree }: TaskStart,
 ): TaskRuntime {
   const cleanUp = createCleanUp()
-  const sources = loginSources(services, tasks, record?.parentTaskId)
   const project = createTaskProject(services.projects, projectId, worktree)
   let startStage = 'init'
   let chatReady = Promise.resolve()
@@ -181,7 +180,10 @@ export function createTaskRuntime(
     chat = createChatView(services)
     ownView(chat.view)
     handleViewRequests(requests, webApp, chat)
-    login = connectSharedLogin(services, tasks, runtime, { webApp, sources })
+    login = services.openLogin(
+      { cookies: webApp.page.session.cookies, isOnScreen: isActive, load: webApp.load },
+      record?.parentTaskId,
+    )
     cleanUp.push(login.dispose)
     const frame = { task, runtime, record, taskWindow, tasks, requests, cleanUp, project, webApp, login, chat, ownView }
     agent = createTaskAgent(services, frame, addFeatures)

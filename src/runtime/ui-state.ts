@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
-import { fieldsOf, isRecord, textOr } from '../shared/read-value.js'
+import { fieldsOf, isRecord, listOf, nonEmptyOr, textOr } from '../shared/read-value.js'
 import { THEME_PREFERENCES, type ThemePreference, type ThemePreferences } from '../shared/theme.js'
 
 export const PANEL_MIN = 320
@@ -30,11 +30,8 @@ export function clampTaskRailWidth(width: unknown, max?: number) {
   return Math.round(Math.min(upper, Math.max(TASK_RAIL_MIN, toNumber(width) ?? TASK_RAIL_DEFAULT)))
 }
 
-function normalizePinOrder(ids: unknown): string[] {
-  if (!Array.isArray(ids)) return []
-  const texts = ids.filter((id): id is string => typeof id === 'string' && id !== '')
-  return [...new Set(texts)].slice(0, PIN_ORDER_MAX)
-}
+const textsOf = (ids: unknown) => [...new Set(listOf(ids).flatMap((id) => nonEmptyOr(id, [])))]
+const normalizePinOrder = (ids: unknown) => textsOf(ids).slice(0, PIN_ORDER_MAX)
 
 const isPreference = (value: unknown): value is ThemePreference => THEME_PREFERENCES.some((theme) => theme === value)
 
@@ -101,6 +98,9 @@ export function makeUiState(userDataDir: string, { warn = console.warn as (text:
     setAutoReview: (enabled: boolean) => write('autoReview', Boolean(enabled)),
     workInboxNotify: () => read().workInboxNotify !== false,
     setWorkInboxNotify: (enabled: boolean) => write('workInboxNotify', Boolean(enabled)),
+    /** The members who have signed out of the web app on this computer. */
+    signedOut: () => textsOf(read().signedOut),
+    setSignedOut: (memberIds: string[]) => write('signedOut', textsOf(memberIds)),
     browserScope: () => textOr(read().browserScope, null),
     setBrowserScope: (scope: string | null) => write('browserScope', scope),
   }

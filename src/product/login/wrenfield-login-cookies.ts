@@ -78,6 +78,12 @@ export async function copyLogin(source: CookieStore, target: CookieStore, wrenfi
   return true
 }
 
+/** Signs a store out, whatever the server thinks of its login. */
+export async function removeLogin(store: CookieStore, wrenfieldUrl: string) {
+  for (const cookie of await store.get({ url: wrenfieldUrl })) await store.remove(cookieUrl(cookie), cookie.name)
+  await store.flushStore()
+}
+
 /**
  * Passes a renewed token on to the other stores of the same member: the server no longer accepts the old one. Skipping
  * equal values is what ends the copying, since each write makes its store emit another change event.
@@ -93,19 +99,20 @@ export async function shareRefreshToken(cookie: ShellCookie, stores: readonly Co
 
 /**
  * Signs a task's web app in. One that is signed in keeps its member and shop, and only gets a token that was renewed
- * elsewhere. Any other one gets the first login that is found.
+ * elsewhere. Any other one gets the first login that is found. Returns false when there is none.
  */
 export async function seedLogin(
   target: CookieStore,
   { sources, others, wrenfieldUrl }: { sources: CookieStore[]; others: CookieStore[]; wrenfieldUrl: string },
-) {
+): Promise<boolean> {
   const held = await target.get({ url: wrenfieldUrl })
   if (held.some((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))) {
     for (const store of others) {
       const [token] = await store.get({ url: wrenfieldUrl, name: REFRESH_TOKEN })
       if (token) await shareRefreshToken(token, [target])
     }
-    return
+    return true
   }
-  for (const source of sources) if (await copyLogin(source, target, wrenfieldUrl)) return
+  for (const source of sources) if (await copyLogin(source, target, wrenfieldUrl)) return true
+  return held.some(({ name }) => name === REFRESH_TOKEN)
 }

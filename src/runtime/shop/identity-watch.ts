@@ -20,6 +20,8 @@ const LONGEST_RETRY_MS = 60_000
 export interface IdentityStep {
   previous: string | null | undefined
   key: string | null
+  /** The server refuses a login that the task still holds. */
+  hasEnded: boolean
 }
 
 export const memberOf = (key: string | null | undefined) => key?.split(':', 1)[0]
@@ -85,14 +87,14 @@ export function createIdentityWatch({
   /** Returns undefined without an answer of the server, null when no member is signed in. */
   async function askWhoIsSignedIn({ isSignedOut = false } = {}) {
     const login = await readLogin()
-    const answer = isSignedOut ? null : await fetchAccountsMeJson()
+    const answer = isSignedOut && !login ? null : await fetchAccountsMeJson()
     if (answer !== undefined) checkedLogin = login
     return answer
   }
 
   /** Stores an answer, and returns whether the member or the shop has changed. */
   function applyAnswer(answer: IdentityAnswer | null) {
-    const step = { previous: key, key: sessionIdentityKey(answer) }
+    const step = { previous: key, key: sessionIdentityKey(answer), hasEnded: answer === null && checkedLogin !== '' }
     const isOther = shouldRestartForIdentity(step.previous, step.key)
     // The cookie's change event may arrive after the server's answer.
     if (isOther) onCookie()

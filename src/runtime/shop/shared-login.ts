@@ -5,125 +5,153 @@ import {
   copyLogin,
   isProductCookie,
   isWrenfieldSessionCookie,
+  removeLogin,
   seedLogin,
   shareRefreshToken,
 } from '../../product/login/wrenfield-login-cookies.js'
-import type { ShellCookie, ShellEvent } from '../../shell/shell.js'
-import type { Services } from '../services.js'
-import type { TaskList, TaskRuntime } from '../task-interfaces.js'
+import type { Config } from '../../shared/config.js'
+import type { Shell, ShellCookie, ShellCookies, ShellEvent } from '../../shell/shell.js'
+import type { UiState } from '../ui-state.js'
 import { taskPartition } from '../views/task-partition.js'
-import type { WebAppView } from '../views/web-app-view.js'
 
-/**
- * Where a new task's login comes from: from its parent, else from the task on screen, else from the one that was on
- * screen last. Call it before the new task comes on screen itself.
- */
-export function loginSources(
-  { shell }: Pick<Services, 'shell'>,
-  tasks: Pick<TaskList, 'present' | 'isActive'>,
-  parentTaskId: string | undefined,
-): CookieStore[] {
-  const open = tasks.present()
-  const parent = open.find(({ id }) => id === parentTaskId)?.webAppPage
-  const onScreen = open.find(tasks.isActive)?.webAppPage
-  return [
-    ...(parentTaskId ? [(parent?.session ?? shell.session.fromPartition(taskPartition(parentTaskId))).cookies] : []),
-    ...(onScreen ? [onScreen.session.cookies] : []),
-    shell.session.defaultSession.cookies,
-  ]
+/** The login in an open task's web app. */
+interface OpenLogin {
+  cookies: ShellCookies
+  /** Whom the server has confirmed; null: nobody. Undefined until its first answer about a login from earlier. */
+  memberId: string | null | undefined
+  isOnScreen(): boolean
+  /** Opens the web app from its start. */
+  load(): unknown
 }
 
+const warn = (error: Error) => console.warn('[tasks] 로그인을 옮기지 못했어요:', error.message)
+
 /**
- * Signs a task's web app in, keeps its login for the next start of the app while the task is on screen, and replaces it
- * once it has ended.
+ * Each task has a login of its own, with the shop that is open there. Whoever signs out of one task has left all of
+ * them, also those that are opened later, until that member signs in again.
  */
-export function connectSharedLogin(
-  { shell, config }: Pick<Services, 'shell' | 'config'>,
-  tasks: Pick<TaskList, 'present' | 'isActive'>,
-  owner: TaskRuntime,
-  { webApp, sources }: { webApp: Pick<WebAppView, 'page' | 'load'>; sources: CookieStore[] },
-) {
+export function createSharedLogins({
+  shell,
+  config,
+  uiState,
+}: {
+  shell: Pick<Shell, 'session'>
+  config: Pick<Config, 'wrenfieldUrl'>
+  uiState: Pick<UiState, 'signedOut' | 'setSignedOut'>
+}) {
   const { wrenfieldUrl } = config
-  // No screen uses the default session: it only keeps one whole login.
+  // No screen uses the default session: it only keeps the last login that was on screen, for the next start of the app.
   const kept = shell.session.defaultSession.cookies
-  const own = webApp.page.session.cookies
+  const logins = new Set<OpenLogin>()
+  /** Two copies at once could mix two logins. */
   let keeping: Promise<unknown> = Promise.resolve()
-  /** Whether the server accepts this task's login; null before its first answer. */
-  let isAccepted: boolean | null = null
-  /** Whose conversation this is; null while it is nobody's. */
-  let memberId: string | null = null
-  const warn = (error: Error) => console.warn('[tasks] 로그인을 옮기지 못했어요:', error.message)
 
-  const others = () => [
-    kept,
-    ...tasks.present().flatMap((runtime) => {
-      const other = runtime.webAppPage
-      return runtime === owner || runtime.closed || !other || other.isDestroyed() ? [] : other.session.cookies
-    }),
-  ]
+  const hasLeft = (memberId: string) => uiState.signedOut().includes(memberId)
 
-  /** Two copies at once could mix two logins. One that has ended must not replace the good one that is kept. */
-  function keep() {
-    keeping = keeping.then(() => isAccepted && tasks.isActive(owner) && copyLogin(own, kept, wrenfieldUrl)).catch(warn)
+  function keep(login: OpenLogin) {
+    const copy = async () => login.memberId && login.isOnScreen() && copyLogin(login.cookies, kept, wrenfieldUrl)
+    keeping = keeping.then(copy).catch(warn)
   }
 
-  async function heldLogin() {
-    const held = await own.get({ url: wrenfieldUrl })
-    const login = held.filter((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))
-    return login.map(({ value }) => value).join()
+  function end(login: OpenLogin) {
+    login.memberId = null
+    removeLogin(login.cookies, wrenfieldUrl).then(login.load).catch(warn)
   }
 
-  /** Takes over the login with which the conversation's member has signed in elsewhere since. */
-  const renew = singleFlight(async () => {
-    const ended = await heldLogin()
-    // Right after a sign-out the next member may have signed in here already.
-    if (ended && (await memberOfLogin(own, wrenfieldUrl))) return
-    for (const store of others()) {
-      const member = await memberOfLogin(store, wrenfieldUrl)
-      if (isAccepted || owner.closed) return
-      if (!member || (memberId && member !== memberId)) continue
-      const held = await heldLogin()
-      if (held && held !== ended) return
-      await copyLogin(store, own, wrenfieldUrl)
-      return void webApp.load()
+  function signOut(memberId: string) {
+    uiState.setSignedOut([...uiState.signedOut(), memberId])
+    keeping = keeping.then(() => removeLogin(kept, wrenfieldUrl)).catch(warn)
+    for (const login of logins) if (login.memberId === memberId) end(login)
+  }
+
+  /** Adds a task, before it comes on screen, and signs it in: as its parent, else as the task on screen. */
+  return function open(task: Omit<OpenLogin, 'memberId'>, parentTaskId?: string) {
+    const own: OpenLogin = { ...task, memberId: undefined }
+    const { cookies } = own
+    const onScreen = [...logins].find((login) => login.isOnScreen())
+    const parent = parentTaskId && shell.session.fromPartition(taskPartition(parentTaskId))
+    const sources = [...(parent ? [parent.cookies] : []), ...(onScreen ? [onScreen.cookies] : []), kept]
+    const others = (): CookieStore[] => [kept, ...[...logins].flatMap((login) => (login === own ? [] : login.cookies))]
+    logins.add(own)
+    /** Whose conversation this is; null while it is nobody's. */
+    let owner: string | null = null
+
+    async function heldLogin() {
+      const held = await cookies.get({ url: wrenfieldUrl })
+      const login = held.filter((cookie) => isWrenfieldSessionCookie(cookie, wrenfieldUrl))
+      return login.map(({ value }) => value).join()
     }
-  })
-  /** A login that the server refuses has ended. Without one, the user has signed out here. */
-  async function renewEnded() {
-    if (await heldLogin()) await renew()
-  }
 
-  const onChanged = (_event: ShellEvent, cookie: ShellCookie, _cause: string, removed: boolean) => {
-    if (!isProductCookie(cookie, wrenfieldUrl)) return
-    // A rotated token must be on disk before a crash: the server no longer accepts the old one.
-    if (!cookie.session) {
-      own.flushStore().catch((error) => console.warn('[tasks] 로그인 쿠키를 저장하지 못했어요:', error.message))
+    /** Takes over the login with which the conversation's member has signed in elsewhere since, for a new one anybody. */
+    const renew = singleFlight(async () => {
+      const ended = await heldLogin()
+      // Right after a sign-out the next member may have signed in here already.
+      if (ended && (await memberOfLogin(cookies, wrenfieldUrl))) return
+      const hers = [...logins].filter((login) => owner && login.memberId === owner)
+      for (const store of [...hers.map((login) => login.cookies), kept]) {
+        const member = await memberOfLogin(store, wrenfieldUrl)
+        if (own.memberId || !logins.has(own)) return
+        if (!member || hasLeft(member) || (owner && member !== owner)) continue
+        if ((await heldLogin()) !== ended) return
+        await copyLogin(store, cookies, wrenfieldUrl)
+        return void own.load()
+      }
+    })
+
+    const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
+      if (!isProductCookie(cookie, wrenfieldUrl)) return
+      // A rotated token must be on disk before a crash: the server no longer accepts the old one.
+      if (!cookie.session) {
+        cookies.flushStore().catch((error) => console.warn('[tasks] 로그인 쿠키를 저장하지 못했어요:', error.message))
+      }
+      // Nobody has signed out.
+      if (cause === 'expired' && isWrenfieldSessionCookie(cookie, wrenfieldUrl)) own.memberId = null
+      if (removed) return
+      void shareRefreshToken(cookie, others())
+      keep(own)
     }
-    if (removed) return
-    void shareRefreshToken(cookie, others())
-    keep()
-  }
-  own.on('changed', onChanged)
+    cookies.on('changed', onChanged)
 
-  return {
-    /** Never fails: without it the web app opens on its login page. */
-    seeded: seedLogin(own, { sources, others: others(), wrenfieldUrl }).catch(warn),
-    /** Called when the task has come on screen. */
-    shown() {
-      keep()
-      if (isAccepted === false) renewEnded().catch(warn)
-    },
-    /** Called with each answer of the server about who is signed in, and with the conversation's member. */
-    checked(isSignedIn: boolean, member: string | null) {
-      const isFirst = isAccepted === null
-      isAccepted = isSignedIn
-      memberId = member
-      if (isSignedIn) keep()
-      // The page may have removed the ended login by now.
-      else (isFirst ? renew() : renewEnded()).catch(warn)
-    },
-    dispose: () => void own.removeListener('changed', onChanged),
+    return {
+      /** Never fails: without it the web app opens on its login page. */
+      seeded: seedLogin(cookies, { sources, others: others(), wrenfieldUrl })
+        .then((isSignedIn) => {
+          if (!isSignedIn) own.memberId = null
+        })
+        .catch(warn),
+      /** Called when the task has come on screen. */
+      shown() {
+        keep(own)
+        if (own.memberId === null) renew().catch(warn)
+      },
+      /**
+       * Called with each answer of the server about who is signed in, and with the conversation's member. `hasEnded`: the
+       * server refuses the login that the task still holds.
+       */
+      checked(memberId: string | null, { hasEnded, owner: next }: { hasEnded: boolean; owner: string | null }) {
+        const before = own.memberId
+        own.memberId = memberId
+        owner = next
+        if (before && before !== memberId && !hasEnded) signOut(before)
+        if (!memberId) {
+          // The page may have removed an ended login before the first answer.
+          if (hasEnded || before === undefined) renew().catch(warn)
+          return
+        }
+        if (hasLeft(memberId)) {
+          // A copy from before she signed out.
+          if (before === undefined) return end(own)
+          uiState.setSignedOut(uiState.signedOut().filter((id) => id !== memberId))
+        }
+        keep(own)
+      },
+      dispose() {
+        logins.delete(own)
+        cookies.removeListener('changed', onChanged)
+      },
+    }
   }
 }
 
-export type SharedLogin = ReturnType<typeof connectSharedLogin>
+export type SharedLogins = ReturnType<typeof createSharedLogins>
+export type SharedLogin = ReturnType<SharedLogins>

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -17,13 +17,14 @@ import { createTaskShop } from './task-shop.js'
 const PROXY_ENTRY: McpServerEntry = { name: 'wrenfield', type: 'http', url: 'http://127.0.0.1:9/mcp', headers: [] }
 
 /** One task's shop, on a server whose signed-in member the test sets. */
-async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
+async function open({ onTestFinished }: TestContext, { mcpToken = '', tokenSeconds = 3600 } = {}) {
   const world = { member: 1 as number | null, tenant: 1, isFailing: false, isAway: false }
   const server = createServer(({ url }, response) => {
     if (world.isAway) response.destroy()
     else if (world.member === null) response.writeHead(401).end()
-    else if (url === '/api/mcp/desktop-token') response.end(JSON.stringify({ access_token: `of-${world.member}` }))
-    else if (world.isFailing) response.writeHead(503).end()
+    else if (url === '/api/mcp/desktop-token') {
+      response.end(JSON.stringify({ access_token: `of-${world.member}`, expires_in: tokenSeconds }))
+    } else if (world.isFailing) response.writeHead(503).end()
     else response.end(JSON.stringify({ memberId: world.member, tenant: { tenantId: world.tenant } }))
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -99,7 +100,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '' } = {}) {
     /** Gets a token as a session start does. */
     connect: () => Promise.all([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
     pinned: () => readShopPin(shopPinFile(folder))?.tenantId,
-    hasToken: () => existsSync(join(folder, TOKEN_FILE)),
+    token: () => readFileSync(join(folder, TOKEN_FILE), 'utf8'),
     /** The new cookie can be read at once, and is reported after `delayMs`. */
     change(next: Partial<typeof world>, delayMs = 0) {
       Object.assign(world, next)
@@ -138,15 +139,19 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
   },
 )
 
-test.concurrent.for([[null], [2]])('the token goes at once when the member becomes %s', async ([member], context) => {
-  const { shop, connect, change, hasToken } = await open(context)
+test.concurrent("a running turn keeps the tools when its member signs out, and never gets the next one's", async (context) => {
+  const { shop, connect, change, token } = await open(context, { tokenSeconds: 0.1 })
   await connect()
-  change({ tenant: 2 })
+  change({ member: null })
   await shop.identity.settled()
-  expect(hasToken()).toBe(true)
-  change({ member }, 100)
+  await shop.link.renew()
+  expect(token()).toBe('of-1')
+  change({ member: 2 })
   await shop.identity.settled()
-  expect(hasToken()).toBe(false)
+  await shop.link.renew()
+  expect(token()).toBe('of-1')
+  await connect()
+  expect(token()).toBe('of-2')
 })
 
 test.concurrent('a web login whose shop was never read gets no request, and a failed reading is repeated', async (context) => {

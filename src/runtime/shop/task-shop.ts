@@ -66,11 +66,7 @@ export function createTaskShop(
     cookies,
     proxy,
     onState: (change) => state.set({ wrenfield: change }),
-    onLoginEnded() {
-      identity.check()
-      // Shows the login page. A page with unsaved work stays.
-      webApp.page.reload()
-    },
+    onLoginEnded: () => identity.check(),
   })
   const getTenantId = () => conversationShop.current()?.tenantId ?? null
   const entry = services.memberShops.enter({
@@ -96,17 +92,18 @@ export function createTaskShop(
     onCookie: link.webSessionChanged,
     onAnswer(answer, step) {
       const member = memberOf(step.key)
-      login.checked(member !== undefined, conversation.memberId)
+      login.checked(member ?? null, { hasEnded: step.hasEnded, owner: conversation.memberId })
       const isOtherMember = member !== undefined && conversation.enterMember(member)
       entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
-      if (isOtherMember) onOtherMember({ isOpening: step.previous === undefined })
+      if (isOtherMember) {
+        link.keepToken()
+        onOtherMember({ isOpening: step.previous === undefined })
+      }
       const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()
       // A session that began before the first answer may be another member's, or in another shop's folder. Later changes
       // are reported by themselves.
       if (step.previous === undefined && (isOtherMember || isMisplaced)) onIdentityChange()
-      // Also during a turn: no tool may run any longer for a member who has signed out.
-      if (step.previous && memberOf(step.previous) !== member) link.dropWebToken()
       notifyFeatures(step)
     },
     onIdentityChange,
