@@ -13,11 +13,11 @@ async function openInShop() {
   const id = app.state().conversationId
   return {
     ...app,
-    changeShop(next: object | number) {
+    changeShop(next: object | number, { signsOut = false } = {}) {
       place.account = next
       const login = { name: 'authjs.session-token', domain: '127.0.0.1' }
       for (const { webContents } of app.windows[0]!.views) {
-        webContents.session.cookies.emit('changed', {}, login, '', false)
+        webContents.session.cookies.emit('changed', {}, login, '', signsOut)
       }
     },
     /** Saves as the chat page does; returns the stored shop. */
@@ -74,11 +74,18 @@ test("a first request doesn't go to the shop before while the server can't say w
   await answer
   expect(await save()).toBe('8')
 
-  // Another member may have signed in: a conversation that has its shop waits for the server too.
+  // A conversation that has its shop needs no answer, unless somebody has signed out: then another may sign in.
   changeShop(503)
-  expect(await ask('agent.send', '하나 더')).toHaveProperty('error')
+  const second = ask('agent.send', '하나 더')
+  await vi.waitUntil(() => String(promptOf(session())).includes('하나 더'), 10_000)
+  session().say('더 했어요.')
+  session().finishTurn()
+  await second
+  changeShop(503, { signsOut: true })
+  changeShop(503)
+  expect(await ask('agent.send', '또 하나')).toHaveProperty('error')
   place.account = { memberId: 1, tenant: { tenantId: 9 } }
-  void ask('agent.send', '하나 더')
+  void ask('agent.send', '또 하나')
   await prompted(session)
   expect([promptOf(session()), await save()]).toEqual([expect.stringContaining('"쇼핑몰 8"'), '8'])
 })

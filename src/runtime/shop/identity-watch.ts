@@ -51,6 +51,8 @@ export function createIdentityWatch({
   let key: string | null | undefined
   let timer: NodeJS.Timeout | undefined
   let signedOut = false
+  /** Since the last answer. Another member may have signed in after that. */
+  let hasSignedOut = false
   /** The login has changed since the server last confirmed the member. */
   let isOutdated = false
   /** The login for which the server gave its last answer. */
@@ -124,7 +126,7 @@ export function createIdentityWatch({
       }
       const isRenewal = isOutdated && key !== undefined
       // The login may have changed again during the request.
-      if (!timer && !checkAgain) isOutdated = false
+      if (!timer && !checkAgain) isOutdated = hasSignedOut = false
       if (applyAnswer(answer)) onIdentityChange()
       else if (isRenewal) console.info('[cookie] 세션 쿠키 값만 바뀌었어요(같은 계정) — 재시작하지 않아요.')
     } while (checkAgain)
@@ -139,6 +141,7 @@ export function createIdentityWatch({
   function loginChanged(isRemoved: boolean) {
     onCookie()
     signedOut = isRemoved
+    hasSignedOut ||= isRemoved
     isOutdated = true
     retryMs = FIRST_RETRY_MS
     clearTimeout(retryTimer)
@@ -160,7 +163,7 @@ export function createIdentityWatch({
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
     // The server sets the same cookie with every answer.
     if (cause === 'inserted-no-change-overwrite') return
-    if (isWrenfieldSessionCookie(cookie, wrenfieldUrl)) loginChanged(removed)
+    if (isWrenfieldSessionCookie(cookie, wrenfieldUrl)) loginChanged(removed && cause !== 'overwrite')
   }
   cookies.on('changed', onChanged)
 
@@ -182,6 +185,7 @@ export function createIdentityWatch({
     },
     /** The last answer may belong to another member or shop. */
     isOutdated: () => isOutdated,
+    hasSignedOut: () => hasSignedOut,
     hasAnswer: () => key !== undefined,
     currentLogin,
     /** Resolves when every change of the login has been checked. */

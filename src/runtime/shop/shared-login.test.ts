@@ -127,8 +127,11 @@ test.each([
     task.cookies.login = 'newest of 1'
     task.show()
     task.check()
-    hidden.show()
-    await expect.poll(() => hidden.cookies.login).toBe('newest of 1')
+    const showAgain = () => {
+      hidden.show()
+      return hidden.cookies.login
+    }
+    await expect.poll(showAgain).toBe('newest of 1')
     expect((await open('other of 1')).cookies.login).toBe('other of 1')
   },
 )

@@ -133,11 +133,8 @@ export function createSharedLogins({
         own.memberId = memberId
         owner = next
         if (before && before !== memberId && !hasEnded) signOut(before)
-        if (!memberId) {
-          // The page may have removed an ended login before the first answer.
-          if (hasEnded || before === undefined) renew().catch(warn)
-          return
-        }
+        else if (!memberId) renew().catch(warn)
+        if (!memberId) return
         if (hasLeft(memberId)) {
           // A copy from before she signed out.
           if (before === undefined) return end(own)

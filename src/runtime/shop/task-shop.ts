@@ -127,7 +127,8 @@ export function createTaskShop(
     await withTimeout(ready, SETTLE_MS, '렌필드 서버가 제때 답하지 않았어요.').catch((error) =>
       console.warn('[product] 로그인을 확인하지 못했어요:', error.message),
     )
-    if (identity.isOutdated()) return false
+    // A conversation keeps its member and its shop, so it needs no answer about a login that was only renewed.
+    if (identity.isOutdated()) return !isFirst && !identity.hasSignedOut()
     if (!isFirst || (await identity.currentLogin()) === login) return true
     // The login changed while the request waited: only a renewed one leaves no doubt.
     return sent.isKnown && sent.shop?.tenantId === conversationShop.current()?.tenantId
