@@ -40,6 +40,20 @@ const CASES: Record<string, Case> = {
     saved: '12500',
     reports: /^(12,500원|"판매가"에 입력했어요\.)$/,
   },
+  'a field that moves each number into a list': {
+    page: `<input aria-label="송장" oninput="if (value.length === 4) { saved.push(value); value = '' }"><script>saved = []</script>`,
+    use: ({ fill }) => fill('송장', '1234'),
+    saved: ['1234'],
+  },
+  'a telephone number whose fields lead on to the next': {
+    page: `<form oninput="if (event.target.value.length === event.target.size) event.target.nextElementSibling?.focus()">
+      <input size="3" aria-label="전화"><input size="4"><input size="4"></form>${SAVE('[...document.forms[0]].map(({ value }) => value)')}`,
+    async use({ fill, click }) {
+      await fill('전화', '01012345678')
+      return click('저장')
+    },
+    saved: ['010', '1234', '5678'],
+  },
   'a number that is rounded when its field is left': {
     page: `<input id="price" aria-label="판매가" onchange="value = Math.round(value / 100) * 100">${SAVE('price.value')}`,
     async use({ fill, click }) {

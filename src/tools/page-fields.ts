@@ -193,12 +193,15 @@ const SET_VALUE = `function (wanted, clear) {
 const READ_BACK = `async function () {
   ${HAS_FOCUS}
   if (this.role === 'combobox') await new Promise((filtered) => setTimeout(filtered, ${LIST_FILTER_MS}))
+  // Not the value that a mask has defined on the element.
+  const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
+  const isMoved = shown === '' || !hasFocus(this)
   const isLeft = this.value !== undefined && hasFocus(this) && !this.closest('[role=combobox], [role=grid], [role=treegrid]')
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
   if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
-  return value
+  return { value, isMoved }
 }`
 
 const bare = (text: string) =>
@@ -221,6 +224,8 @@ const isSame = (value: string, text: string) =>
 export interface Kept {
   /** That of a field, or the text of an editor. */
   value: string
+  /** The page has moved the text into a list, or on to the next field. */
+  isMoved: boolean
   /** The page has made something else of what was typed. */
   isChanged: boolean
   /** Undefined for an editor. */
@@ -241,8 +246,8 @@ export async function fillField(
     await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
   }
   async function readBack(before?: string): Promise<Kept> {
-    const value = await call<string>(READ_BACK)
-    return { value, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
+    const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK)
+    return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }
   await willChange()
   if (takes === 'value') {
@@ -270,7 +275,7 @@ export async function fillField(
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
   }
   const kept = await readBack(before)
-  const isTaken = Boolean(kept.value) === Boolean(text) && isSameNumber(kept.value, text)
+  const isTaken = text ? kept.isMoved || (kept.value && isSameNumber(kept.value, text)) : !kept.value
   if (before === undefined || !clear || isTaken) return kept
 
   // Some masks take a value only as a whole, and only into an empty field.
