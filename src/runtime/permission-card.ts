@@ -5,7 +5,7 @@ const ALLOW = '허용'
 
 /** What draws nothing, or reorders what stands beside it. Emoji are put together with some of it. */
 const UNSEEN =
-  /(?!\u200d\p{Extended_Pictographic}|(?<=\p{Emoji})\ufe0f|[ \t\n])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu
+  /(?!\u200d\p{Extended_Pictographic}|(?<=\p{Emoji})\ufe0f|[ \t\n])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800\u302a\u302b\ufffc]/gu
 const codeOf = (mark: string) => `⟨U+${mark.codePointAt(0)!.toString(16).toUpperCase()}⟩`
 
 /** The rows that a card shows at once, and the letters of a row. */

@@ -46,6 +46,7 @@ it.each([
   ['Get-Content drafts\\a.md -TotalCount 5 | Select-String 쿠폰', false],
   ['Get-Content a.md,..\\diary.txt', true],
   ['Get-Content Env:KEY', true],
+  ['Get-Content -LiteralPath:Env:KEY', true],
   ['echo $(touch x)', true],
   ['echo "`touch x`"', true],
   ['cat *', false],

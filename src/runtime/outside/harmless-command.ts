@@ -118,7 +118,7 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   const refused = isWriter ? TARGET : PRINTERS[program]
   const isOption = (value: string) => value.startsWith('-')
   const options = values.filter(isOption)
-  if (options.some((option) => /[/=]/.test(option))) return false
+  if (options.some((option) => /[/=]|:./.test(option))) return false
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
   // Its script could write files and run commands.
