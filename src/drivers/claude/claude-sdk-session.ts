@@ -79,7 +79,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     this.answer,
     CARD_TOOLS,
     ({ id, name, input }) => {
-      if (AGENT_TOOLS.has(name) && !this.#replaying) this.#subagents.rememberTool(id, input)
+      if (AGENT_TOOLS.has(name) && !this.#replaying) this.#subagents.rememberAgentTool(id, input)
       this.#plans.noteWrite(name, input)
     },
   )
@@ -196,16 +196,16 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     const stale = this.#messages.isStale(frame)
     switch (frame.type) {
       case 'stream_event':
-        if (!stale) this.#frames.readDelta(frame)
+        if (!stale) this.#frames.handleStreamEvent(frame)
         // The agent was stopped but begins an answer: a message sent just before the stop was still in its queue.
         if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
         break
       case 'assistant':
         if (frame.error && !stale) this.#noteError(frame)
-        this.#frames.readAssistant(frame, { hidden: stale })
+        this.#frames.handleAssistant(frame, { hidden: stale })
         break
       case 'user':
-        this.#frames.readUser(frame)
+        this.#frames.handleUser(frame)
         break
       case 'result':
         this.#takeResult(frame, stale)

@@ -58,7 +58,7 @@ export function createFrameUpdates(
   }
 
   return {
-    readDelta({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
+    handleStreamEvent({ parent_tool_use_id: parent, event }: SDKPartialAssistantMessage) {
       if (parent) return
       if (event?.type === 'message_start') {
         messageCount += 1
@@ -76,7 +76,7 @@ export function createFrameUpdates(
     },
 
     /** `hidden`: the frame belongs to a turn that the user has stopped. */
-    readAssistant(frame: SDKAssistantMessage, { hidden = false } = {}) {
+    handleAssistant(frame: SDKAssistantMessage, { hidden = false } = {}) {
       const { parent_tool_use_id: parent, message, error, aborted } = frame
       if (parent || !Array.isArray(message?.content)) return
       for (const block of message.content) {
@@ -92,7 +92,7 @@ export function createFrameUpdates(
       }
     },
 
-    readUser(frame: SDKUserMessage | SDKUserMessageReplay) {
+    handleUser(frame: SDKUserMessage | SDKUserMessageReplay) {
       const { message, parent_tool_use_id: parent, tool_use_result: rawOutput = null } = frame
       // A replayed result must not touch a card of an earlier run.
       if (parent || ('isReplay' in frame && frame.isReplay) || !Array.isArray(message?.content)) return

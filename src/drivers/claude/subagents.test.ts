@@ -32,7 +32,7 @@ function track() {
   })
   const play = (...steps: Step[]) => {
     for (const step of steps) {
-      if ('call' in step) tracker.rememberTool(step.call as string, step.input as Record<string, unknown>)
+      if ('call' in step) tracker.rememberAgentTool(step.call as string, step.input as Record<string, unknown>)
       else tracker.observe(step)
     }
     return lines.splice(0)

@@ -3,13 +3,16 @@ import type { AgentUpdate, SubagentRecord, SubagentStatus } from '../../shared/s
 /** Tools of Claude that start a subagent. */
 export const AGENT_TOOLS: ReadonlySet<string> = new Set(['Agent', 'Task'])
 
-const MAX_TASKS = 200
-const MAX_LINKS = 100
-const MAX_HELD_CHANGES = 32
+/** The type of a task that is a subagent. */
+const AGENT_TASK_TYPE = 'local_agent'
+const DEFAULT_SUBAGENT_NAME = '서브에이전트'
+const MAX_SUBAGENT_TASKS = 200
+const MAX_AGENT_TOOL_LINKS = 100
+const MAX_PENDING_AGENT_EVENTS = 32
 /** How long a start without a known tool call is held. */
-const HELD_FOR_MS = 30_000
-const LONGEST_NAME = 120
-const LONGEST_DETAIL = 300
+const PENDING_AGENT_TTL_MS = 30_000
+const SUBAGENT_NAME_MAX = 120
+const SUBAGENT_DETAIL_MAX = 300
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -26,14 +29,14 @@ export function plainText(value: unknown, max: number): string {
 /** Returns what a call of the agent tool contains about its subagent, without the prompt, which is private. */
 export function agentToolLink(input: Fields | null | undefined) {
   return {
-    name: plainText(input?.name, LONGEST_NAME),
-    subagentType: plainText(input?.subagent_type, LONGEST_NAME),
-    model: plainText(input?.model, LONGEST_NAME),
-    description: plainText(input?.description, LONGEST_DETAIL),
+    name: plainText(input?.name, SUBAGENT_NAME_MAX),
+    subagentType: plainText(input?.subagent_type, SUBAGENT_NAME_MAX),
+    model: plainText(input?.model, SUBAGENT_NAME_MAX),
+    description: plainText(input?.description, SUBAGENT_DETAIL_MAX),
   }
 }
 
-interface Task {
+interface SubagentTaskEntry {
   id: string
   name: string
   model: string
@@ -53,7 +56,7 @@ interface Change {
   status?: SubagentStatus
   detail: string
 }
-interface HeldStart {
+interface PendingAgentStart {
   start: { task_id: string; tool_use_id: string; description: string }
   changes: Change[]
   expiresAt: number
@@ -69,7 +72,7 @@ const NOTICE_STATUS = new Map<unknown, SubagentStatus>([
   ['failed', 'failed'],
   ['stopped', 'stopped'],
 ])
-const PATCH_STATUS = new Map<unknown, SubagentStatus>([
+const TASK_PATCH_STATUS = new Map<unknown, SubagentStatus>([
   ['running', 'running'],
   ['paused', 'paused'],
   ['completed', 'completed'],
@@ -79,9 +82,9 @@ const PATCH_STATUS = new Map<unknown, SubagentStatus>([
 
 /** Parses the change that a message reports for a running task; null if there is none. */
 function readChange({ subtype, summary, last_tool_name: tool, status, patch }: Fields): Change | null {
-  const summaryLine = plainText(summary, LONGEST_DETAIL)
+  const summaryLine = plainText(summary, SUBAGENT_DETAIL_MAX)
   if (subtype === 'task_progress') {
-    const toolName = plainText(tool, LONGEST_NAME)
+    const toolName = plainText(tool, SUBAGENT_NAME_MAX)
     return { detail: summaryLine || (toolName && `${toolName} 실행 중`) }
   }
   if (subtype === 'task_notification') {
@@ -90,8 +93,11 @@ function readChange({ subtype, summary, last_tool_name: tool, status, patch }: F
   }
   if (typeof patch !== 'object' || patch === null) return null
   const { status: patchStatus, description, error } = patch as Fields
-  const change: Change = { status: PATCH_STATUS.get(patchStatus), detail: plainText(description, LONGEST_DETAIL) }
-  if (isFinal(change)) change.detail = plainText(error, LONGEST_DETAIL) || change.detail
+  const change: Change = {
+    status: TASK_PATCH_STATUS.get(patchStatus),
+    detail: plainText(description, SUBAGENT_DETAIL_MAX),
+  }
+  if (isFinal(change)) change.detail = plainText(error, SUBAGENT_DETAIL_MAX) || change.detail
   return change.status || change.detail ? change : null
 }
 
@@ -101,41 +107,41 @@ function readChange({ subtype, summary, last_tool_name: tool, status, patch }: F
  * type is held, together with its changes, until its call arrives.
  */
 export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now = Date.now } = {}) {
-  const tasks = new Map<string, Task>()
+  const tasks = new Map<string, SubagentTaskEntry>()
   /** Tool calls without a task yet. */
   const links = new Map<string, ReturnType<typeof agentToolLink>>()
-  const owners = new Map<string, Task>()
-  const held = new Map<string, HeldStart>()
+  const owners = new Map<string, SubagentTaskEntry>()
+  const pendingStarts = new Map<string, PendingAgentStart>()
   let timer: NodeJS.Timeout | null = null
 
-  const report = ({ id, name, status, model, detail }: Task) => {
+  const report = ({ id, name, status, model, detail }: SubagentTaskEntry) => {
     const subagent: SubagentRecord = { id, name, status, ...(model && { model }), ...(detail && { detail }) }
     emit({ sessionUpdate: 'subagent_activity', subagent })
   }
 
-  function update(task: Task, change: Partial<Task>) {
-    const changed = Object.entries(change).some(([key, value]) => task[key as keyof Task] !== value)
+  function update(task: SubagentTaskEntry, change: Partial<SubagentTaskEntry>) {
+    const changed = Object.entries(change).some(([key, value]) => task[key as keyof SubagentTaskEntry] !== value)
     Object.assign(task, change)
     if (changed) report(task)
   }
-  const apply = (task: Task, { status = task.status, detail }: Change) => {
+  const apply = (task: SubagentTaskEntry, { status = task.status, detail }: Change) => {
     const before = isActive({ status }) ? task.detail : task.purpose || task.detail
     update(task, { status, detail: detail || before })
   }
 
   function release(toolId: string | null | undefined) {
-    if (toolId) held.delete(toolId)
-    if (held.size > 0 || !timer) return
+    if (toolId) pendingStarts.delete(toolId)
+    if (pendingStarts.size > 0 || !timer) return
     clearTimeout(timer)
     timer = null
   }
 
   function dropExpired() {
-    for (const [toolId, { expiresAt }] of held) if (expiresAt <= now()) release(toolId)
+    for (const [toolId, { expiresAt }] of pendingStarts) if (expiresAt <= now()) release(toolId)
   }
 
   function armTimer() {
-    const [oldest] = held.values()
+    const [oldest] = pendingStarts.values()
     if (timer || !oldest) return
     timer = setTimeout(
       () => {
@@ -148,17 +154,18 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     timer.unref()
   }
 
-  const findHeldStart = (taskId: unknown) => [...held.values()].find(({ start }) => start.task_id === taskId)
+  const findPendingStart = (taskId: unknown) =>
+    [...pendingStarts.values()].find(({ start }) => start.task_id === taskId)
 
-  function hold(start: HeldStart['start']) {
-    if (held.size >= MAX_LINKS) release(held.keys().next().value)
-    held.set(start.tool_use_id, { start, changes: [], expiresAt: now() + HELD_FOR_MS })
+  function hold(start: PendingAgentStart['start']) {
+    if (pendingStarts.size >= MAX_AGENT_TOOL_LINKS) release(pendingStarts.keys().next().value)
+    pendingStarts.set(start.tool_use_id, { start, changes: [], expiresAt: now() + PENDING_AGENT_TTL_MS })
     armTimer()
   }
 
   /** Removes a finished task when the list is full. A running one is never removed: its end would be lost. */
   function makeRoom() {
-    if (tasks.size < MAX_TASKS) return true
+    if (tasks.size < MAX_SUBAGENT_TASKS) return true
     const finished = [...tasks.values()].find((task) => !isActive(task))
     if (!finished) return false
     tasks.delete(finished.id)
@@ -171,9 +178,9 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     if (!isId(taskId, 128) || message.ambient === true || message.skip_transcript === true || tasks.has(taskId)) return
     dropExpired()
     const toolId = isId(message.tool_use_id, 256) ? message.tool_use_id : null
-    const waiting = toolId ? held.get(toolId) : undefined
-    const sameTask = findHeldStart(taskId)
-    const description = plainText(message.description, LONGEST_DETAIL)
+    const waiting = toolId ? pendingStarts.get(toolId) : undefined
+    const sameTask = findPendingStart(taskId)
+    const description = plainText(message.description, SUBAGENT_DETAIL_MAX)
 
     // One task with two tool calls: neither is reliable.
     if (sameTask && sameTask !== waiting) {
@@ -181,8 +188,8 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
       return release(toolId)
     }
     const link = toolId ? links.get(toolId) : undefined
-    const startType = plainText(message.subagent_type, LONGEST_NAME)
-    if (typeof taskType === 'string' ? taskType !== 'local_agent' : !link && !startType) {
+    const startType = plainText(message.subagent_type, SUBAGENT_NAME_MAX)
+    if (typeof taskType === 'string' ? taskType !== AGENT_TASK_TYPE : !link && !startType) {
       if (typeof taskType === 'string') return release(toolId)
       if (toolId && !owners.has(toolId) && !waiting) {
         hold({ task_id: taskId, tool_use_id: toolId, description })
@@ -197,9 +204,9 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     release(toolId)
     const subagentType = startType === 'fork' ? 'fork' : link?.subagentType || startType
     const purpose = description || waiting?.start.description || link?.description || ''
-    const task: Task = {
+    const task: SubagentTaskEntry = {
       id: taskId,
-      name: link?.name || link?.subagentType || startType || '서브에이전트',
+      name: link?.name || link?.subagentType || startType || DEFAULT_SUBAGENT_NAME,
       // A fork uses the model of its parent, whatever the call contains.
       model: subagentType === 'fork' ? '' : (link?.model ?? ''),
       purpose,
@@ -224,15 +231,15 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
       return
     }
     dropExpired()
-    const changes = findHeldStart(taskId)?.changes
+    const changes = findPendingStart(taskId)?.changes
     if (!changes || changes.some(isFinal)) return
-    if (changes.length >= MAX_HELD_CHANGES) changes.shift()
+    if (changes.length >= MAX_PENDING_AGENT_EVENTS) changes.shift()
     changes.push(change)
   }
 
   return {
     /** Records a call of the agent tool by the main agent. */
-    rememberTool(toolId: string, input: Fields | null | undefined) {
+    rememberAgentTool(toolId: string, input: Fields | null | undefined) {
       if (!toolId || toolId.length > 256) return
       dropExpired()
       const link = agentToolLink(input)
@@ -247,9 +254,9 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
         })
         return
       }
-      if (!links.has(toolId) && links.size >= MAX_LINKS) links.delete(links.keys().next().value!)
+      if (!links.has(toolId) && links.size >= MAX_AGENT_TOOL_LINKS) links.delete(links.keys().next().value!)
       links.set(toolId, link)
-      const waiting = held.get(toolId)
+      const waiting = pendingStarts.get(toolId)
       if (waiting) started(waiting.start)
     },
 
@@ -262,7 +269,7 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void, { now
     /** The agent has exited, so its running subagents have stopped. */
     stop() {
       for (const task of tasks.values()) if (isActive(task)) apply(task, { status: 'stopped', detail: '' })
-      for (const map of [tasks, links, owners, held]) map.clear()
+      for (const map of [tasks, links, owners, pendingStarts]) map.clear()
       release(null)
     },
   }

@@ -13,7 +13,7 @@ import { type CodexRpcChannel, openConnection, spawnCodexRpc } from './codex-rpc
 import { createFigmaConnector, readConfiguredServers } from './figma-connector.js'
 import { createModelSettings, listModels } from './model-settings.js'
 import { toCodexInput } from './prompt-input.js'
-import type { AccountAnswer, ModelRecord, NotificationFields, ThreadAnswer, TurnRecord } from './protocol.js'
+import type { AccountAnswer, CodexModelRecord, NotificationFields, ThreadAnswer, TurnRecord } from './protocol.js'
 import { toLaterQuestions, writeReply } from './questions.js'
 import { createServerRequests } from './server-requests.js'
 import { createSubagentTracker, isSubagentItem, reduceSubagentItem } from './subagents.js'
@@ -100,7 +100,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const [thread, models] = await Promise.all([
       this.#openThread(rpc, new Set(configured.map(({ name }) => name)), env.CODEX_CONFIG),
       this.#step(
-        listModels(rpc).catch((error): ModelRecord[] => {
+        listModels(rpc).catch((error): CodexModelRecord[] => {
           modelErrors.model = `모델 목록을 불러오지 못했어요: ${messageOf(error)}`
           return []
         }),

@@ -1,8 +1,8 @@
 import type { NotificationFields } from './protocol.js'
 
 const MOST_EVENTS = 100
-const MOST_BYTES = 2 * 1024 * 1024
-const LARGEST_EVENT = 256 * 1024
+const TURN_BUFFER_MAX_BYTES = 2 * 1024 * 1024
+const TURN_EVENT_MAX_BYTES = 256 * 1024
 
 export interface EarlyEvent {
   method: string
@@ -43,7 +43,8 @@ export function createEarlyEvents(timeoutMs: number) {
     add(event: EarlyEvent) {
       if (overflowed) return
       const size = Buffer.byteLength(JSON.stringify(event.params))
-      if (size > LARGEST_EVENT || held.length >= MOST_EVENTS || bytes + size > MOST_BYTES) return overflow()
+      if (size > TURN_EVENT_MAX_BYTES || held.length >= MOST_EVENTS || bytes + size > TURN_BUFFER_MAX_BYTES)
+        return overflow()
       held.push(event)
       bytes += size
       timer ??= setTimeout(overflow, timeoutMs).unref()

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { createModelSettings, listModels } from './model-settings.js'
-import type { ModelRecord } from './protocol.js'
+import type { CodexModelRecord } from './protocol.js'
 
 const efforts = (...names: string[]) => names.map((reasoningEffort) => ({ reasoningEffort }))
-const MODELS: ModelRecord[] = [
+const MODELS: CodexModelRecord[] = [
   {
     id: 'a',
     isDefault: true,

@@ -1,7 +1,7 @@
 import { choiceOf } from '../../sessions/session-options.js'
 import type { ConfigOption } from '../../shared/sessions.js'
 import type { CodexRpcChannel } from './codex-rpc.js'
-import type { ModelPage, ModelRecord } from './protocol.js'
+import type { CodexModelRecord, ModelPage } from './protocol.js'
 
 const PAGE_SIZE = 100
 const MODEL_LIST_LIMIT = 500
@@ -11,20 +11,20 @@ const FAST_TIER = 'fast'
 /** Newer versions list the fast tier under its own name, and accept the old one. */
 const FAST_TIER_IDS: readonly unknown[] = [FAST_TIER, 'priority']
 
-const effortsOf = (model: ModelRecord | undefined): string[] =>
+const effortsOf = (model: CodexModelRecord | undefined): string[] =>
   (model?.supportedReasoningEfforts ?? []).flatMap(({ reasoningEffort }) => (reasoningEffort ? [reasoningEffort] : []))
 
-const defaultEffort = (model: ModelRecord | undefined): string | null =>
+const defaultEffort = (model: CodexModelRecord | undefined): string | null =>
   model?.defaultReasoningEffort || effortsOf(model)[0] || null
 
-const supportsFast = (model: ModelRecord | undefined): boolean =>
+const supportsFast = (model: CodexModelRecord | undefined): boolean =>
   model?.serviceTiers?.some(({ id }) => FAST_TIER_IDS.includes(id)) ||
   model?.additionalSpeedTiers?.includes(FAST_TIER) ||
   false
 
 /** The settings that the user can change between turns. */
 export function buildCodexConfigOptions(
-  models: readonly ModelRecord[],
+  models: readonly CodexModelRecord[],
   current: string | null,
   effort: string | null,
   fastMode: boolean,
@@ -72,8 +72,8 @@ export function buildCodexConfigOptions(
   return options
 }
 
-export async function listModels(rpc: Pick<CodexRpcChannel, 'request'>): Promise<ModelRecord[]> {
-  const models: ModelRecord[] = []
+export async function listModels(rpc: Pick<CodexRpcChannel, 'request'>): Promise<CodexModelRecord[]> {
+  const models: CodexModelRecord[] = []
   let cursor: string | null | undefined
   do {
     const page: ModelPage = await rpc.request('model/list', { ...(cursor && { cursor }), limit: PAGE_SIZE })
@@ -85,7 +85,7 @@ export async function listModels(rpc: Pick<CodexRpcChannel, 'request'>): Promise
 
 /** The model, effort and fast mode of a session. They are sent with each turn. */
 export function createModelSettings(
-  models: readonly ModelRecord[] = [],
+  models: readonly CodexModelRecord[] = [],
   thread: { model?: string | null; reasoningEffort?: string | null } = {},
 ) {
   let current = thread.model || (models.find(({ isDefault }) => isDefault) ?? models[0])?.id || null

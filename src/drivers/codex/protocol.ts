@@ -8,7 +8,7 @@ export const LONGEST_ID = 256
 export const isId = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= LONGEST_ID
 
-export interface ModelRecord {
+export interface CodexModelRecord {
   id: string
   displayName?: string
   description?: string
@@ -20,7 +20,7 @@ export interface ModelRecord {
   additionalSpeedTiers?: string[]
 }
 export interface ModelPage {
-  data?: ModelRecord[]
+  data?: CodexModelRecord[]
   nextCursor?: string | null
 }
 

@@ -37,9 +37,9 @@ export function createServerRequests(
   /** Resolves with null when the request doesn't belong to the running turn, or no longer does. */
   async function decide<Answer>(params: RequestFields, ask: () => Promise<Answer>): Promise<Answer | null> {
     const turn = turns.current
-    if (!(await turns.waitFor(params, turn))) return null
+    if (!(await turns.waitForCurrentTurn(params, turn))) return null
     const answer = await ask()
-    return turns.isCurrent(params, turn) ? answer : null
+    return turns.isCurrentTurnRequest(params, turn) ? answer : null
   }
 
   async function approve(params: RequestFields, call: Omit<PendingToolCall, 'toolCallId' | 'status'>) {
@@ -72,7 +72,10 @@ export function createServerRequests(
     let timer: NodeJS.Timeout | undefined
     const ask = async (): Promise<ElicitationAnswer> => {
       await turn.locked
-      const isCurrent = turns.isCurrent(isOwn && isStandalone ? { ...params, turnId: turn.id } : params, turn)
+      const isCurrent = turns.isCurrentTurnRequest(
+        isOwn && isStandalone ? { ...params, turnId: turn.id } : params,
+        turn,
+      )
       if (!isCurrent) return refusal
       // Without a time limit, like every permission.
       if (!(await owner.allowsTool(params))) return { action: 'decline', content: null }

@@ -59,7 +59,7 @@ export function createTurnLock(
     startedEarly.clear()
   }
 
-  function isCurrent(params: TurnReference, turn: CodexTurn | null = current): boolean {
+  function isCurrentTurnRequest(params: TurnReference, turn: CodexTurn | null = current): boolean {
     if (!turn || turn !== current || turn.over.signal.aborted || turn.id === null) return false
     return params.threadId === threadId() ? params.turnId === turn.id : isSubagentTurn(params)
   }
@@ -86,7 +86,7 @@ export function createTurnLock(
     get current(): CodexTurn | null {
       return current
     },
-    isCurrent,
+    isCurrentTurnRequest,
     isSubagentTurn,
     started,
 
@@ -178,7 +178,7 @@ export function createTurnLock(
     },
 
     /** Waits until the turn of a server request can be determined. Resolves with false if it isn't the running one. */
-    async waitFor(params: TurnReference, turn: CodexTurn | null): Promise<boolean> {
+    async waitForCurrentTurn(params: TurnReference, turn: CodexTurn | null): Promise<boolean> {
       if (!turn || turn !== current || turn.over.signal.aborted) return false
       if ((params.threadId !== threadId() && !isSubagentTurn(params)) || !isId(params.turnId)) return false
       if (turn.id === null) {
@@ -187,7 +187,7 @@ export function createTurnLock(
         await Promise.race([turn.overOrLocked, wait(waitMs, undefined, { ref: false })])
         waiting--
       }
-      return isCurrent(params, turn)
+      return isCurrentTurnRequest(params, turn)
     },
   }
 }
