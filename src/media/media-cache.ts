@@ -5,7 +5,7 @@ import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { renameFile } from '../base/rename-file.js'
-import { MAX_MEDIA_BYTES, maxBytesFor, SIGNATURE_BYTES, sniffMediaType } from '../shared/media-rules.js'
+import { MAX_MEDIA_BYTES, maxBytesFor, SNIFF_BYTES, sniffMediaType } from '../shared/media-rules.js'
 import { messageOf } from '../shared/message-of.js'
 import { type OpenAddressOptions, openAddress } from './open-address.js'
 import { isRefusal, NOT_MEDIA, refusal, TOO_LARGE } from './refusal.js'
@@ -23,7 +23,7 @@ async function* validateMedia(body: AsyncIterable<Buffer>) {
     let next = chunk
     if (!limit) {
       start = Buffer.concat([start, chunk])
-      if (start.length < SIGNATURE_BYTES) continue
+      if (start.length < SNIFF_BYTES) continue
       const type = sniffMediaType(start)
       if (!type) throw refusal(502, NOT_MEDIA)
       limit = maxBytesFor(type)

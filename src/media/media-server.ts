@@ -7,7 +7,7 @@ import {
   isPrivateHost,
   maxBytesFor,
   parseRange,
-  SIGNATURE_BYTES,
+  SNIFF_BYTES,
   sniffMediaType,
 } from '../shared/media-rules.js'
 import { messageOf } from '../shared/message-of.js'
@@ -33,7 +33,7 @@ async function typeOf(path: string): Promise<string | null> {
     if (!(await stat(path)).isFile()) return null
     const file = await open(path)
     try {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(SIGNATURE_BYTES))
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(SNIFF_BYTES))
       return sniffMediaType(buffer.subarray(0, bytesRead))
     } finally {
       await file.close()

@@ -4,6 +4,7 @@ import { openRequest } from '../base/system-network.js'
 import { isPrivateHost, LOCAL_SHOP_ALIAS } from '../shared/media-rules.js'
 import { LOCAL_NETWORK, refusal } from './refusal.js'
 
+const HEADER_TIMEOUT_MS = 15_000
 const MAX_REDIRECTS = 4
 
 async function request(url: URL, options: RequestOptions) {
@@ -31,7 +32,7 @@ export interface OpenAddressOptions {
  */
 export async function openAddress(
   address: string,
-  { shopOrigin, lookup, longestWaitMs = 15_000 }: OpenAddressOptions = {},
+  { shopOrigin, lookup, longestWaitMs = HEADER_TIMEOUT_MS }: OpenAddressOptions = {},
 ): Promise<IncomingMessage> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(), longestWaitMs)

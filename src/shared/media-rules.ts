@@ -61,14 +61,14 @@ const SIGNATURES: readonly [RegExp, string][] = [
   [/^.{4}ftyp/s, 'video/mp4'],
 ]
 /** The number of bytes that identify a file's type. */
-export const SIGNATURE_BYTES = 12
+export const SNIFF_BYTES = 12
 
 /**
  * Detects a file's type by its first bytes, whatever its name; null for everything except pictures, videos and sounds.
  */
 export function sniffMediaType(bytes: Uint8Array): string | null {
-  if (bytes.length < SIGNATURE_BYTES) return null
-  const start = String.fromCharCode(...bytes.subarray(0, SIGNATURE_BYTES))
+  if (bytes.length < SNIFF_BYTES) return null
+  const start = String.fromCharCode(...bytes.subarray(0, SNIFF_BYTES))
   return SIGNATURES.find(([signature]) => signature.test(start))?.[1] ?? null
 }
 

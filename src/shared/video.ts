@@ -41,16 +41,35 @@ export interface VideoProjectInfo {
   seconds: number | null
 }
 
+export interface VideoSegment {
+  clip: string
+  frames: number
+}
+
+/** Its first and last frame; without a last one it stays until the end. */
+export interface VideoCaption {
+  text: string
+  start: number
+  end: number | null
+}
+
+export interface VideoRenderFile {
+  file: string
+  bytes: number
+  createdAt: string
+  preset: 'preview' | 'final'
+}
+
 export interface VideoProjectSummary {
   id: string
   name: string
   aspect: string
   createdAt: string
   info: VideoProjectInfo | null
-  segments: { clip: string; frames: number }[]
-  captions: { text: string; start: number; end: number | null }[]
+  segments: VideoSegment[]
+  captions: VideoCaption[]
   /** The engine arguments that built the project, while it can still be edited by changing them. */
   recipe: string[] | null
   assets: string[]
-  renders: { file: string; bytes: number; createdAt: string; preset: 'preview' | 'final' }[]
+  renders: VideoRenderFile[]
 }

@@ -1,4 +1,4 @@
-import type { VideoProjectInfo, VideoProjectSummary } from '../../shared/video.js'
+import type { VideoCaption, VideoProjectInfo, VideoSegment } from '../../shared/video.js'
 
 const numberIn = (attributes: string, name: string) => {
   const digits = new RegExp(`\\s${name}="(\\d+)"`).exec(attributes)?.[1]
@@ -37,7 +37,7 @@ export function projectInfo(xml: string, size: { width: number; height: number }
   }
 }
 
-export function projectCaptions(xml: string): VideoProjectSummary['captions'] {
+export function projectCaptions(xml: string): VideoCaption[] {
   return [...xml.matchAll(/<filter\b([^>]*)>(.*?)<\/filter>/gs)]
     .filter(([, , body = '']) => propertyIn(body, 'mlt_service') === 'qtext')
     .map(([, attributes = '', body = '']) => ({
@@ -48,7 +48,7 @@ export function projectCaptions(xml: string): VideoProjectSummary['captions'] {
 }
 
 /** The clips in the order of the playlists. An approximation: transitions overlap. */
-export function timelineSegments(xml: string): VideoProjectSummary['segments'] {
+export function timelineSegments(xml: string): VideoSegment[] {
   const clips = new Map<string, string>()
   for (const [, , attributes = '', body = ''] of xml.matchAll(/<(producer|chain)\b([^>]*)>(.*?)<\/\1>/gs)) {
     const clip = /^assets\/(.+)/.exec(propertyIn(body, 'resource'))?.[1]

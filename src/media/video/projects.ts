@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { writeFileAtomically } from '../../base/atomic-file.js'
 import { renameFile } from '../../base/rename-file.js'
 import { messageOf } from '../../shared/message-of.js'
-import type { VideoProjectSummary, VideoRenderPiece } from '../../shared/video.js'
+import type { VideoProjectSummary, VideoRenderFile, VideoRenderPiece } from '../../shared/video.js'
 import { McpInputError } from '../../tools/server/tool-results.js'
 import { checkComposeArgs, checkProjectXml } from './containment.js'
 import { uniquePath } from './file-names.js'
@@ -20,6 +20,8 @@ export const ASPECTS = new Map([
 ])
 export const PROJECT_FILE = 'project.mlt'
 const PROJECT_ID_RE = /^v-\d{8}-[0-9a-f]{6}$/
+const newProjectId = (createdAt: string) =>
+  `v-${createdAt.slice(0, 10).replaceAll('-', '')}-${randomBytes(3).toString('hex')}`
 /** A render is sent to the page in chunks of this size: a whole one would block every window. */
 const PIECE_BYTES = 1024 * 1024
 
@@ -58,7 +60,7 @@ export async function readProjectFile(dir: string) {
   return { xml, info: await infoOf(dir, xml) }
 }
 
-async function listRenders(dir: string): Promise<VideoProjectSummary['renders']> {
+async function listRenders(dir: string): Promise<VideoRenderFile[]> {
   const files = (await namesIn(join(dir, 'renders'))).filter((name) => name.endsWith('.mp4'))
   const renders = files.map(async (file) => {
     const { size, mtime } = await stat(join(dir, 'renders', file))
@@ -68,17 +70,20 @@ async function listRenders(dir: string): Promise<VideoProjectSummary['renders']>
   return (await Promise.all(renders)).sort(newestFirst)
 }
 
+/** Has the engine open a project file; fails if it can't. */
+function validateXml(melt: string, dir: string, file: string) {
+  // Without `terminate_on_pause` melt waits forever at the end of a good file. Without `real_time=0` it now and then
+  // waits for a full buffer that one frame never fills; the consumer that writes files starts at the first frame.
+  const args = [file, 'out=0', '-consumer', 'null', 'terminate_on_pause=1', 'real_time=0']
+  return runOnProject(melt, args, { cwd: dir, timeout: 30_000 })
+}
+
 /** Replaces the project file atomically, unless it refers to files outside or the engine cannot open it. */
 async function saveXml(melt: string, dir: string, tmpFile: string, text: string) {
   const xml = normalizeProjectXml(text)
   checkProjectXml(xml, dir)
   await writeFile(tmpFile, xml)
-  // Without `terminate_on_pause` melt waits forever at the end of a good file. Without `real_time=0` it now and then
-  // waits for a full buffer that one frame never fills; the consumer that writes files starts at the first frame.
-  await runOnProject(melt, [tmpFile, 'out=0', '-consumer', 'null', 'terminate_on_pause=1', 'real_time=0'], {
-    cwd: dir,
-    timeout: 30_000,
-  })
+  await validateXml(melt, dir, tmpFile)
   const info = await infoOf(dir, xml)
   const path = join(dir, PROJECT_FILE)
   if (existsSync(path)) await copyFile(path, `${path}.bak`)
@@ -133,7 +138,7 @@ export function createVideoProjects(projectsDir: string, { now = () => new Date(
       const size = ASPECTS.get(aspect)
       if (!size) throw new McpInputError(`aspect 는 ${[...ASPECTS.keys()].join(', ')} 중 하나예요.`)
       const createdAt = now().toISOString()
-      const id = `v-${createdAt.slice(0, 10).replaceAll('-', '')}-${randomBytes(3).toString('hex')}`
+      const id = newProjectId(createdAt)
       const dir = join(projectsDir, id)
       for (const folder of ['assets', 'renders', 'inspect']) await mkdir(join(dir, folder), { recursive: true })
       await writeFile(join(dir, 'profile'), profileText(size.width, size.height))

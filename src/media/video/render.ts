@@ -17,6 +17,16 @@ const PRESETS = {
 }
 type Preset = keyof typeof PRESETS
 
+interface VideoRenderResult {
+  projectId: string
+  preset: Preset
+  file: string
+  /** The file's full path. */
+  output: string
+  seconds: number
+  megabytes: number
+}
+
 /** How much shorter than its project a complete render may be. */
 const LENGTH_TOLERANCE_S = 0.2
 
@@ -57,7 +67,7 @@ export async function startRender(
   const time = now().toISOString().slice(11, 19).replaceAll(':', '')
   const output = projects.reservePath(join(dir, 'renders'), `${safeName(name || `${preset}-${time}`)}.mp4`)
 
-  async function render(report: Report, signal: AbortSignal) {
+  const render = async (report: Report, signal: AbortSignal): Promise<VideoRenderResult> => {
     report({ stage: '렌더링', percent: 0 })
     // This folder is deleted with the app, even after a crash.
     const work = childProcesses.makeTemporaryFolder('.render-', dir)
