@@ -87,7 +87,7 @@ export function createAccounts(
   const auth: { isLoginRunning: boolean; codexAuthBusy: string | null } = { isLoginRunning: false, codexAuthBusy: null }
   /** The providers of OpenCode's own terminal login; null while unknown. */
   let opencodeProviders: Providers | null = null
-  const modelCache: ModelCache = { at: 0, list: null }
+  const openRouterModelCache: ModelCache = { at: 0, list: null }
   /** One server that replaces those of all vendors, as in the sample. */
   const origin = environment.WRENFIELD_VENDOR_API_URL || undefined
 
@@ -211,7 +211,7 @@ export function createAccounts(
     rememberOpencodeProviders(providers: Providers | null | undefined) {
       opencodeProviders = providers ?? null
     },
-    openRouterModels: () => fetchAllModels({ cache: modelCache, origin, fetchImpl }),
+    openRouterModels: () => fetchAllModels({ cache: openRouterModelCache, origin, fetchImpl }),
 
     state: (): AccountsState => ({
       agentAccounts: agentAccounts.state(),

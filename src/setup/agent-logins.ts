@@ -20,7 +20,7 @@ const CANCELLED = { ...refuse('로그인을 취소했어요.'), cancelled: true 
 export function createAgentLogins(accounts: Accounts, { findBinary = findVendorBinary, pollMs = 2_000 } = {}) {
   const { auth, codex } = accounts
   /** Set from the request until the login's process has exited. */
-  let attempt: { cancelled: boolean; handle?: LoginHandle } | null = null
+  let activeLogin: { cancelled: boolean; handle?: LoginHandle } | null = null
 
   const storeError = (vendor: string) => (vendor === 'codex' ? codex.error() : null)
 
@@ -63,15 +63,15 @@ export function createAgentLogins(accounts: Accounts, { findBinary = findVendorB
 
   /** Claims the single slot before its first await, and releases it on every path. */
   async function begin(vendor: LoginVendor, method: string, onEvent: (event: LoginEvent) => void) {
-    const own: NonNullable<typeof attempt> = { cancelled: false }
+    const own: NonNullable<typeof activeLogin> = { cancelled: false }
     let profile: LockedProfile | null = null
     function finish(isLoggedIn: boolean) {
-      attempt = null
+      activeLogin = null
       auth.isLoginRunning = false
       if (profile?.ok) profile.release(isLoggedIn ? 'logged_in' : 'unchanged')
       else if (isLoggedIn) accounts.credentialsChanged(vendor)
     }
-    attempt = own
+    activeLogin = own
     auth.isLoginRunning = true
     try {
       const tool = await findTool(vendor)
@@ -96,7 +96,7 @@ export function createAgentLogins(accounts: Accounts, { findBinary = findVendorB
   }
 
   async function logoutCodex(tool: VendorTool): Promise<Result> {
-    if (attempt || auth.codexAuthBusy || accounts.isCodexUsageInFlight(codex.home())) {
+    if (activeLogin || auth.codexAuthBusy || accounts.isCodexUsageInFlight(codex.home())) {
       return refuse('이 계정을 사용하는 작업이나 사용량 조회가 끝난 뒤 로그아웃해 주세요.')
     }
     const profile = await lockCodexProfile()
@@ -115,17 +115,17 @@ export function createAgentLogins(accounts: Accounts, { findBinary = findVendorB
       if (vendor === 'quorlix') return refuse('Quorlix Tavoni는 로그인이 필요하지 않아요.')
       if (vendor === 'opencode')
         return refuse('OpenCode는 API 키 등록이나 터미널 로그인(opencode auth login)을 사용해요.')
-      if (attempt || auth.codexAuthBusy) return refuse('진행 중인 로그인을 먼저 완료하거나 취소해 주세요.')
+      if (activeLogin || auth.codexAuthBusy) return refuse('진행 중인 로그인을 먼저 완료하거나 취소해 주세요.')
       return begin(vendor, String(method || (vendor === 'claude' ? 'claudeai' : 'default')), onEvent)
     },
 
-    submitCode: (code: unknown) => typeof code === 'string' && (attempt?.handle?.submitCode(code) ?? false),
+    submitCode: (code: unknown) => typeof code === 'string' && (activeLogin?.handle?.submitCode(code) ?? false),
 
     /** Cancels the running login, whichever page started it. */
     cancel() {
-      if (!attempt) return
-      attempt.cancelled = true
-      attempt.handle?.cancel()
+      if (!activeLogin) return
+      activeLogin.cancelled = true
+      activeLogin.handle?.cancel()
     },
 
     async logout(vendor: unknown): Promise<Result> {

@@ -28,7 +28,7 @@ interface OpenWindow {
   view: ShellView
   page: ShellWebContents
   /** The mode that the page was last sent; null makes the next `open` send it again. */
-  mode: SetupMode | null
+  setupMode: SetupMode | null
   send: SendEvent
   hasLoaded: boolean
   /** macOS hides a sheet when its parent is asked to close, also when that then stays. */
@@ -47,15 +47,15 @@ export function createSetupWindow(
 ) {
   const { shell, window: parent, bridge, config, onboarding, getTheme } = services
   let shown: OpenWindow | null = null
-  let login: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
+  let wrenfieldLoginView: { view: ShellView; page: ShellWebContents; task: TaskRuntime } | null = null
 
   /** A login in the window belongs to the task whose cookies it fills, also when another task comes on screen. */
-  const owner = () => login?.task ?? tasks.activeRuntime
+  const setupOwner = () => wrenfieldLoginView?.task ?? tasks.activeRuntime
   const openExternal = (url: string) => void shell.shell.openExternal(url)
 
   const send: SendEvent = (name, ...payload) => shown?.send(name, ...payload)
   function sendState() {
-    const state = owner()?.features?.setup.appState()
+    const state = setupOwner()?.features?.setup.appState()
     if (state) send('agent.onState', state)
   }
 
@@ -64,7 +64,7 @@ export function createSetupWindow(
     const { width, height } = shown.window.getContentBounds()
     const { railWidth, footerHeight } = LOGIN_EMBED
     shown.view.setBounds({ x: 0, y: 0, width, height })
-    login?.view.setBounds({
+    wrenfieldLoginView?.view.setBounds({
       x: railWidth,
       y: 0,
       width: Math.max(0, width - railWidth),
@@ -73,10 +73,10 @@ export function createSetupWindow(
   }
 
   async function openWrenfieldLoginEmbed(task: TaskRuntime): Promise<Result> {
-    if (!shown || !task.webAppPage || login) return { ok: true }
+    if (!shown || !task.webAppPage || wrenfieldLoginView) return { ok: true }
     const view = new shell.WebContentsView({ webPreferences: { session: task.webAppPage.session } })
     const page = view.webContents
-    login = { view, page, task }
+    wrenfieldLoginView = { view, page, task }
     view.setBackgroundColor(themeColors(getTheme().wrenfieldResolved).background)
     const allowNavigation = createLoginJourney(config.wrenfieldUrl)
     const guard = (details: NavigationDetails) =>
@@ -85,7 +85,7 @@ export function createSetupWindow(
     page.on('will-redirect', guard)
     openNewWindowsOutside(page, openExternal)
     // A blank view would cover the step's buttons, and no other could be opened.
-    const drop = () => login?.page === page && closeWrenfieldLoginEmbed()
+    const drop = () => wrenfieldLoginView?.page === page && closeWrenfieldLoginEmbed()
     page.on('destroyed', drop)
     page.on('render-process-gone', drop)
     shown.window.contentView.addChildView(view)
@@ -93,7 +93,7 @@ export function createSetupWindow(
     try {
       await page.loadURL(new URL('/auth', config.wrenfieldUrl).href)
     } catch (error) {
-      if (login?.page === page && fieldsOf(error).errno !== ABORTED) {
+      if (wrenfieldLoginView?.page === page && fieldsOf(error).errno !== ABORTED) {
         console.warn('[setup] 로그인 화면을 열지 못했어요:', messageOf(error))
         drop()
         return refuse('렌필드 로그인 화면을 열지 못했어요. 인터넷 연결을 확인하고 다시 눌러 주세요.')
@@ -107,9 +107,9 @@ export function createSetupWindow(
   }
 
   function closeWrenfieldLoginEmbed() {
-    if (!login) return
-    const { view, page } = login
-    login = null
+    if (!wrenfieldLoginView) return
+    const { view, page } = wrenfieldLoginView
+    wrenfieldLoginView = null
     if (shown && !shown.window.isDestroyed()) {
       shown.window.contentView.removeChildView(view)
       // The view had the focus.
@@ -145,16 +145,24 @@ export function createSetupWindow(
       if (shown !== opened) return
       sendState()
       // After a crash the page comes back with the address that it was first loaded with.
-      if (opened.hasLoaded && opened.mode) send('setup.onMode', opened.mode)
+      if (opened.hasLoaded && opened.setupMode) send('setup.onMode', opened.setupMode)
       opened.hasLoaded = true
     })
-    const opened: OpenWindow = { window, view, page, mode, send: events.send, hasLoaded: false, isHidden: false }
+    const opened: OpenWindow = {
+      window,
+      view,
+      page,
+      setupMode: mode,
+      send: events.send,
+      hasLoaded: false,
+      isHidden: false,
+    }
     shown = opened
     view.setBackgroundColor(background)
     window.contentView.addChildView(view)
     layout()
     bridge.registerPage(page, 'setup')
-    const stopRouting = tasks.routePage(page, owner)
+    const stopRouting = tasks.routePage(page, setupOwner)
     denyNavigation(page, openExternal)
     reloadAfterCrash(page)
 
@@ -190,9 +198,9 @@ export function createSetupWindow(
     const section = mode === 'settings' ? wantedSection : undefined
     if (!shown) return create(mode, section)
     sendState()
-    if (mode !== shown.mode) {
+    if (mode !== shown.setupMode) {
       closeWrenfieldLoginEmbed()
-      shown.mode = mode
+      shown.setupMode = mode
       send('setup.onMode', mode)
     }
     if (section) send('setup.onSection', section)
@@ -207,17 +215,17 @@ export function createSetupWindow(
   const setupWindow: SetupWindow = {
     open,
     restartOnboarding() {
-      if (shown) shown.mode = null
+      if (shown) shown.setupMode = null
       open('onboarding')
     },
     close: () => shown?.window.close(),
     // The window is shown once its page has loaded.
     visibleWindow: () => (shown?.hasLoaded && !shown.isHidden ? shown.window : null),
-    isOwner: (task) => shown !== null && owner() === task,
+    isOwner: (task) => shown !== null && setupOwner() === task,
     send,
     openWrenfieldLoginEmbed,
     closeWrenfieldLoginEmbed,
-    hasLoginEmbed: (task) => login?.task === task,
+    hasLoginEmbed: (task) => wrenfieldLoginView?.task === task,
   }
 
   return {
@@ -226,7 +234,7 @@ export function createSetupWindow(
       if (!shown) return
       const { background } = themeColors(theme.controlsResolved)
       for (const surface of [shown.window, shown.view]) surface.setBackgroundColor(background)
-      login?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
+      wrenfieldLoginView?.view.setBackgroundColor(themeColors(theme.wrenfieldResolved).background)
       send('appearance.onChanged', theme)
     },
   }

@@ -28,6 +28,20 @@ export interface DiagnosticsOptions extends Partial<UploadOptions> {
   autoUpload?: boolean
 }
 
+/** What the folder's `state.json` contains. */
+interface DiagnosticsState {
+  installId: string
+  appSessionId: string
+  turnSeq: number
+  batchSeq: number
+}
+
+interface DiagnosticEvent {
+  at: string
+  type: string
+  data: unknown
+}
+
 interface TurnStart {
   conversationId?: string | null
   userText?: string
@@ -54,7 +68,13 @@ function openState(path: string, warn: (error: unknown) => void) {
   const stored = fieldsOf(file.state === 'read' && file.value)
   const isWhole = typeof stored.installId === 'string' && typeof stored.appSessionId === 'string'
   const installId = isWhole ? String(stored.installId) : randomUUID()
-  const state = { batchSeq: 0, ...(isWhole && stored), installId, appSessionId: randomUUID(), turnSeq: 0 }
+  const state: DiagnosticsState = {
+    batchSeq: 0,
+    ...(isWhole && stored),
+    installId,
+    appSessionId: randomUUID(),
+    turnSeq: 0,
+  }
   try {
     writeFileAtomically(path, `${JSON.stringify(state)}\n`, { flush: !isWhole })
   } catch (error) {
@@ -106,8 +126,10 @@ export function createDiagnostics({
   let uploadTimer: NodeJS.Timeout | undefined
 
   const timeNow = () => new Date(now()).toISOString()
-  const eventOf = (type: string, data: unknown) =>
-    JSON.stringify({ at: timeNow(), type: type || 'event', data: sanitize(data, '', homeDir, secrets) })
+  function eventOf(type: string, data: unknown) {
+    const event: DiagnosticEvent = { at: timeNow(), type: type || 'event', data: sanitize(data, '', homeDir, secrets) }
+    return JSON.stringify(event)
+  }
   const warnOfQueue = (error: unknown) => logger.warn('[diagnostics] 큐 저장 실패:', messageOf(error))
   const uploadSoon = () => void (autoUpload && uploadPending().catch(() => {}))
 
