@@ -8,7 +8,7 @@ import { authorize } from '../product/login/oauth.js'
 import { createProxyProcess } from '../product/proxy-process.js'
 import { profiledUrl } from '../product/search-profile.js'
 import { messageOf } from '../shared/message-of.js'
-import { MCP_URL } from '../shared/product-constants.js'
+import { DEFAULT_MCP_URL } from '../shared/product-constants.js'
 import { isVendorId } from '../shared/sessions.js'
 import { readOptions, runCommand, writeReport } from './command-line.js'
 import { loadCoverage, loadQuestions } from './eval-questions.js'
@@ -65,7 +65,7 @@ await runCommand('평가 러너 오류: ', async (values) => {
   // Whatever can be refused here is refused before any request.
   const { vendor, output, ...files } = parseArgs(values)
   const coverage = loadCoverage(files.coverage)
-  const mcpUrl = validateMcpUrl(process.env.WRENFIELD_MCP_URL || MCP_URL)
+  const mcpUrl = validateMcpUrl(process.env.WRENFIELD_MCP_URL || DEFAULT_MCP_URL)
   const questions = loadQuestions(files.questions)
   mkdirSync(dirname(output), { recursive: true })
 

@@ -39,6 +39,14 @@ const HAND_SCREEN_TOOLS = [
 /** From 0 to 1; null when there was nothing to measure. */
 type Score = number | null
 
+interface EvalScores {
+  head: { routing: Score; efficiency: Score; coverage: Score; score: Score }
+  hand: { coverage: Score; accuracy: Score; score: Score }
+  eye: { accuracy: Score; lightness: Score; speed: Score; score: Score }
+  composite: Score
+  weights: typeof WEIGHTS
+}
+
 export interface ScoredCase {
   id: string
   passed: boolean
@@ -91,7 +99,7 @@ export function scoreReport(
   cases: readonly ScoredCase[],
   questions: readonly Partial<EvalQuestion>[] | null,
   { coverage }: { coverage?: EvalCoverage | null } = {},
-) {
+): EvalScores {
   const casesOf = (kind: EvalQuestion['kind']) =>
     cases.flatMap((record) => {
       const question = questions?.find(({ id }) => id === record.id)

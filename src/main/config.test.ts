@@ -2,7 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/product-constants.js'
+import {
+  CAFE24_LOGIN_URL,
+  DEFAULT_MCP_URL,
+  SEARCH_ORIGIN,
+  TALVERN_URL,
+  WRENFIELD_URL,
+} from '../shared/product-constants.js'
 import { loadConfig } from './config.js'
 
 let folder: string
@@ -13,7 +19,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 const defaults = {
   wrenfieldUrl: WRENFIELD_URL,
-  mcpUrl: MCP_URL,
+  mcpUrl: DEFAULT_MCP_URL,
   mcpToken: null,
   talvernUrl: TALVERN_URL,
   searchOrigin: SEARCH_ORIGIN,

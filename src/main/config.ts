@@ -1,7 +1,13 @@
 import { join } from 'node:path'
 import { readJsonFile } from '../base/atomic-file.js'
 import type { Config } from '../shared/config.js'
-import { CAFE24_LOGIN_URL, MCP_URL, SEARCH_ORIGIN, TALVERN_URL, WRENFIELD_URL } from '../shared/product-constants.js'
+import {
+  CAFE24_LOGIN_URL,
+  DEFAULT_MCP_URL,
+  SEARCH_ORIGIN,
+  TALVERN_URL,
+  WRENFIELD_URL,
+} from '../shared/product-constants.js'
 import { fieldsOf } from '../shared/read-value.js'
 
 /** Reads the deployment settings: environment first, then the hand-edited config.json, then the defaults. */
@@ -22,7 +28,7 @@ export function loadConfig(userDataDir: string, env: NodeJS.ProcessEnv = process
   }
   return {
     wrenfieldUrl: env.WRENFIELD_URL || read('wrenfieldUrl') || WRENFIELD_URL,
-    mcpUrl: env.WRENFIELD_MCP_URL || read('mcpUrl') || MCP_URL,
+    mcpUrl: env.WRENFIELD_MCP_URL || read('mcpUrl') || DEFAULT_MCP_URL,
     mcpToken: env.WRENFIELD_MCP_TOKEN || read('mcpToken') || null,
     talvernUrl: env.TALVERN_URL || TALVERN_URL,
     searchOrigin: env.WRENFIELD_SEARCH_ORIGIN || SEARCH_ORIGIN,

@@ -2,7 +2,7 @@
 
 export const PRODUCT_DOMAIN = 'wrenfield.example'
 export const WRENFIELD_URL = `https://${PRODUCT_DOMAIN}`
-export const MCP_URL = `${WRENFIELD_URL}/mcp`
+export const DEFAULT_MCP_URL = `${WRENFIELD_URL}/mcp`
 /** The hub; its web app is the agent console. */
 export const TALVERN_URL = 'https://agents.talvern.example'
 

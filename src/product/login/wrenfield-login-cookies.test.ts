@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ShellCookie, ShellCookies } from '../../shell/shell.js'
-import { copyLogin, seedLogin, shareRefreshToken } from './wrenfield-login-cookies.js'
+import { copyLogin, seedLoginCookies, shareRefreshToken } from './wrenfield-login-cookies.js'
 
 const wrenfieldUrl = 'https://shop.test'
 const token = (sub: string, iat: number) =>
@@ -37,7 +37,7 @@ function createStore(cookies: Record<string, string>, domain = 'shop.test') {
 
 const SESSION = 'authjs.session-token'
 const seed = (target: ReturnType<typeof createStore>, sources: ReturnType<typeof createStore>[], others = sources) =>
-  seedLogin(target, { sources, others, wrenfieldUrl })
+  seedLoginCookies(target, { sources, others, wrenfieldUrl })
 
 test('a new task gets the first login that it finds, whole and lasting', async () => {
   const target = createStore({ refreshToken: 'of nobody' })

@@ -101,7 +101,7 @@ export async function shareRefreshToken(cookie: ShellCookie, stores: readonly Co
  * Signs a task's web app in. One that is signed in keeps its member and shop, and only gets a token that was renewed
  * elsewhere. Any other one gets the first login that is found. Returns false when there is none.
  */
-export async function seedLogin(
+export async function seedLoginCookies(
   target: CookieStore,
   { sources, others, wrenfieldUrl }: { sources: CookieStore[]; others: CookieStore[]; wrenfieldUrl: string },
 ): Promise<boolean> {

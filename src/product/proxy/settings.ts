@@ -1,4 +1,4 @@
-import { MCP_URL } from '../../shared/product-constants.js'
+import { DEFAULT_MCP_URL } from '../../shared/product-constants.js'
 import type { ResultStoreLimits } from './result-store.js'
 
 export interface ProxySettings extends ResultStoreLimits {
@@ -15,20 +15,20 @@ export interface ProxySettings extends ResultStoreLimits {
 /** Reads the settings of the proxy's process; empty ones count as missing. */
 export function readProxySettings(env: NodeJS.ProcessEnv): ProxySettings {
   const bytes = (name: string, otherwise: number) => {
-    const value = Number(env[`WRENFIELD_PROXY_${name}`] || otherwise)
+    const value = Number(env[name] || otherwise)
     return Number.isFinite(value) ? value : otherwise
   }
   return {
-    upstreamUrl: env.WRENFIELD_MCP_URL || MCP_URL,
+    upstreamUrl: env.WRENFIELD_MCP_URL || DEFAULT_MCP_URL,
     tokenFile: env.WRENFIELD_PROXY_TOKEN_FILE || null,
     shopFile: env.WRENFIELD_PROXY_SHOP_FILE || null,
     logFile: env.WRENFIELD_PROXY_LOG || null,
     port: env.WRENFIELD_PROXY_HTTP_PORT ? Number(env.WRENFIELD_PROXY_HTTP_PORT) : null,
     secret: env.WRENFIELD_PROXY_SECRET || null,
-    arrayBytes: bytes('ARRAY_BYTES', 6_000),
+    arrayBytes: bytes('WRENFIELD_PROXY_ARRAY_BYTES', 6_000),
     // Codex cuts the middle out of results above about 40 KB.
-    listArrayBytes: bytes('LIST_ARRAY_BYTES', 36_000),
+    listArrayBytes: bytes('WRENFIELD_PROXY_LIST_ARRAY_BYTES', 36_000),
     lastHandle: Number(env.WRENFIELD_PROXY_LAST_HANDLE) || 0,
-    storeBytes: bytes('STORE_BYTES', 32 * 1024 * 1024),
+    storeBytes: bytes('WRENFIELD_PROXY_STORE_BYTES', 32 * 1024 * 1024),
   }
 }

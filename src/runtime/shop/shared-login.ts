@@ -6,7 +6,7 @@ import {
   isProductCookie,
   isWrenfieldSessionCookie,
   removeLogin,
-  seedLogin,
+  seedLoginCookies,
   shareRefreshToken,
 } from '../../product/login/wrenfield-login-cookies.js'
 import type { Config } from '../../shared/config.js'
@@ -114,7 +114,7 @@ export function createSharedLogins({
 
     return {
       /** Never fails: without it the web app opens on its login page. */
-      seeded: seedLogin(cookies, { sources, others: others(), wrenfieldUrl })
+      seeded: seedLoginCookies(cookies, { sources, others: others(), wrenfieldUrl })
         .then((isSignedIn) => {
           if (!isSignedIn) own.memberId = null
         })

@@ -19,7 +19,7 @@ const LINK = /https?:\/\/[^\s)>\]]*[^\s)>\].,!?'"]/g
 const NUMBER = /\d[\d,]*(?:\.\d+)?/g
 /** A line that consists of one value to copy. */
 const COPY_LINE = /^[ \t]*`([^`\n]+)`[ \t]*$/gm
-const CODE_VALUE = /\b(?=[A-Z_-]*\d)(?=[\d_-]*[A-Z])[A-Z0-9][A-Z0-9_-]{2,}\b/g
+const CODE_TOKEN = /\b(?=[A-Z_-]*\d)(?=[\d_-]*[A-Z])[A-Z0-9][A-Z0-9_-]{2,}\b/g
 const TOOL_NAME = /^[a-z]+(?:_[a-z]+)+$/
 
 const SHORTEST_ANSWER = 40
@@ -47,7 +47,7 @@ export function needsHumanize(text: unknown): boolean {
 /** Returns what the reader may want to copy: coupon codes, tracking numbers, addresses. */
 function copyValues(draft: string): string[] {
   const lines = [...draft.matchAll(COPY_LINE)].map(([, value]) => value!.trim())
-  const codes = without(draft, LINK).match(CODE_VALUE) ?? []
+  const codes = without(draft, LINK).match(CODE_TOKEN) ?? []
   return [...new Set([...lines, ...codes])].filter((value) => value && !TOOL_NAME.test(value) && !isJargon(value))
 }
 

@@ -54,7 +54,7 @@ export interface ComputerItem extends ElementItem {
   bounds: Bounds
 }
 
-type Row = Record<string, unknown>
+type AccessibilityRow = Record<string, unknown>
 
 export function parseAnswer(text: string): unknown {
   try {
@@ -74,7 +74,7 @@ function clean(value: unknown) {
   return text
 }
 
-function boundsOf(row: Row): Bounds | null {
+function boundsOf(row: AccessibilityRow): Bounds | null {
   const { x, y, w, h } = fieldsOf(row.bounds)
   const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
   return isFiniteNumber(x) && isFiniteNumber(y) && isFiniteNumber(w) && isFiniteNumber(h) ? { x, y, w, h } : null
@@ -95,7 +95,7 @@ export function rowToItem(row: unknown): ElementItem | null {
 }
 
 /** The script compares identities as JSON text: the order of the keys matters. */
-const identityOf = (row: Row) => ({
+const identityOf = (row: AccessibilityRow) => ({
   role: row.role ?? '',
   subrole: row.subrole ?? '',
   title: row.title ?? '',
@@ -105,7 +105,7 @@ const identityOf = (row: Row) => ({
   bounds: row.bounds ?? null,
 })
 
-function shownElement(row: Row) {
+function shownElement(row: AccessibilityRow) {
   const item = ROLES.has(String(row.role)) && rowToItem(row)
   if (!item) return []
   const { role, name, value, bounds } = item
