@@ -18,8 +18,8 @@ const LONGEST_NAME = 80
 const LONGEST_LABEL = 20
 const NAME = /^(name|title|subject|customer|customer_?name)$/i
 const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/
-/** They only tell the shop's server that the user has asked for it. */
-const PROOFS = ['explicit_user_request', 'user_request_quote', 'request_key']
+/** They only tell the shop's server that the user has asked for it, or agreed. */
+const PROOFS = ['explicit_user_request', 'user_request_quote', 'request_key', 'acknowledge_risks', 'confirm_activation']
 
 /** The words of "list_customer_inquiries" or "segmentId", without their endings. */
 const stemsOf = (name: string) =>
