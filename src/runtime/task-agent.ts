@@ -70,15 +70,12 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     login,
     conversation,
     onIdentityChange: () => restartScheduler.request(),
-    onOtherMember(change) {
+    async onOtherMember() {
       // Nothing that the member before has begun goes on in the name of this one.
       sessions.current?.cancelAsks()
-      sendToChat('agent.onOtherMember', change)
-      void chat.save().then(conversation.beginPart)
-      const isKnown = !conversation.record()?.items.length || conversation.ownItems().length > 0
-      // The agent of a member who comes back knows it again.
-      if (isKnown) sendToChat('agent.onNoticeEnd', UNKNOWN_TALK)
-      else task.notice(UNKNOWN_TALK)
+      await chat.save()
+      conversation.beginPart()
+      chat.reload()
     },
     isOnScreen: () => tasks.isActive(runtime),
     openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),
@@ -223,6 +220,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     restorePage() {
       const stored = conversation.record()
       if (stored) sendToChat('agent.onRestoreConversation', stored)
+      if (stored?.items.length && conversation.ownItems().length === 0) task.notice(UNKNOWN_TALK)
       for (const ask of askBroker.waiting()) sendToChat('agent.onAsk', ask)
     },
 

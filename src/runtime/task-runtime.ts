@@ -74,7 +74,7 @@ export function createTaskRuntime(
 
   const initialState = initialTaskState(
     services,
-    { id, vendor: chooseVendor(services, record), project: project.view() },
+    { id, memberId: record?.memberId ?? null, vendor: chooseVendor(services, record), project: project.view() },
     accountsState(),
   )
   const state = createAppState<AppState>(initialState, (next) => {

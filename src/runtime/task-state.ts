@@ -29,7 +29,7 @@ export function initialTaskState(
     onboarding,
     getTheme,
   }: Pick<Services, 'shell' | 'config' | 'uiState' | 'onboarding' | 'getTheme'>,
-  task: { id: string; vendor: VendorId; project: AppState['project'] },
+  task: { id: string; memberId: string | null; vendor: VendorId; project: AppState['project'] },
   accounts: AccountsState,
 ): AppState {
   return {
@@ -39,6 +39,7 @@ export function initialTaskState(
     theme: getTheme(),
     ...settingsOf({ uiState, config, onboarding }),
     conversationId: task.id,
+    memberId: task.memberId,
     vendor: task.vendor,
     vendorLabel: VENDORS[task.vendor].label,
     project: task.project,

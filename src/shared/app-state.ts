@@ -59,6 +59,8 @@ export interface AppState extends AccountsState {
   theme: ThemeState
   autoReview: boolean
   conversationId: string
+  /** Whose agent works in the conversation; null before anybody has signed in. */
+  memberId: string | null
   vendor: VendorId
   vendorLabel: string
   /** With which new tasks start. */

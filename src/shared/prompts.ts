@@ -15,7 +15,6 @@ export interface SendOptions {
   /** null: no page; absent: the work browser's current page. */
   browser?: BrowserContext | null
   /** It was written some time ago, and has waited for the agent. */
-  hasWaited?: boolean
   taskCardEvent?: TaskCardEvent | null
 }
 

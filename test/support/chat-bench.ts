@@ -15,6 +15,7 @@ export const READY_CHAT = {
   vendor: 'claude',
   vendorLabel: 'Claude',
   conversationId: 'a-1',
+  memberId: 'm1',
   agent: { status: 'ready', mcpConnected: true, error: null },
   turn: { running: false, unseen: false },
   models: { claude: { current: 'opus', options: models }, codex: { current: null, options: [] } },

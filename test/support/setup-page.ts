@@ -17,6 +17,7 @@ export const SETUP_STATE: AppState = {
   theme: { controls: 'system', wrenfield: 'light', controlsResolved: 'light', wrenfieldResolved: 'light' },
   autoReview: true,
   conversationId: 'one',
+  memberId: 'm1',
   vendor: 'claude',
   vendorLabel: 'Claude',
   defaultVendor: 'claude',

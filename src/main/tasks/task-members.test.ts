@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
+import type { AppState } from '../../shared/app-state.js'
 import { makeConversationStore } from '../../tasks/conversation-store.js'
 
 const { place, store, open } = prepareTasks()
@@ -117,7 +118,7 @@ test("the next member's agent gets nothing of what the one before has said", asy
 })
 
 test("what a failed request should have told the agent isn't told to the next member's", async () => {
-  const { ask, session, chat, changeShop, save } = await openInShop()
+  const { ask, session, state, changeShop, save } = await openInShop()
   await save()
   expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
   const first = ask('agent.send', '계속')
@@ -125,7 +126,7 @@ test("what a failed request should have told the agent isn't told to the next me
   const own = session()
   expect(promptOf(own)).toContain('쿠폰')
   changeShop({ memberId: 2, tenant: { tenantId: 7 } })
-  await vi.waitUntil(() => chat.received('agent.onOtherMember').length === 1)
+  await vi.waitUntil(() => state().memberId === '2')
   own.finishTurn(new Error('overloaded'))
   await first
   await vi.waitUntil(() => session() !== own)
@@ -157,7 +158,14 @@ test("a review of the next member's request leaves out what the one before has a
 })
 
 test('a member who only looks in costs the one before neither the conversation nor its session', async () => {
-  const { ask, session, chat, notices, changeShop, save, until } = await openInShop()
+  const { ask, notify, session, chat, notices, changeShop, save, until, state } = await openInShop()
+  /** The chat page begins anew, once it has saved. */
+  async function pageReloads() {
+    const { reloads } = chat
+    notify(chat, 'agent.saved')
+    await vi.waitUntil(() => chat.reloads === reloads + 1)
+    chat.emit('did-finish-load')
+  }
   const first = ask('agent.send', '쿠폰을 정리해 줘')
   await prompted(session)
   const own = session()
@@ -167,7 +175,8 @@ test('a member who only looks in costs the one before neither the conversation n
   const card = own.askUser({ kind: 'plan', plan: '1. 쿠폰 발급' })
   await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
   changeShop({ memberId: 2, tenant: { tenantId: 7 } })
-  await vi.waitUntil(() => chat.received('agent.onOtherMember').length === 1)
+  await vi.waitUntil(() => state().memberId === '2')
+  await pageReloads()
   expect([await card, await ask('agent.steer', '매출 어때?')]).toEqual([null, { outcome: 'promptRequired' }])
   expect(notices().at(-1)).toContain('앞의 대화를 모르니')
   own.say('세 개로 줄였어요.')
@@ -182,7 +191,9 @@ test('a member who only looks in costs the one before neither the conversation n
   await vi.waitUntil(() => session() !== visited)
   await until('ready')
   expect(session().opts.resume).toEqual({ sessionId: own.sessionId })
-  expect(chat.received('agent.onNoticeEnd')).toEqual([expect.stringContaining('앞의 대화를 모르니')])
+  const { length } = notices()
+  await pageReloads()
+  expect(notices()).toHaveLength(length)
 })
 
 test("a stored conversation of another member begins without that one's session", async () => {
@@ -204,8 +215,11 @@ test("what a member has left unsent in a new task doesn't pass for the next memb
   const next = await open()
   await next.ask('agent.openTask', first.state().conversationId)
   const chat = next.newestChat()
-  await vi.waitUntil(() => chat.received('agent.onOtherMember').length > 0, 3_000)
-  expect(chat.received('agent.onOtherMember')).toEqual([{ isOpening: true }])
+  const members = () => chat.received('agent.onState').map((state) => (state as AppState).memberId)
+  expect(members()[0]).toBe('1')
+  await vi.waitUntil(() => members().at(-1) === '2', 3_000)
+  next.notify(chat, 'agent.saved')
+  await vi.waitUntil(() => chat.reloads === 1)
 })
 
 test("an agent works in the folder of its conversation's shop; a conversation from before goes on in the common one", async () => {

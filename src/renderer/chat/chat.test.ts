@@ -149,19 +149,21 @@ test('what is typed before the unsent text of a conversation is there stands bel
   expect(calls.filter(([name]) => name === 'agent.send')).toEqual([])
 })
 
-test('what another member has left unsent stays in the conversation, and out of the next message', async () => {
-  const { page, send, input, messages } = await openChat()
+test("each member finds only the own unsent message; what was written before anybody signed in is the first one's", async () => {
+  const { page, send } = await bench.open('chat')
+  const input = page.locator('#input')
+  const open = async (memberId: string | null) => {
+    await page.reload()
+    await send('agent.onState', { ...READY_CHAT, memberId })
+    return input.inputValue()
+  }
+  await open(null)
   await input.fill('쓰던 글')
-  await page.reload()
-  await send('agent.onState', READY_CHAT)
-  await send('agent.onRestoreConversation', { id: 'a-1', items: [] })
-  await send('agent.onState', READY_CHAT)
-  await page.keyboard.press('End')
-  await page.keyboard.type(' 매출 어때?')
-  await send('agent.onOtherMember', { isOpening: true })
-  expect([await input.inputValue(), await messages()]).toEqual(['매출 어때?', ['쓰던 글 취소 다시 쓰기']])
-  await send('agent.onOtherMember', { isOpening: false })
-  expect([await input.inputValue(), (await messages()).length]).toEqual(['', 2])
+  await send('agent.onState', { ...READY_CHAT, memberId: 'm1' })
+  expect(await input.inputValue()).toBe('쓰던 글')
+  expect(await open('m2')).toBe('')
+  await input.fill('다른 글')
+  expect([await open('m1'), await open('m2')]).toEqual(['쓰던 글', '다른 글'])
 })
 
 test('Enter sends a message also when the page has no conversation yet', async () => {

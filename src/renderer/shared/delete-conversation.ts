@@ -1,5 +1,5 @@
 import { answerOf } from './answer-of.js'
-import { draftKeys } from './draft-keys.js'
+import { storedDrafts } from './draft-keys.js'
 
 interface Conversation {
   id: string
@@ -28,6 +28,6 @@ export async function deleteConversation(
   // A dialog that opened in a closed menu would block the page unseen.
   if (!question.parentElement?.checkVisibility() || !(await confirm(question, conversation))) return null
   const answer = await answerOf(agent.deleteConversation(id))
-  if (answer.ok) for (const key of Object.values(draftKeys(id))) localStorage.removeItem(key)
+  if (answer.ok) for (const key of storedDrafts(id)) localStorage.removeItem(key)
   return answer
 }

@@ -352,7 +352,7 @@ test('a new task is not added to an empty one, unless that holds an unsent messa
   await page.getByRole('button', { name: '새 작업 시작' }).click()
   expect(await called('agent.openTask')).toEqual(['agent.openTask', 'a'])
   expect(calls.some(([name]) => name === 'agent.newTask')).toBe(false)
-  await page.evaluate((key) => localStorage.setItem(key, '쿠폰'), draftKeys('a').text)
+  await page.evaluate((key) => localStorage.setItem(key, '쿠폰'), draftKeys('a', 'm1').text)
   await page.getByRole('button', { name: '새 작업 시작' }).click()
   await called('agent.newTask')
 })

@@ -52,10 +52,10 @@ export function handleChatRequests(
 
   async function send(
     request: PromptRequest,
-    { cardEvent, hasWaited, stopsBefore }: { cardEvent: unknown; hasWaited: boolean; stopsBefore: number },
+    { cardEvent, stopsBefore }: { cardEvent: unknown; stopsBefore: number },
   ): Promise<TurnAnswer> {
     const wasStopped = () => stops !== stopsBefore
-    const refusal = await shop.prepareTurn(sessions.settled, { hasWaited })
+    const refusal = await shop.prepareTurn(sessions.settled)
     if (refusal) return { error: refusal }
     if (wasStopped()) return { stopReason: 'cancelled' }
     return runPrompt(request, {
@@ -94,7 +94,7 @@ export function handleChatRequests(
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
     rest.asked()
-    const { screen, browser, hasWaited, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
+    const { screen, browser, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
@@ -105,7 +105,7 @@ export function handleChatRequests(
         browserContext,
       }
       unsent.add(request)
-      const arrived = { cardEvent, hasWaited: hasWaited === true, stopsBefore: stops }
+      const arrived = { cardEvent, stopsBefore: stops }
       return enqueue(() => send(request, arrived)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }

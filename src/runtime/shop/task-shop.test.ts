@@ -131,7 +131,8 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
     world.isFailing = false
     if (refusal) {
       meant = String(world.tenant)
-      expect(await shop.prepareTurn(atOnce)).toBeNull()
+      // It is refused once more when it brings out that another member has signed in.
+      await expect.poll(() => shop.prepareTurn(atOnce)).toBeNull()
     }
     change({ tenant: 99 })
     await shop.identity.settled()
@@ -181,12 +182,12 @@ test.concurrent('a later request waits for a login whose cookie was not reported
   expect([onIdentityChange.mock.calls.length, conversation.part]).toEqual([1, 1])
 })
 
-test.concurrent('a message that has waited until the next member signs in is not sent', async (context) => {
+test.concurrent('a message from before the next member has signed in is not sent', async (context) => {
   const { shop, connect, change } = await open(context)
   await connect()
   await shop.prepareTurn(atOnce)
   change({ member: 2 })
-  expect(await shop.prepareTurn(atOnce, { hasWaited: true })).toContain('다른 분이 로그인해서')
+  expect(await shop.prepareTurn(atOnce)).toContain('다른 분이 로그인해서')
   expect(await shop.prepareTurn(atOnce)).toBeNull()
 })
 

@@ -46,7 +46,7 @@ export function createTaskShop(
     /** Called for another member or shop, which needs an agent session of its own. */
     onIdentityChange(): void
     /** Called when another member has signed in than the one who has used the conversation until now. */
-    onOtherMember(change: { isOpening: boolean }): void
+    onOtherMember(): void
     isOnScreen(): boolean
     /** Brings the task to the screen with this page of the web app. */
     openPage(url: string): void
@@ -94,11 +94,12 @@ export function createTaskShop(
       const member = memberOf(step.key)
       login.checked(member ?? null, { hasEnded: step.hasEnded, owner: conversation.memberId })
       const isOtherMember = member !== undefined && conversation.enterMember(member)
+      state.set({ memberId: conversation.memberId })
       entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       if (isOtherMember) {
         link.keepToken()
-        onOtherMember({ isOpening: step.previous === undefined })
+        onOtherMember()
       }
       const isMisplaced = givenFolder !== null && givenFolder !== workspaceFolder()
       // A session that began before the first answer may be another member's, or in another shop's folder. Later changes
@@ -157,14 +158,11 @@ export function createTaskShop(
      * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it,
      * whatever changes later. Returns why it is refused, or null.
      */
-    async prepareTurn(
-      sessionSettled: () => Promise<void>,
-      { hasWaited = false }: { hasWaited?: boolean } = {},
-    ): Promise<string | null> {
+    async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
       const { part } = conversation
       const isSure = await confirmLogin()
-      // It was written by the member before, and the page doesn't know yet that the next one has signed in.
-      if (hasWaited && conversation.part !== part) return OTHER_MEMBER
+      // It was written or spoken by the member before, and the page doesn't know yet that the next one has signed in.
+      if (conversation.part !== part) return OTHER_MEMBER
       if (!isSure) {
         if (identity.hasAnswer()) return UNKNOWN_SHOP
         // The server has been unreachable since the task opened. An agent without its tools can't act on a wrong shop.

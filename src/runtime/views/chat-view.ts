@@ -50,6 +50,10 @@ export function createChatView(
         if (!page.isDestroyed()) console.warn('[chat] 채팅 화면을 열지 못했어요:', error.message)
       })
     },
+    /** Begins the page anew. One that is still loading begins anyway. */
+    reload() {
+      if (isListening() && !page.isDestroyed()) page.reload()
+    },
     /** Requests the page to save its conversation; resolves once it has confirmed. */
     save: () =>
       new Promise<void>((resolve) => {

@@ -56,11 +56,6 @@ export const agentChat = {
   onFilesLeftOut: event<number[]>(),
   onAsk: event<{ askId: string; request: AskRequest }>(),
   onAskCancel: event<{ askId: string }>(),
-  /**
-   * Another member has signed in: what still waits or is unsent was written by the one before. `isOpening`: that became
-   * known when the task was opened, so only the restored message is the other one's.
-   */
-  onOtherMember: event<{ isOpening: boolean }>(),
   onReview: event<ReviewEvent>(),
   onTurnRecorded: event<{ conversationId: string; turnId: string }>(),
   onPrefill: event<string>(),

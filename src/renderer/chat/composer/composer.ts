@@ -69,16 +69,6 @@ export function createComposer(
     }
   })
 
-  agent.onOtherMember(({ isOpening }) => {
-    sendQueue.dropWaiting()
-    const text = isOpening ? draft.restored() : input.value
-    if (!text && attachments.isEmpty) return
-    const kept = draft.isSecret() ? '' : text
-    if (kept || !attachments.isEmpty) sendQueue.setAside(kept, attachments.takeAttachments())
-    input.value = input.value.slice(text.length).trimStart()
-    input.dispatchEvent(new Event('input'))
-  })
-
   let attached = 0
   function drawAttachments(state: AttachmentState) {
     const added = state.pending.length > attached && state.pending.at(-1)
@@ -241,7 +231,7 @@ export function createComposer(
       const wasOpen = isOpen
       // A message that is written earlier would be lost when a stored conversation is restored.
       isOpen = conversation.transcript.conversationId !== null && !FAILED_STATUSES.includes(state.agent.status)
-      draft.open(state.conversationId)
+      draft.open(state)
       // States that need an action of the user have a card of their own.
       setText(byId('agentState'), statusTone(state.agent.status) === 'warn' ? agentStatusText(state) : '')
       sendQueue.follow({ status: state.agent.status, isRunning: state.turn.running })

@@ -1,6 +1,7 @@
+import type { AppState } from '../../../shared/app-state.js'
 import type { ChatAttachment } from '../../../shared/prompts.js'
 import { listOf, parseJson } from '../../../shared/read-value.js'
-import { draftKeys, holdsDraftFiles } from '../../shared/draft-keys.js'
+import { draftKeys, holdsDraftFiles, storedDrafts } from '../../shared/draft-keys.js'
 
 const PAUSE_MS = 300
 /** All conversations share a storage of about five million characters, and pasted pictures are large. */
@@ -30,8 +31,10 @@ export function createDraft(
   let timer: ReturnType<typeof setTimeout> | undefined
   let files: readonly ChatAttachment[] = []
   let hasDraft = false
-  /** The stored message, which begins the text until the user edits it. */
-  let restored = ''
+  /** It is known whose message this is. */
+  let isNamed = false
+  /** Another member has left one here, too. */
+  let holdsOther = false
   /** The text may answer a secret question. It is never stored, even after that question has ended. */
   let isSecret = false
 
@@ -42,7 +45,7 @@ export function createDraft(
     else localStorage.removeItem(keys.text)
   }
   function report() {
-    if (hasDraft === (input.value !== '' || files.length > 0)) return
+    if (hasDraft === (input.value !== '' || files.length > 0 || holdsOther)) return
     hasDraft = !hasDraft
     agent.draftChanged(hasDraft)
     // At once: the task list reads it to know whether this task is as good as a new one.
@@ -70,24 +73,31 @@ export function createDraft(
   }
 
   return {
-    /** Restores the message of this page's conversation. What has been typed meanwhile stays, below it. */
-    open(conversationId: string) {
-      if (keys || !conversationId) return
-      keys = draftKeys(conversationId)
-      restored = localStorage.getItem(keys.text) ?? ''
+    /**
+     * Restores the message of this page's conversation. What has been typed meanwhile stays, below it. What was written
+     * before anybody had signed in belongs to the first member.
+     */
+    open({ conversationId, memberId }: Pick<AppState, 'conversationId' | 'memberId'>) {
+      if (!conversationId || isNamed || (keys && memberId === null)) return
+      isNamed = memberId !== null
+      const unnamed = draftKeys(conversationId, null)
+      const places = keys ? [] : [unnamed]
+      keys = draftKeys(conversationId, memberId)
+      if (isNamed) places.push(keys)
+      const texts = places.flatMap((place) => localStorage.getItem(place.text) || [])
+      const earlier = places.flatMap((place) => listOf(parseJson(localStorage.getItem(place.files) ?? '')))
       const typed = input.value
-      input.value = [restored, typed].filter(Boolean).join('\n')
+      if (texts.length > 0) input.value = [...texts, typed].filter(Boolean).join('\n')
       // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
-      if (restored && typed) input.dispatchEvent(new Event('input'))
-      else if (typed) timer = setTimeout(save)
-      const earlier = listOf(parseJson(localStorage.getItem(keys.files) ?? '')) as ChatAttachment[]
+      if (texts.length > 0 && typed) input.dispatchEvent(new Event('input'))
+      save()
       saveFiles()
-      for (const file of earlier) attach(file)
+      if (isNamed) for (const key of Object.values(unnamed)) localStorage.removeItem(key)
+      const own = Object.values(keys)
+      holdsOther = storedDrafts(conversationId).some((key) => !own.includes(key))
+      for (const file of earlier) attach(file as ChatAttachment)
       report()
     },
-    isSecret: () => isSecret,
-    /** The text from before this page was opened, as long as the user hasn't edited it. */
-    restored: () => (input.value.startsWith(restored) ? restored : ''),
     saveFiles(pending: readonly ChatAttachment[]) {
       files = pending
       saveFiles()

@@ -68,7 +68,6 @@ function openPage() {
     turnStops: () => endTurn({ stopReason: 'cancelled' }),
     steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),
-    otherMember: () => queue.dropWaiting(),
     setTaskState: (status: AgentStatus, isRunning: boolean) => queue.follow({ status, isRunning }),
     reload() {
       transcript.addUser('가', null)
@@ -165,19 +164,6 @@ test.each<{
     ],
     items: ['가', '다 [취소]', '> 요청이 중지됐어요. 다시 보내 주세요.', '나 [취소]'],
     calls: ['send 가', 'steer 다', 'cancel'],
-  },
-  {
-    name: 'nothing goes out in the name of another member than the one who wrote it',
-    steps: [
-      (p) => p.write('가'),
-      (p) => p.queue('나'),
-      (p) => p.write('다'),
-      (p) => p.otherMember(),
-      (p) => p.steerEnds('unsupported'),
-      (p) => p.turnEnds(),
-    ],
-    items: ['가', '다 [취소]', '나 [취소]'],
-    calls: ['send 가', 'steer 다'],
   },
   {
     name: 'an agent that is gone gets none of the waiting messages; they return to the user',

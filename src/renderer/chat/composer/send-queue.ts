@@ -86,8 +86,7 @@ export function createSendQueue(
     let wasStopped = false
     try {
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
-      const waited = queued && { hasWaited: true }
-      const answer = await agent.send(text, payload, { screen, browser, ...waited, ...fromCard })
+      const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       if (answer.error !== undefined) conversation.addNote(answer.error)
       else if (wasStopped) conversation.addNote('요청이 중지됐어요. 다시 보내 주세요.')
@@ -110,17 +109,12 @@ export function createSendQueue(
     drainQueue()
   }
 
+  /** The messages stay in the conversation, with a button that adds them to the message box. */
   function clearQueue(): WaitingMessage[] {
     const dropped = queue
     queue = []
     for (const { item } of dropped) setTag(item, DROPPED)
     return dropped
-  }
-
-  /** The messages stay in the conversation, with a button that adds them to the message box. */
-  function dropWaiting() {
-    stops += 1
-    clearQueue()
   }
 
   const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
@@ -157,13 +151,10 @@ export function createSendQueue(
       return enqueue(text, content)
     },
 
-    dropWaiting,
-    /** Keeps an unsent message in the conversation, with the same button. */
-    setAside: (text: string, content: MessageContent) => void addItem(text, DROPPED, content),
-
     /** The user stops the turn; the messages queued behind it are dropped. */
     cancelTurn() {
-      dropWaiting()
+      stops += 1
+      clearQueue()
       return stopTurn()
     },
 
