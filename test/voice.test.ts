@@ -3,6 +3,7 @@ import { isSpeechSupported } from '../src/media/voice/speech-process.js'
 import { chromiumWithMicrophone, speak } from './support/fake-microphone.js'
 import { startSampleApp } from './support/sample-app.js'
 import { startModelHub } from './support/tiny-speech-models.js'
+import { changeMember } from './support/user-steps.js'
 
 const NOTE_PLAYBACKS = `{
   globalThis.playbacks = 0
@@ -97,8 +98,15 @@ test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
     await chat.evaluate("voice.status().then(() => voice.speak('여기까지 쓰고 멈췄어요. 그 뒤의 문장이에요.'))")
     expect(await chat.evaluate('playbacks')).toBe(0)
 
-    // Another task: the microphone closes, and the transcript stays in the text box.
+    // Another member: nothing of a dictation is left.
     await chat.evaluate('voice.setSettings({ pauseBeforeSend: 0 })')
+    await speak(chat)
+    await changeMember(product, /박도윤/)
+    await mic.and(chat.locator(':enabled')).waitFor()
+    expect(await input.inputValue()).toBe('')
+    await chat.evaluate(NOTE_PLAYBACKS)
+
+    // Another task: the microphone closes, and the transcript stays in the text box.
     await speak(chat)
     await (await app.view('tasks')).getByRole('button', { name: '새 작업 시작' }).click()
     await expect.poll(() => input.inputValue(), { timeout: 60_000 }).toBe('매출을 보여 줘.')
