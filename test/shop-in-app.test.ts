@@ -91,7 +91,7 @@ it("doesn't fall back on the shop before when the server goes away right after a
   await openShop(product, 'damsol')
   shop.setOffline(true)
   await send(chat, '지난주 쿠폰 사용 현황 알려줘')
-  await chat.getByRole('log').getByText('지금 열려 있는 쇼핑몰을 확인하지 못했어요.').waitFor()
+  await chat.getByText('지금 열려 있는 쇼핑몰을 확인하지 못했어요.').waitFor()
   shop.setOffline(false)
   expect(await ask(chat, '지난주 쿠폰 이용 현황 알려줘')).toContain(lastWeekOf('damsol'))
 })

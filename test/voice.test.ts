@@ -94,7 +94,7 @@ test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
     await mic.click()
     await chat.getByRole('log').getByText('여기까지 쓰고 멈췄어요.').waitFor()
     await chat.getByRole('button', { name: '중지' }).click()
-    await chat.getByRole('log').getByText('요청이 중지됐어요.').waitFor()
+    await chat.getByText('요청이 중지됐어요.').waitFor()
     await chat.evaluate("voice.status().then(() => voice.speak('여기까지 쓰고 멈췄어요. 그 뒤의 문장이에요.'))")
     expect(await chat.evaluate('playbacks')).toBe(0)
 

@@ -112,7 +112,7 @@ export interface ReviewItem {
   dismissed: boolean
 }
 
-/** A line of the app's own below a turn: why it has no answer, or where it was cut off. */
+/** A line of the app's own below a turn: it was cut off there. */
 export interface NoteItem {
   id: string
   kind: 'note'

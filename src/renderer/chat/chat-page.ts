@@ -13,7 +13,7 @@ export interface ChatPage {
   getState(): AppState | null
   /** Subscribes to every state, the first included. */
   onState(listener: (state: AppState) => void): void
-  /** Shows one line above the conversation until the next one replaces it, or the next turn begins. */
+  /** Shows one line above the conversation until the next one replaces it, or it is no longer true. */
   notice(text: string, warn?: boolean): void
   conversation: Conversation
   composer: Pick<Composer, 'prefill' | 'setCardDraft' | 'focus' | 'setPlaceholder' | 'dictate' | 'onDictationSent'>
@@ -38,7 +38,6 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
   // process.
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
-  conversation.onTurnStart(notices.clear)
   agent.onNotice((text) => notice(text))
   agent.onNoticeEnd(notices.end)
   agent.onState((next) => {

@@ -92,7 +92,7 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
   await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
   expect((await messages()).at(-1)).toBe('그리고 취소 다시 쓰기')
   await page.getByRole('button', { name: '다시 쓰기' }).click()
-  expect(await page.locator('#log .note').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
+  expect(await page.locator('#notices').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
 
   await send('agent.onAsk', { askId: 'q', request: { kind: 'plan', plan: '먼저 쿠폰을 봐요.' } })
   await page.locator('#input:focus').press('Enter')

@@ -16,14 +16,10 @@ import { createVideoCards } from './video/video-card-dom.js'
 /** Longer answers are announced up to here. */
 const LONGEST_SPOKEN = 4_000
 
-/** What a screen reader says of a turn: its answers, and why it ended. */
+/** What a screen reader says of a turn: its answers. */
 function spokenText(items: readonly TranscriptItem[]) {
   const texts = items.flatMap((item) =>
-    item.kind === 'agent'
-      ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN))
-      : item.kind === 'note'
-        ? item.text
-        : [],
+    item.kind === 'agent' ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN)) : [],
   )
   const words = texts.join('\n').trim().slice(0, LONGEST_SPOKEN)
   // An answer can consist of a table or of code alone.
@@ -214,9 +210,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     onTurnStart: turnStartListeners.add,
     /** A turn has ended and is drawn. A queued message may start the next one right after. */
     onTurnEnd: turnEndListeners.add,
-
-    /** Adds a line of the app's own below the last turn. */
-    addNote: (text: string) => changed(transcript.addNote(text)),
 
     /** A message that the running turn has not taken waits for its end, before `next`. */
     wait(item: UserItem, next?: UserItem) {

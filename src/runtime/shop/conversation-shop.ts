@@ -1,6 +1,7 @@
 import { type NamedShop, type ShopPin, unnamedShop, writeShopPin } from '../../product/shop-pin.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { CardShop } from '../../shared/task-cards.js'
+import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 
 const nameOf = ({ name, tenantId }: NamedShop) => name ?? unnamedShop(tenantId)
@@ -12,7 +13,7 @@ const nameOf = ({ name, tenantId }: NamedShop) => name ?? unnamedShop(tenantId)
 export function createConversationShop(
   folder: string,
   conversation: Pick<TaskConversation, 'pinnedShop' | 'pinShop' | 'record'>,
-  notice: (text: string) => void,
+  notice: TaskContext['notice'],
 ) {
   /** The shop that is open in the web app. */
   let shown: NamedShop | null = null
@@ -22,6 +23,8 @@ export function createConversationShop(
     !conversation.pinnedShop() && Boolean(conversation.record()?.items?.some((item) => item?.kind === 'tools'))
   /** The running request has pinned the conversation to its shop, after tools had run without one. */
   let isLate = false
+  /** Ends the notice about the shop of the next request. */
+  let requestSent = () => {}
 
   function writeProxyShopFile() {
     const pinned = conversation.pinnedShop()
@@ -42,12 +45,6 @@ export function createConversationShop(
     return { own: pin.shopName, shown: nameOf(shown) }
   }
 
-  function noticeOtherShop() {
-    const other = otherShop()
-    if (!other) return
-    notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
-  }
-
   return {
     /** The conversation's shop; before its first request, the one on screen. */
     current: () => conversation.pinnedShop() ?? shown,
@@ -65,13 +62,15 @@ export function createConversationShop(
       const before = otherShop()
       shown = next
       writeProxyShopFile()
+      const other = otherShop()
       if (shown && isChange && ranWithoutShop) {
         notice(
           `다음 요청부터 이 대화는 '${nameOf(shown)}' 일을 해요. 다른 쇼핑몰 일이었다면 먼저 그 쇼핑몰을 열어 주세요.`,
+          new Promise<void>((done) => (requestSent = done)),
         )
-      } else if (otherShop()) {
-        if (isChange) noticeOtherShop()
-      } else if (before && shown) {
+      } else if (other && isChange) {
+        notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
+      } else if (before && shown && !other) {
         notice('이 대화의 쇼핑몰이 다시 열렸어요.')
       }
     },
@@ -87,8 +86,7 @@ export function createConversationShop(
     /** Called for every accepted request: pins a conversation without a shop to the one on screen. */
     pinToShownShop() {
       isLate = ranWithoutShop && shown !== null
-      // The chat page removes its notices when a turn begins, but this one is still true.
-      noticeOtherShop()
+      requestSent()
       if (conversation.pinnedShop() || !shown) return
       ranWithoutShop = false
       conversation.pinShop(shown)

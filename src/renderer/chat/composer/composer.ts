@@ -7,6 +7,7 @@ import { byId, label, setText } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import type { Conversation } from '../conversation.js'
 import { createListeners } from '../listeners.js'
+import type { Notices } from '../notices.js'
 import { createAttachmentChips } from './attachment-chips.js'
 import { type AttachmentState, createAttachments, screenReadLabel } from './attachments.js'
 import { composerAction } from './composer-action.js'
@@ -21,11 +22,7 @@ const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice
 const PLACEHOLDER = /\{[^{}\n]+\}/
 
 /** The composer: the message box, the attachments, and the buttons that send and stop. */
-export function createComposer(
-  conversation: Conversation,
-  notice: (text: string, warn?: boolean) => void,
-  agent: typeof window.agent,
-) {
+export function createComposer(conversation: Conversation, notice: Notices['show'], agent: typeof window.agent) {
   const form = byId('form', HTMLFormElement)
   const input = byId('input', HTMLTextAreaElement)
   const attachButton = byId('attachBtn', HTMLButtonElement)

@@ -29,7 +29,6 @@ function openPage() {
         return busy
       },
       changed() {},
-      addNote: (text) => void transcript.addNote(text),
       wait: transcript.wait,
       moveToEnd: transcript.moveToEnd,
       startTurn() {
@@ -39,7 +38,10 @@ function openPage() {
         busy = false
       },
     },
-    (text) => notices.push(text),
+    (text) => {
+      notices.push(text)
+      return () => notices.splice(notices.indexOf(text), 1)
+    },
     {
       send(text) {
         calls.push(`send ${text}`)
@@ -77,11 +79,7 @@ function openPage() {
     },
     seen: () => ({
       items: transcript.items.map((item) =>
-        item.kind === 'user'
-          ? item.text + (item.tag ? ` [${item.tag}]` : '')
-          : item.kind === 'note'
-            ? `> ${item.text}`
-            : '',
+        item.kind === 'user' ? item.text + (item.tag ? ` [${item.tag}]` : '') : '',
       ),
       calls,
       notices,
@@ -162,8 +160,9 @@ test.each<{
       (p) => p.turnStops(),
       (p) => p.steerEnds('promptRequired'),
     ],
-    items: ['가', '다 [취소]', '> 요청이 중지됐어요. 다시 보내 주세요.', '나 [취소]'],
+    items: ['가', '다 [취소]', '나 [취소]'],
     calls: ['send 가', 'steer 다', 'cancel'],
+    notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {
     name: 'an agent that is gone gets none of the waiting messages; they return to the user',
@@ -173,7 +172,7 @@ test.each<{
       (p) => p.setTaskState('closed', true),
       (p) => p.turnEnds({ error: '끊겼어요.', closed: true }),
     ],
-    items: ['가', '> 끊겼어요.', '나 [취소]'],
+    items: ['가', '나 [취소]'],
     calls: ['send 가'],
     givenBack: ['나'],
   },
@@ -186,9 +185,27 @@ test.each<{
       (p) => p.setTaskState('ready', true),
       (p) => p.turnEnds({ error: '다시 보내 주세요.', closed: false }),
     ],
-    items: ['가', '> 다시 보내 주세요.', '나 [취소]'],
+    items: ['가', '나 [취소]'],
     calls: ['send 가'],
+    notices: ['다시 보내 주세요.'],
     givenBack: ['나'],
+  },
+  {
+    name: 'why a turn has failed is told until the next message, not only until the next turn',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.queue('나'),
+      (p) => p.turnEnds({ error: '사용량을 다 썼어요.', closed: false }),
+    ],
+    items: ['가', '나'],
+    calls: ['send 가', 'send 나'],
+    notices: ['사용량을 다 썼어요.'],
+  },
+  {
+    name: 'the next message ends that notice',
+    steps: [(p) => p.write('가'), (p) => p.turnStops(), (p) => p.write('나')],
+    items: ['가', '나'],
+    calls: ['send 가', 'send 나'],
   },
   {
     name: 'what is written while the agent starts, or waits while it is replaced, is sent once it is ready',

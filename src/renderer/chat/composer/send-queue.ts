@@ -6,6 +6,7 @@ import { cardEvent } from '../../../shared/task-cards.js'
 import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
 import { DROPPED, STEERED, type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
+import type { Notices } from '../notices.js'
 import { type MessageContent, NO_CONTENT } from './attachments.js'
 
 interface WaitingMessage {
@@ -36,11 +37,8 @@ function storedContent({ files = [], browser }: UserItem): MessageContent | null
  * in the order in which they were written. While the agent starts, they wait too.
  */
 export function createSendQueue(
-  conversation: Pick<
-    Conversation,
-    'transcript' | 'busy' | 'changed' | 'addNote' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'
-  >,
-  notice: (text: string, warn?: boolean) => void,
+  conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
+  notice: Notices['show'],
   agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel' | 'queueTaskCardEvent'>,
   /** Returns the messages that no agent will get to the user. */
   giveBack: (messages: Pick<WaitingMessage, 'text' | 'content'>[]) => void,
@@ -54,6 +52,8 @@ export function createSendQueue(
   /** The running turn was begun by the task, not by this page. */
   let isFollowing = false
   let stops = 0
+  /** Removes the notice of the last turn that failed or was stopped. */
+  let endNotice = () => {}
 
   function addItem(text: string, tag: string | null, { shown, browser }: MessageContent) {
     const item = conversation.transcript.addUser(text, tag, shown, browser)
@@ -88,10 +88,11 @@ export function createSendQueue(
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
-      if (answer.error !== undefined) conversation.addNote(answer.error)
-      else if (wasStopped) conversation.addNote('요청이 중지됐어요. 다시 보내 주세요.')
+      if (wasStopped) endNotice = notice('요청이 중지됐어요. 다시 보내 주세요.')
+      // An agent that is gone for good has a card of its own.
+      else if (answer.error !== undefined && !answer.closed) endNotice = notice(answer.error, true)
     } catch (error) {
-      conversation.addNote(messageOf(error) || '요청을 보내지 못했어요.')
+      endNotice = notice(messageOf(error) || '요청을 보내지 못했어요.', true)
     }
     endTurn(wasStopped)
   }
@@ -145,6 +146,7 @@ export function createSendQueue(
   return {
     /** Sends a message, or queues it until the running turn has ended. With `steers` it may be sent into that turn. */
     submit(text: string, content: MessageContent = NO_CONTENT, { steers = false } = {}) {
+      endNotice()
       if (!conversation.busy) return ready ? startTurn(text, content) : enqueue(text, content)
       const isPlainText = content.payload.length === 0 && !content.screen
       if (steers && isPlainText && sameBrowserContext(content.browser, turnBrowserContext)) return steer(text, content)
