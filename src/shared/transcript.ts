@@ -9,8 +9,6 @@ export interface AttachedFile {
   source: string | null
   /** Only on the chip for the read screen. */
   screen?: true
-  /** The agent didn't get it. */
-  leftOut?: true
 }
 
 export interface BrowserReference {

@@ -90,17 +90,12 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
   await called('agent.cancel')
   endTurn({ stopReason: 'cancelled' })
   await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
-  expect((await messages()).at(-1)).toBe('그리고 취소 다시 쓰기')
-  await page.getByRole('button', { name: '다시 쓰기' }).click()
+  expect((await messages()).at(-1)).toBe('그리고 취소')
   expect(await page.locator('#notices').innerText()).toBe('요청이 중지됐어요. 다시 보내 주세요.')
 
   await send('agent.onAsk', { askId: 'q', request: { kind: 'plan', plan: '먼저 쿠폰을 봐요.' } })
   await page.locator('#input:focus').press('Enter')
-  expect(await called('agent.answer')).toEqual([
-    'agent.answer',
-    'q',
-    { approved: false, feedback: '다음 말\n\n그리고' },
-  ])
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { approved: false, feedback: '다음 말' }])
 })
 
 test('what is written while the agent starts is sent once it is ready, or returns when it fails', async () => {
@@ -111,7 +106,7 @@ test('what is written while the agent starts is sent once it is ready, or return
   await page.keyboard.press('Enter')
   expect(await messages()).toEqual(['쿠폰 현황 대기'])
   await setStatus('login_required')
-  expect([await input.inputValue(), await messages()]).toEqual(['쿠폰 현황', ['쿠폰 현황 취소 다시 쓰기']])
+  expect([await input.inputValue(), await messages()]).toEqual(['쿠폰 현황', ['쿠폰 현황 취소']])
   await page.keyboard.press('Enter')
   await setStatus('starting')
   await page.keyboard.press('Enter')
@@ -358,7 +353,6 @@ test('a page that loads again keeps the running turn, and what was being written
   await attach()
   await page.locator('.chip').waitFor()
   await page.keyboard.press('Enter')
-  await send('agent.onFilesLeftOut', [0])
   await page.keyboard.type('이어서 쓸 말')
   await attach()
   await page.locator('.chip').waitFor()
@@ -370,7 +364,7 @@ test('a page that loads again keeps the running turn, and what was being written
   const [, saved] = await vi.waitUntil(() => calls.findLast(isLastSave))
   await send('agent.onState', { ...READY_CHAT, turn: { running: true } })
   await send('agent.onRestoreConversation', saved)
-  expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황 재고.xlsx 보내지 못함']])
+  expect([await input.inputValue(), await messages()]).toEqual(['이어서 쓸 말', ['쿠폰 현황 재고.xlsx']])
   expect(await page.locator('.chip').innerText()).toBe('재고.xlsx')
   expect(await page.locator('.msg.agent').innerText()).toBe(text)
   await page.click('#sendBtn[aria-label="중지"]')

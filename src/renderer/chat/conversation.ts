@@ -36,7 +36,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const element = byId('log')
   const askListeners = createListeners()
   const referenceListeners = createListeners<[BrowserReference]>()
-  const writeAgainListeners = createListeners<[UserItem]>()
   const restoreListeners = createListeners()
   const emptyListeners = createListeners()
   const turnStartListeners = createListeners()
@@ -52,7 +51,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     mediaCard,
     videoCard: videoCards.draw,
     openReference: referenceListeners.emit,
-    writeAgain: writeAgainListeners.emit,
     answer: sendAnswer,
     nextQuestion: askListeners.emit,
   })
@@ -169,7 +167,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     changed(item)
     askListeners.emit()
   })
-  agent.onFilesLeftOut((positions) => changed(transcript.leaveOut(positions)))
   agent.onTurnRecorded(({ conversationId, turnId }) => {
     if (conversationId === transcript.conversationId) changed(transcript.markTurn(turnId))
   })
@@ -200,8 +197,6 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     onAskChange: askListeners.add,
     /** The page of the work browser that a message refers to was clicked. */
     onOpenReference: referenceListeners.add,
-    /** The user wants to send a message that no agent got. */
-    onWriteAgain: writeAgainListeners.add,
     /** A stored conversation has been restored; `transcript` is a new object. */
     onRestore: restoreListeners.add,
     /** The welcome screen of an empty conversation was shown or hidden. */

@@ -38,10 +38,9 @@ test.each<[string, ChatAttachment, boolean, object | null]>([
   ['a picture with a long name', pasted(png(), `${'봄'.repeat(90)}.png`), false, { type: 'resource_link' }],
   ['a pasted page', pasted(Buffer.from('<html>')), true, null],
 ])('%s', async (_name, attachment, supportsImagePrompt, block) => {
-  const { blocks, refusals, leftOut } = await buildAttachmentBlocks([attachment], { ...options, supportsImagePrompt })
+  const { blocks, refusals } = await buildAttachmentBlocks([attachment], { ...options, supportsImagePrompt })
   expect(blocks).toMatchObject(block ? [block] : [])
   expect(refusals).toHaveLength(block ? 0 : 1)
-  expect(leftOut).toEqual(block ? [] : [0])
 })
 
 test('the agent learns the file of each picture, and a pasted one is kept under a safe name', async () => {
@@ -53,6 +52,5 @@ test('the agent learns the file of each picture, and a pasted one is kept under 
   expect(names[0]).toMatch(/^\d+-[\w-]{36}-봄 배너_ 1\.png$/)
   expect(readFileSync(join(kept, names[0]!))).toEqual(png())
   expect(sent.pictures.sort()).toEqual([banner.path, ...names.map((name) => join(kept, name))].sort())
-  expect(sent).toMatchObject({ refusals: ['첨부는 한 번에 10개까지 보낼 수 있어요.'], leftOut: [10, 11] })
-  expect(sent.blocks).toHaveLength(10)
+  expect([sent.blocks.length, sent.refusals]).toEqual([10, ['첨부는 한 번에 10개까지 보낼 수 있어요.']])
 })

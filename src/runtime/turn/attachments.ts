@@ -26,8 +26,6 @@ export interface SentAttachments {
   pictures: string[]
   /** Why the others can't be sent, as sentences for the user. */
   refusals: string[]
-  /** Their positions in the message. */
-  leftOut: number[]
 }
 
 const resourceLink = (path: string, name: unknown): PromptBlock => ({
@@ -51,9 +49,8 @@ export async function buildAttachmentBlocks(
   { supportsImagePrompt, folder, convert }: AttachmentOptions,
 ): Promise<SentAttachments> {
   const given = Array.isArray(attachments) ? (attachments as ChatAttachment[]) : []
-  const sent: SentAttachments = { blocks: [], pictures: [], refusals: [], leftOut: [] }
-  const refuse = (position: number, sentence: string) => {
-    sent.leftOut.push(position)
+  const sent: SentAttachments = { blocks: [], pictures: [], refusals: [] }
+  const refuse = (sentence: string) => {
     if (!sent.refusals.includes(sentence)) sent.refusals.push(sentence)
   }
 
@@ -66,11 +63,11 @@ export async function buildAttachmentBlocks(
     return { type: 'image', data: picture.toString('base64'), mimeType: sniffMediaType(picture)! }
   }
 
-  async function add(attachment: ChatAttachment, position: number) {
+  async function add(attachment: ChatAttachment) {
     const { name } = attachment
     if (attachment.kind === 'data') {
       const bytes = Buffer.from(attachment.data, 'base64')
-      if (!isImageType(sniffMediaType(bytes))) return refuse(position, '붙여넣은 것은 그림이 아니에요.')
+      if (!isImageType(sniffMediaType(bytes))) return refuse('붙여넣은 것은 그림이 아니에요.')
       const path = await savePicture(folder, bytes, name || 'pasted.png')
       sent.blocks.push((await imageBlock(bytes)) ?? resourceLink(path, name))
       sent.pictures.push(path)
@@ -78,7 +75,7 @@ export async function buildAttachmentBlocks(
     }
     const { path } = attachment
     const file = isAbsolute(path) ? await stat(path).catch(() => null) : null
-    if (!file) return refuse(position, `첨부한 '${name || basename(path)}' 파일을 찾지 못했어요.`)
+    if (!file) return refuse(`첨부한 '${name || basename(path)}' 파일을 찾지 못했어요.`)
     const mayBePicture = mediaKind(path) === 'image'
     const bytes = mayBePicture && file.size <= MAX_INLINE_BYTES ? await readFile(path) : null
     const isPicture = bytes ? isImageType(sniffMediaType(bytes)) : mayBePicture
@@ -86,17 +83,14 @@ export async function buildAttachmentBlocks(
     if (isPicture) sent.pictures.push(path)
   }
 
-  for (const [position, attachment] of given.entries()) {
-    if (position >= MAX_ATTACHMENTS) {
-      refuse(position, `첨부는 한 번에 ${MAX_ATTACHMENTS}개까지 보낼 수 있어요.`)
-      continue
-    }
+  for (const attachment of given.slice(0, MAX_ATTACHMENTS)) {
     try {
-      await add(attachment, position)
+      await add(attachment)
     } catch (error) {
       console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
-      refuse(position, `첨부한 '${attachment.name}' 파일을 읽지 못했어요.`)
+      refuse(`첨부한 '${attachment.name}' 파일을 읽지 못했어요.`)
     }
   }
+  if (given.length > MAX_ATTACHMENTS) refuse(`첨부는 한 번에 ${MAX_ATTACHMENTS}개까지 보낼 수 있어요.`)
   return sent
 }

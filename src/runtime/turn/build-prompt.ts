@@ -32,7 +32,7 @@ export interface PromptDependencies {
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { shell, urlLedger, userDataDir }: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir'>,
-  { notice, sendToChat, features }: Pick<TaskContext, 'notice' | 'sendToChat' | 'features'>,
+  { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
   { project, shop, userInput }: PromptDependencies,
 ) {
   const folder = join(userDataDir, 'attachments')
@@ -56,14 +56,13 @@ export function createPromptBuilder(
     urlLedger.remember(prefix)
     userInput.request()
 
-    const { blocks, pictures, refusals, leftOut } = await buildAttachmentBlocks(request.attachments, {
+    const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
       folder,
       convert: (picture) => convertToWebp(shell, picture),
     })
     userInput.attach([...pictures, ...listOf(request.attachments).map((file) => fieldsOf(file).path)])
     if (refusals.length > 0) {
-      sendToChat('agent.onFilesLeftOut', leftOut)
       const isEmpty = blocks.length === 0 && !request.text.trim()
       if (isEmpty) return refuse(`${refusals.join(' ')} 다시 첨부해 주세요.`)
       notice(`${refusals.join(' ')} 나머지만 보냈어요.`)

@@ -52,8 +52,6 @@ export const agentChat = {
   onNotice: event<string>(),
   /** The notice with this text is no longer true. */
   onNoticeEnd: event<string>(),
-  /** Positions of the attachments that couldn't be sent with the running turn's message. */
-  onFilesLeftOut: event<number[]>(),
   onAsk: event<{ askId: string; request: AskRequest }>(),
   onAskCancel: event<{ askId: string }>(),
   onReview: event<ReviewEvent>(),

@@ -246,7 +246,6 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
   }
 
   const findAsk = (askId: unknown) => items.find((item): item is AskItem => item.kind === 'ask' && item.askId === askId)
-  const runningRequest = () => items.findLast((item): item is UserItem => item.kind === 'user' && item.running === true)
   const findReview = (id: unknown) =>
     items.find((item): item is ReviewItem => item.kind === 'review' && item.reviewId === id)
 
@@ -367,15 +366,8 @@ export function createTranscript(seed?: unknown, now: () => number = Date.now) {
       return request ? Object.assign(request, { running: true }) : null
     },
 
-    /** Marks files of the running turn's message that couldn't be sent. */
-    leaveOut(positions: readonly number[]): UserItem | null {
-      const request = runningRequest()
-      for (const position of positions) if (request?.files?.[position]) request.files[position].leftOut = true
-      return request ?? null
-    },
-
     closeTurn(): UserItem | null {
-      const request = runningRequest()
+      const request = items.findLast((item): item is UserItem => item.kind === 'user' && item.running === true)
       if (request) delete request.running
       return request ?? null
     },

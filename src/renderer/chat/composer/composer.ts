@@ -1,7 +1,6 @@
 import { type AppState, FAILED_STATUSES } from '../../../shared/app-state.js'
 import { messageOf } from '../../../shared/message-of.js'
 import { type CardDraft, isSimilarPrompt } from '../../../shared/task-cards.js'
-import type { UserItem } from '../../../shared/transcript.js'
 import { agentStatusText, statusTone } from '../../shared/agent-status.js'
 import { byId, label, setText } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
@@ -55,7 +54,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     agent,
   )
   const sendQueue = createSendQueue(conversation, notice, agent, (messages) => {
-    // What is being written now takes precedence. The messages stay in the conversation, with a button that adds them.
+    // What is being written now takes precedence. The messages stay in the conversation.
     if (input.value || !attachments.isEmpty) return
     // Not by `edit`, which takes the focus: the user may be in the terminal.
     input.value = messages.map(({ text }) => text).join('\n\n')
@@ -118,19 +117,6 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     suggestion = own ? '' : input.value
     const blank = PLACEHOLDER.exec(input.value.slice(start))
     if (blank) input.setSelectionRange(start + blank.index, start + blank.index + blank[0].length)
-  }
-
-  /** Adds a message that no agent got to what the user is writing. */
-  function writeAgain({ text, files = [] }: UserItem) {
-    if (input.value.includes(text)) input.focus()
-    else edit(input.value ? `\n\n${text}` : text, input.value.length)
-    for (const { name, source, screen } of files) {
-      const isAttached = attachments.state.pending.some((one) => one.kind === 'path' && one.path === source)
-      if (source && !isAttached) attachments.addAttachment({ kind: 'path', path: source, name })
-      if (screen) attachments.setScreenRead(true)
-    }
-    // The conversation doesn't hold its bytes.
-    if (files.some(({ source, screen }) => !source && !screen)) notice('붙여넣은 그림은 다시 붙여 주세요.')
   }
 
   function submit(steers: boolean) {
@@ -211,7 +197,6 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   agent.onPrefill(prefill)
   conversation.onAskChange(drawPlaceholder)
   conversation.onOpenReference(pageReference.selectBrowserReference)
-  conversation.onWriteAgain(writeAgain)
   conversation.onRestore(sendQueue.restoreQueue)
   conversation.onTurnStart(drawControls)
   conversation.onTurnEnd(() => {

@@ -110,7 +110,7 @@ export function createSendQueue(
     drainQueue()
   }
 
-  /** The messages stay in the conversation, with a button that adds them to the message box. */
+  /** The messages stay in the conversation. */
   function clearQueue(): WaitingMessage[] {
     const dropped = queue
     queue = []

@@ -1,22 +1,24 @@
 import type { AskQuestion, AskResponse } from '../../../shared/sessions.js'
 import type { TouchedItem } from '../../../shared/transcript/transcript-model.js'
-import type { AgentItem, AskItem, TranscriptItem } from '../../../shared/transcript.js'
+import type { AgentItem, AskItem, BrowserReference, TranscriptItem } from '../../../shared/transcript.js'
 import { el } from '../../shared/elements.js'
 import { renderReviewButton } from '../review/review-buttons.js'
 import { renderReview } from '../review/review-card.js'
 import { type AnswerViewOptions, CHARACTER_HEIGHT, createAnswerView } from './answer-view.js'
 import { createAskView } from './ask-view.js'
 import { followEnd } from './follow-end.js'
-import { type Draw, planView, thoughtView, toolsView, type UserViewActions, userView } from './item-views.js'
+import { type Draw, planView, thoughtView, toolsView, userView } from './item-views.js'
 import { watchNearScreen } from './near-screen.js'
 
-export interface ChatLogOptions extends UserViewActions {
+export interface ChatLogOptions {
   mediaCard: AnswerViewOptions['mediaCard']
   videoCard: AnswerViewOptions['videoCard']
   /** null skips the card. */
   answer(item: AskItem, response: AskResponse | null): void
   /** A card shows its next question. */
   nextQuestion(): void
+  /** The page of the work browser that a message refers to was clicked. */
+  openReference(reference: BrowserReference): void
 }
 
 interface ItemView {
@@ -41,7 +43,7 @@ const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.ma
 /** Draws a conversation, one element per item, in the order of its list. */
 export function createChatLog(
   log: HTMLElement,
-  { mediaCard, videoCard, answer, nextQuestion, ...userActions }: ChatLogOptions,
+  { mediaCard, videoCard, answer, nextQuestion, openReference }: ChatLogOptions,
 ) {
   const views = new Map<TranscriptItem, ItemView>()
   const end = followEnd(log)
@@ -73,7 +75,7 @@ export function createChatLog(
   function createView(element: HTMLElement, item: TranscriptItem): Omit<ItemView, 'element'> {
     switch (item.kind) {
       case 'user':
-        return { draw: userView(element, item, userActions) }
+        return { draw: userView(element, item, openReference) }
       case 'agent': {
         element.className = 'msg agent'
         element.role = 'article'

@@ -1,14 +1,13 @@
 import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
 import { siteOf } from '../../../shared/transcript/browser-reference.js'
 import { shortTitle, summarizeTools } from '../../../shared/transcript/turn-activity.js'
-import {
-  type AttachedFile,
-  type BrowserReference,
-  DROPPED,
-  type PlanItem,
-  type ThoughtItem,
-  type ToolsItem,
-  type UserItem,
+import type {
+  AttachedFile,
+  BrowserReference,
+  PlanItem,
+  ThoughtItem,
+  ToolsItem,
+  UserItem,
 } from '../../../shared/transcript.js'
 import { el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
@@ -25,7 +24,7 @@ const show = (element: HTMLElement, ...content: (Node | string)[]) => {
   patchNodes(element, [...element.childNodes], [...fragment.childNodes])
 }
 
-function fileChip({ name, source, screen, leftOut }: AttachedFile): HTMLElement {
+function fileChip({ name, source, screen }: AttachedFile): HTMLElement {
   const chip = el('span', 'ufile')
   if (source && mediaKind(source) === 'image') {
     const preview = el('img')
@@ -38,7 +37,6 @@ function fileChip({ name, source, screen, leftOut }: AttachedFile): HTMLElement 
     chip.append(icon(screen ? 'eye' : 'file'))
   }
   chip.append(el('span', 'reference-name', name))
-  if (leftOut) chip.append(el('span', 'left-out', '보내지 못함'))
   chip.title = name
   return chip
 }
@@ -53,24 +51,11 @@ function referenceLine(reference: BrowserReference, open: (reference: BrowserRef
   return line
 }
 
-export interface UserViewActions {
-  openReference(reference: BrowserReference): void
-  /** Returns a message that no agent got to the message box. */
-  writeAgain(item: UserItem): void
-}
-
-function tagLine(item: UserItem, writeAgain: UserViewActions['writeAgain']): HTMLElement {
-  const line = el('div', 'tags')
-  line.append(el('span', 'tag', item.tag ?? ''))
-  if (item.tag === DROPPED) {
-    const button = el('button', 'tag', '다시 쓰기')
-    button.addEventListener('click', () => writeAgain(item))
-    line.append(button)
-  }
-  return line
-}
-
-export function userView(element: HTMLElement, item: UserItem, { openReference, writeAgain }: UserViewActions): Draw {
+export function userView(
+  element: HTMLElement,
+  item: UserItem,
+  openReference: (reference: BrowserReference) => void,
+): Draw {
   element.className = 'msg user'
   element.role = 'article'
   element.ariaLabel = '내 메시지'
@@ -79,7 +64,7 @@ export function userView(element: HTMLElement, item: UserItem, { openReference, 
     files.append(...(item.files ?? []).map(fileChip))
     element.replaceChildren(
       ...(item.text ? [el('div', 'utext', item.text)] : []),
-      ...(item.tag ? [tagLine(item, writeAgain)] : []),
+      ...(item.tag ? [el('span', 'tag', item.tag)] : []),
       ...(item.files?.length ? [files] : []),
       ...(item.browser ? [referenceLine(item.browser, openReference)] : []),
     )
