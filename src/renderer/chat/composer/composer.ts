@@ -39,7 +39,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   let isDictated = false
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
-  const draft = createDraft(input, (file) => attachments.addAttachment(file), agent, conversation.asksForSecret)
+  const draft = createDraft(input, agent, conversation.asksForSecret)
   const dictationListeners = createListeners()
 
   const attachments = createAttachments(drawAttachments, notice, { filePath })
@@ -71,7 +71,6 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     attached = state.pending.length
     if (added) conversation.announce(`${added.name} 파일을 첨부했어요.`)
     chips.draw(state)
-    draft.saveFiles(state.pending)
     lookButton.ariaPressed = String(state.screenRead)
     lookButton.ariaLabel = screenReadLabel(state)
     lookButton.title = state.browserContext
