@@ -6,6 +6,15 @@ export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
 })`
 
 /**
+ * Resolves once the page has no other task left: many start a request only some tasks after an input. An idle callback
+ * would wait for the next frame as well, which a hidden page seldom draws.
+ */
+export const IDLE_SCRIPT = `scheduler.postTask(() => {}, { priority: 'background' })`
+
+/** Ends a list of elements that was read too early. */
+export const STILL_LOADING = '\n(아직 불러오는 중인 요청이 있어요)'
+
+/**
  * Many searchable lists filter only after a pause in typing. An Enter before that chooses another item than the one that
  * was typed.
  */

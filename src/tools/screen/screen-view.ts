@@ -5,7 +5,7 @@ import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { compactAxTree, inTreeOrder, roleOf } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
-import { NEXT_TASK_SCRIPT } from '../next-task.js'
+import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
 import { HAS_UNDRAWN_ROWS } from '../undrawn-rows.js'
 import type { ScreenCapture } from './screen-capture.js'
 import type { ScreenPage } from './screen-page.js'
@@ -48,7 +48,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return { url: view.getURL(), documentId: root.backendNodeId }
   }
 
-  async function snapshot(maxItems = 300, isLoading = view.isLoadingMainFrame()) {
+  async function snapshot(maxItems = 300, isLoading = false) {
     await page.ensureDomains()
     const documentNumber = page.documentNumber()
     if (documentNumber !== latest?.documentNumber) refs.clear()
@@ -63,12 +63,14 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const path = getScreenPath()
     const indexLines = capture.indexLines(path)
     const read = { path, title: view.getTitle(), items: refs.commit(items), truncatedCount, hasUndrawnRows, indexLines }
-    return `${formatSnapshot(read)}${isLoading ? '\n(아직 불러오는 중인 요청이 있어요)' : ''}`
+    return `${formatSnapshot(read)}${isLoading ? STILL_LOADING : ''}`
   }
 
-  async function settledSnapshot() {
-    const { settled } = await capture.settle({ idleMs: 500, timeoutMs: 8000 })
-    return snapshot(undefined, !settled)
+  async function settledSnapshot(maxItems?: number, limits = { idleMs: 500, timeoutMs: 8000 }) {
+    // The requests that an input has started must be known before they can be waited for.
+    await page.evaluate(IDLE_SCRIPT).catch(() => {})
+    const { settled } = await capture.settle(limits)
+    return snapshot(maxItems, !settled)
   }
 
   /** Runs a step on the element of a reference. An outdated one, or one whose element was removed, fails as stale. */
@@ -84,7 +86,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   }
 
   return {
-    snapshot: (maxItems?: number) => snapshot(maxItems),
+    snapshot: (maxItems?: number) => settledSnapshot(maxItems, { idleMs: 100, timeoutMs: 4000 }),
     withRef,
     currentBinding,
     snapshotBinding: (): SnapshotBinding | null => latest,
@@ -93,10 +95,8 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
       refs.clear()
-      // The requests that the action has started must be known before they can be waited for.
-      await page.evaluate(NEXT_TASK_SCRIPT).catch(() => {})
       // Retried once: the action may have replaced the document during the first attempt.
-      return settledSnapshot().catch(settledSnapshot)
+      return settledSnapshot().catch(() => settledSnapshot())
     },
 
     /** Returns the element's name. */

@@ -1,7 +1,9 @@
+import { STILL_LOADING } from '../../../tools/next-task.js'
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
 import { stopRendering } from './input.js'
+import { untilLoaded } from './loading.js'
 import { navigate } from './navigation.js'
 import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
@@ -36,11 +38,23 @@ export const createBrowserDriver: CreateBrowserDriver = (
     webContents,
     info: page.info,
     navigate: (url, context) => run(context, (command) => navigate(command, url)),
-    // The server may take its time with a download: the next look at the page reports it.
     snapshot: (context, scope) =>
-      run(context, async (command) => ({ ...(await observe(command, scope)), ...page.takeStarted() })),
-    act: (args, context) => run(context, (command) => act({ command, observe }, args), !crossesDocuments(args)),
-    screenshot: (context) => run(context, screenshot),
+      run(context, async (command) => {
+        const isLoading = await untilLoaded(command)
+        const snapshot = await observe(command, scope)
+        // The server may take its time with a download: the next look at the page reports it.
+        return { ...snapshot, text: snapshot.text + (isLoading ? STILL_LOADING : ''), ...page.takeStarted() }
+      }),
+    async act(args, context) {
+      // Code often reads what the last action has brought.
+      if (args.action === 'evaluate') await run(context, untilLoaded)
+      return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
+    },
+    screenshot: (context) =>
+      run(context, async (command) => {
+        await untilLoaded(command)
+        return screenshot(command)
+      }),
     ...page.person,
     rest: () => stopRendering(page),
     cancel: page.cancel,

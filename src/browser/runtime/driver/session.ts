@@ -5,11 +5,14 @@ import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
+import { watchRequests } from './loading.js'
 import { watchPerson } from './person-use.js'
 import { createRefTable } from './refs.js'
 import { refusal } from './refusals.js'
 
 const DOMAINS = ['Page', 'DOM', 'Accessibility', 'Runtime']
+/** Only the events are needed: the page would keep the contents of all its responses. */
+const NO_CONTENTS = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
 /** A page that doesn't respond for this long after its command was aborted is blocked by an endless script. */
 const STUCK_MS = 1_000
@@ -62,9 +65,12 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   async function enable(sessionId: string) {
     await Promise.all([
       ...DOMAINS.map((domain) => post(`${domain}.enable`, {}, sessionId)),
+      post('Network.enable', NO_CONTENTS, sessionId),
       post('Target.setAutoAttach', AUTO_ATTACH, sessionId),
     ])
   }
+
+  const requests = watchRequests(on)
 
   function setDialog(next?: BrowserDialog) {
     dialog = next
@@ -168,6 +174,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     isSetUp = false
     children.clear()
     contexts.clear()
+    requests.running.clear()
     invalidate()
   }
   function onNavigationStart({ isMainFrame }: { isMainFrame: boolean }) {
@@ -222,6 +229,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return taken
     },
     resetStarted() {
+      Object.assign(requests, { mayHaveStarted: true, late: [] })
       started = {}
       isNavigatingAway = false
     },
@@ -229,6 +237,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     isNavigatingAway: () => isNavigatingAway,
 
     settled: () => recovering,
+    requests,
     person,
 
     /** Attaches at first use, so that a tab which only the user operates has no debugger. */
