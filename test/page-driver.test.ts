@@ -18,6 +18,7 @@ const PAGES = {
     <button onclick="history.pushState(0, '', '#second')">다음</button>
     <button onclick="window.open('/done', 'help')">도움말</button><a href="/done" download>내려받기</a>
     <button onclick="document.title = confirm('지울까요?') && confirm('정말 지울까요?')">삭제</button>
+    <button onclick="document.title = prompt('반려 사유는?')">반려</button>
     <div style="height: 3000px"></div>
     <script>setTimeout(() => kind.add(new Option('상품', 'product')), 300)</script>`,
   '/frames': `<div><div><button>닫기</button></div></div><iframe src="/inner" width="500" height="300"></iframe>
@@ -152,7 +153,7 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
 })
 
 test('evaluation is bounded, and the next command works after a stop in an endless script, or a crash', async () => {
-  const { open, act, read, page, host } = await openTab()
+  const { open, act, read, snapshot, page, host } = await openTab()
   await open('/done')
   expect([await read('10n'), await read('undefined'), await read('Promise.resolve({ error: 1 })')]).toEqual([
     '10n',
@@ -178,6 +179,10 @@ test('evaluation is bounded, and the next command works after a stop in an endle
     await host.drain()
     expect(await read('1 + 1')).toBe(2)
   }
+  // What the page itself has not finished is missing until it is loaded again.
+  expect((await snapshot()).text).toMatch(/끝.*reload로 다시 불러오세요/s)
+  await act({ action: 'reload' })
+  expect((await snapshot()).text).not.toContain('reload')
 
   const crashed = new Promise((resolve) => page.on('render-process-gone', resolve))
   page.debugger.sendCommand('Page.crash').catch(() => {})
@@ -190,6 +195,7 @@ test('evaluation is bounded, and the next command works after a stop in an endle
 test('a click that opens a dialog returns with it, and the next call answers it', async () => {
   const { open, act, click, snapshot, read, host, tabId } = await openTab()
   await open('/form')
+  expect(await click('반려')).toMatchObject({ canceledPrompt: '반려 사유는?' })
   const dialog = { type: 'confirm', message: '지울까요?' }
   expect(await click('삭제')).toMatchObject({ dialog })
   host.getTab(tabId)?.driver?.cancel()

@@ -125,6 +125,23 @@ test('the agent leaves the page on screen in which the user writes', async () =>
   expect(screen()).toEqual(onTab(B))
 })
 
+test("the user's own click on a button that asks for a text says why nothing happens", async () => {
+  let isHers = false
+  const { panel, window, open } = start({
+    createDriver: (page) => ({ ...createFakeTab(page as unknown as FakePage), hasJustActed: () => isHers }),
+  })
+  await open(A)
+  const noticeAfter = (hers: boolean) => {
+    isHers = hers
+    window.views.at(-1)?.webContents.emit('prompt-canceled', {}, '반려 사유는?')
+    return panel.state().notice
+  }
+  expect([noticeAfter(false), noticeAfter(true)]).toEqual([
+    '',
+    '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.',
+  ])
+})
+
 test('a tab that is closed while it loads leaves no notice', async () => {
   const { opened: closed, open: goOn } = createGate()
   const { panel } = start({

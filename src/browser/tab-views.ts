@@ -14,6 +14,8 @@ const WAIT_MS = 400
 
 const LEAVING = { detail: '나가면 작성 중인 내용이 사라질 수 있어요.', leave: '나가기', stay: '머무르기' }
 
+const NO_PROMPT = '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.'
+
 const TAB_PREFERENCES = {
   sandbox: true,
   contextIsolation: true,
@@ -135,6 +137,7 @@ export function createTabViews(
         return driver.close()
       },
     }
+    page.on('prompt-canceled', () => tab.hasJustActed() && listeners.notice(NO_PROMPT))
     page.on('destroyed', () => views.has(page) && listeners.onPageClosed())
     guards.set(
       page,

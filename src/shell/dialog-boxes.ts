@@ -13,6 +13,7 @@ export function createDialogBoxes(
   show: (options: MessageBoxOptions) => Promise<{ response: number }>,
   /** Names the button that refuses the page's further dialogs, from the second one on; null without such a button. */
   suppression: () => string | null,
+  onPrompt: (question: string) => void,
 ) {
   const boxes = new Set<AbortController>()
   /** Since the page's document arrived. */
@@ -22,7 +23,7 @@ export function createDialogBoxes(
   return {
     /** Resolves with the user's answer, or with null when the box was closed. */
     async ask({ url, type, message }: PageDialog): Promise<boolean | null> {
-      // `prompt` is not supported.
+      if (type === 'prompt') onPrompt(message)
       if (type === 'prompt' || isSuppressed) return false
       const buttons = type === 'alert' ? ['확인'] : ['확인', '취소']
       const cancelId = buttons.length - 1

@@ -44,3 +44,15 @@ test("a page's question is in the app's words, and its box goes when somebody el
   contents.emit('-run-dialog', { text: '?' }, answer)
   expect(original).toHaveBeenCalledExactlyOnceWith({ text: '?' }, answer)
 })
+
+test("a page's request for a text is reported, also when Electron has refused it with an error", () => {
+  const contents = new EventEmitter()
+  contents.on('-run-dialog', () => {})
+  replacePageDialogs(contents, () => Promise.reject(new Error('No box is shown')))
+  const questions: string[] = []
+  contents.on('prompt-canceled', (_event, question) => questions.push(question))
+  contents.emit('-run-dialog', { frame: null, dialogType: 'prompt', messageText: '반려 사유는?' }, () => {})
+  contents.emit('console-message', { message: 'Uncaught Error: prompt() is not supported.' })
+  contents.emit('console-message', { message: '주문 3건' })
+  expect(questions).toEqual(['반려 사유는?', ''])
+})

@@ -21,7 +21,12 @@ export function replacePageDialogs(
 ) {
   const originals = contents.listeners('-run-dialog')
   if (originals.length === 0) console.warn('[shell] Electron shows page dialogs in another way than expected')
-  const boxes = createDialogBoxes(show, () => SAFE_DIALOGS.safeDialogsMessage)
+  const cancelPrompt = (question: string) => contents.emit('prompt-canceled', {}, question)
+  const boxes = createDialogBoxes(show, () => SAFE_DIALOGS.safeDialogsMessage, cancelPrompt)
+  // Electron's own `prompt` only throws an error.
+  contents.on('console-message', ({ message }: { message?: string }) => {
+    if (/\bprompt\(\) is .*not /.test(String(message))) cancelPrompt('')
+  })
   contents.removeAllListeners('-run-dialog')
   contents.on('-run-dialog', async (info: DialogInfo, answer: Answer) => {
     if (typeof info?.messageText !== 'string') {

@@ -8,6 +8,7 @@ declare global {
   namespace Electron {
     interface WebContents {
       closeDialogs(): void
+      on(event: 'prompt-canceled', listener: (event: Event, question: string) => void): this
     }
   }
 }

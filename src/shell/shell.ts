@@ -297,6 +297,8 @@ export interface ShellWebContents {
   on(event: 'did-finish-load' | 'dom-ready' | 'did-stop-loading' | 'did-start-loading', listener: () => void): unknown
   /** The page's `beforeunload` handler wants to stay. It does, unless the listener prevents that. */
   on(event: 'will-prevent-unload', listener: (event: ShellEvent) => void): unknown
+  /** The page has asked for a text by `prompt()`, which is not supported. The question may be unknown. */
+  on(event: 'prompt-canceled', listener: (event: ShellEvent, question: string) => void): unknown
   on(event: 'before-mouse-event', listener: (event: ShellEvent, mouse: { type: string }) => void): unknown
   on(
     event: 'before-input-event',

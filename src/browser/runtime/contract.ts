@@ -126,7 +126,7 @@ export const contract = {
     {
       name: 'browser_act',
       description:
-        '탭을 이동하거나 주 문서·iframe의 ref를 클릭·입력·선택하고 파일을 올려요. 동작마다 필요한 값: click ref, fill ref·text, select ref·value, upload ref·files, press key, scroll deltaY, navigate url, dialog accept, evaluate code, clickText text, clickAt x·y, waitFor는 selector·text·code 중 하나. click은 가려짐·StaticText를 만나면 클릭 가능한 조상 DOM 클릭, Escape, 좌표, 키보드 순서로 자동 복구해요. clickText는 화면의 텍스트로 클릭하고, clickAt은 좌표로 클릭해요. evaluate는 페이지 JavaScript를 실행하고, waitFor는 selector·text·code 조건을 기다려요. upload는 파일 입력이나 파일 선택 창을 여는 버튼의 ref에 로컬 절대 경로 파일을 넣어요. dialog는 열린 JS 대화창을 accept(true)·dismiss(false)해요. unknown 결과는 자동 재시도하지 말고 탭 상태를 확인하세요. 결과에 inputMode·recovery·target·verification·documentChanged·popup·download·fileChooserFallback이 붙을 수 있어요. verification:unverified면 snapshot이나 URL로 실제 변화를 확인하세요.',
+        '탭을 이동하거나 주 문서·iframe의 ref를 클릭·입력·선택하고 파일을 올려요. 동작마다 필요한 값: click ref, fill ref·text, select ref·value, upload ref·files, press key, scroll deltaY, navigate url, dialog accept, evaluate code, clickText text, clickAt x·y, waitFor는 selector·text·code 중 하나. click은 가려짐·StaticText를 만나면 클릭 가능한 조상 DOM 클릭, Escape, 좌표, 키보드 순서로 자동 복구해요. clickText는 화면의 텍스트로 클릭하고, clickAt은 좌표로 클릭해요. evaluate는 페이지 JavaScript를 실행하고, waitFor는 selector·text·code 조건을 기다려요. upload는 파일 입력이나 파일 선택 창을 여는 버튼의 ref에 로컬 절대 경로 파일을 넣어요. dialog는 열린 JS 대화창을 accept(true)·dismiss(false)해요. unknown 결과는 자동 재시도하지 말고 탭 상태를 확인하세요. 결과에 inputMode·recovery·target·verification·documentChanged·popup·download·fileChooserFallback이 붙을 수 있어요. verification:unverified면 snapshot이나 URL로 실제 변화를 확인하세요. canceledPrompt는 페이지가 그 질문으로 글을 입력받으려 했지만 앱이 입력 창을 열 수 없어 취소됐다는 뜻이니, 그 동작은 되지 않았어요.',
       inputSchema: actSchema,
       annotations: destroys,
     },

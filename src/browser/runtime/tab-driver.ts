@@ -45,6 +45,8 @@ interface Started {
   download?: { url: string; suggestedFilename: string }
   /** The action would have left the page, which has unsaved input and refused. */
   unsavedInput?: true
+  /** The question of a `prompt()`, which the page got no answer to. */
+  canceledPrompt?: string
 }
 
 /** Also reports what an earlier action has started late. */

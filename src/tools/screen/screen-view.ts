@@ -6,6 +6,7 @@ import type { ShellWebContents } from '../../shell/shell.js'
 import { compactAxTree, inTreeOrder, roleOf } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
 import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
+import { messageNote, TAKE_MESSAGES } from '../page-messages.js'
 import { HAS_UNDRAWN_ROWS } from '../undrawn-rows.js'
 import type { ScreenCapture } from './screen-capture.js'
 import type { ScreenPage } from './screen-page.js'
@@ -53,9 +54,10 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const documentNumber = page.documentNumber()
     if (documentNumber !== latest?.documentNumber) refs.clear()
     const binding = await currentBinding()
-    const [{ nodes }, hasUndrawnRows] = await Promise.all([
+    const [{ nodes }, hasUndrawnRows, messages] = await Promise.all([
       page.send('Accessibility.getFullAXTree'),
       page.evaluate<boolean>(HAS_UNDRAWN_ROWS),
+      page.evaluate(TAKE_MESSAGES),
     ])
     for (const node of nodes) if (node.role) node.role.value = roleOf(node)
     const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true })
@@ -63,7 +65,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const path = getScreenPath()
     const indexLines = capture.indexLines(path)
     const read = { path, title: view.getTitle(), items: refs.commit(items), truncatedCount, hasUndrawnRows, indexLines }
-    return `${formatSnapshot(read)}${isLoading ? STILL_LOADING : ''}`
+    return formatSnapshot(read) + messageNote(messages) + (isLoading ? STILL_LOADING : '')
   }
 
   async function settledSnapshot(maxItems?: number, limits = { idleMs: 500, timeoutMs: 8000 }) {

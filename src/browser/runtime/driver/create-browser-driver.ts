@@ -1,4 +1,5 @@
 import { STILL_LOADING } from '../../../tools/next-task.js'
+import { messageNote, TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
@@ -8,6 +9,14 @@ import { navigate } from './navigation.js'
 import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
 import { createObserver } from './snapshot.js'
+
+const CUT_SHORT =
+  '\n(응답이 없어서 이 페이지의 스크립트를 끝냈어요. 비었거나 빠진 내용이 있으면 reload로 다시 불러오세요.)'
+
+async function takeMessages(command: PageCommand) {
+  const taken = command.page.allContexts().map((context) => command.read<unknown[]>(TAKE_MESSAGES, context))
+  return (await Promise.allSettled(taken)).flatMap((result) => (result.status === 'fulfilled' ? result.value : []))
+}
 
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (
@@ -41,9 +50,10 @@ export const createBrowserDriver: CreateBrowserDriver = (
     snapshot: (context, scope) =>
       run(context, async (command) => {
         const isLoading = await untilLoaded(command)
-        const snapshot = await observe(command, scope)
+        const [snapshot, messages] = await Promise.all([observe(command, scope), takeMessages(command)])
+        const text = snapshot.text + messageNote(messages) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
-        return { ...snapshot, text: snapshot.text + (isLoading ? STILL_LOADING : ''), ...page.takeStarted() }
+        return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }
       }),
     async act(args, context) {
       // Code often reads what the last action has brought.

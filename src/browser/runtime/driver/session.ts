@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
+import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
 import { watchRequests } from './loading.js'
@@ -36,9 +37,11 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   let inputs = 0
   let hasCrashed = false
   let isNavigatingAway = false
+  /** A script of the document had to be ended: it may lack some of its contents for good. */
+  let isCutShort = false
   let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
-  let started: Pick<ActResult, 'popup' | 'download' | 'unsavedInput'> = {}
+  let started: Pick<ActResult, 'popup' | 'download' | 'unsavedInput' | 'canceledPrompt'> = {}
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0], sessionId: string) => void) {
     events.on(name, listener)
@@ -66,6 +69,8 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     await Promise.all([
       ...DOMAINS.map((domain) => post(`${domain}.enable`, {}, sessionId)),
       post('Network.enable', NO_CONTENTS, sessionId),
+      // A page may show a message right after it has arrived, and take it away before the first look.
+      post('Page.addScriptToEvaluateOnNewDocument', { source: TAKE_MESSAGES }, sessionId),
       post('Target.setAutoAttach', AUTO_ATTACH, sessionId),
     ])
   }
@@ -115,7 +120,9 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
         () => false,
       )
     if (await isAnswered('Runtime.evaluate', { expression: '0' })) return
-    if (!dialog) await isAnswered('Runtime.terminateExecution', {})
+    if (dialog) return
+    isCutShort = true
+    await isAnswered('Runtime.terminateExecution', {})
   }
 
   on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -144,8 +151,8 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   on('Runtime.executionContextDestroyed', (event, sessionId) => forgetContexts(sessionId, event.executionContextId))
   on('Runtime.executionContextsCleared', (_, sessionId) => forgetContexts(sessionId))
   on('Page.javascriptDialogOpening', ({ type, message = '', defaultPrompt }) => {
-    // The shell answers this dialog itself, at once.
-    if (type === 'beforeunload') return
+    // The shell answers these itself, at once.
+    if (type === 'beforeunload' || type === 'prompt') return
     setDialog({ type, message, ...(defaultPrompt && { defaultPrompt }) })
     // The page responds to no command until the dialog has been answered.
     interrupt(refusal('dialog_open'))
@@ -177,14 +184,18 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     requests.running.clear()
     invalidate()
   }
-  function onNavigationStart({ isMainFrame }: { isMainFrame: boolean }) {
+  function onNavigationStart({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) {
     if (!isMainFrame) return
     hasCrashed = false
+    isCutShort &&= isSameDocument
     invalidate()
   }
   const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate()
   function onStay(event: ShellEvent) {
     if (!event.defaultPrevented) started.unsavedInput = true
+  }
+  function onPrompt(_event: ShellEvent, question: string) {
+    started.canceledPrompt = question
   }
   function onDestroyed() {
     invalidate()
@@ -201,6 +212,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   webContents.on('did-navigate-in-page', onInPageNavigation)
   webContents.on('page-title-updated', onChange)
   webContents.on('will-prevent-unload', onStay)
+  webContents.on('prompt-canceled', onPrompt)
   webContents.on('destroyed', onDestroyed)
   webContents.on('render-process-gone', onCrash)
 
@@ -211,6 +223,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     rendersHidden: false,
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
+    allContexts: () => [...contexts.values()],
     on,
     interruptible,
     /** Incremented whenever the main document is replaced or the debugger is detached. */
@@ -238,6 +251,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
 
     settled: () => recovering,
     requests,
+    isCutShort: () => isCutShort,
     person,
 
     /** Attaches at first use, so that a tab which only the user operates has no debugger. */
@@ -307,6 +321,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       webContents.removeListener('did-navigate-in-page', onInPageNavigation)
       webContents.removeListener('page-title-updated', onChange)
       webContents.removeListener('will-prevent-unload', onStay)
+      webContents.removeListener('prompt-canceled', onPrompt)
       webContents.removeListener('destroyed', onDestroyed)
       webContents.removeListener('render-process-gone', onCrash)
     },

@@ -27,7 +27,9 @@ export function createPageDialogs(
     keepPage(): void
   },
 ) {
-  const boxes = createDialogBoxes(show, suppression)
+  const boxes = createDialogBoxes(show, suppression, (question) =>
+    events.emit('prompt-canceled', shellEvent(), question),
+  )
   let open: { stays: boolean } | null = null
   events.on('destroyed', boxes.close)
   events.on('did-navigate', () => {
