@@ -139,12 +139,11 @@ export const needsAttention = (task: TaskItem): boolean =>
 
 export const allTasks = (view: TaskView): TaskItem[] => [...view.pinned, ...view.groups.flatMap((group) => group.tasks)]
 
-/** The task that has something for the user: a question first, and another one than the user is looking at. */
-export function taskWithNews(view: TaskView): TaskItem | undefined {
-  const tasks = allTasks(view).filter(needsAttention)
-  const others = tasks.filter((task) => !task.active)
-  return others.find((task) => task.status === 'waiting') ?? others[0] ?? tasks[0]
-}
+/** What goes on in all tasks; empty when nothing does. */
+export const activityText = ({ runningCount, attentionCount }: Pick<TaskView, 'runningCount' | 'attentionCount'>) =>
+  [runningCount > 0 && `${runningCount}개 실행 중`, attentionCount > 0 && `${attentionCount}개 확인 필요`]
+    .filter(Boolean)
+    .join(' · ')
 
 /** With tasks for several shops, each row names its own. */
 export const hasSeveralShops = (tasks: readonly { tenantName?: string | null }[]): boolean =>

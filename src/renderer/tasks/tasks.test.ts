@@ -138,7 +138,7 @@ test('shows what each task does, and keeps what has not changed', async () => {
   })
   const { page, send } = await open(view)
   expect(await page.locator('#summary').innerText()).toBe('3개 작업 · 1개 프로젝트')
-  expect(await page.locator('#activity').innerText()).toMatch(/^1개 실행 중\s+1개 확인 필요$/)
+  expect(await page.locator('#activity').innerText()).toBe('1개 실행 중 · 1개 확인 필요')
   const row = page.getByRole('button', { name: /^상품 상세 Codex 실행 중/ })
   expect(await row.getAttribute('title')).toBe('상품 상세 · 실행 도구: Codex · 마케팅 작업공간 · 실행 중')
   expect(await row.getAttribute('aria-current')).toBe('true')
@@ -306,25 +306,21 @@ test('usage tiles stand only where usage is known', async () => {
   await called('agent.hideUsagePopover')
 })
 
-test('with two shops each row names its own; the bell leads to the task that asks something', async () => {
+test('with two shops each row names its own; the focus stays in the list when its row disappears', async () => {
   const tasks = [
     item('a', { tenantName: '새봄결', active: true, unseen: true }),
     item('b', { tenantName: '담솔리빙', status: 'completed', unseen: true }),
     item('c', { tenantName: '담솔리빙', status: 'waiting', statusText: '입력 필요' }),
   ]
   const view = viewOf({ total: 3, attentionCount: 3, activeId: 'a', groups: [group(null, tasks)] })
-  const { page, called, send } = await open(view)
+  const { page, send } = await open(view)
   const details = () => page.locator('.details').allInnerTexts()
   expect(await details()).toEqual(['새봄결 · 대기', '담솔리빙 · 대기', '담솔리빙 · 입력 필요'])
-  await page.getByRole('button', { name: '3개 확인 필요' }).click()
-  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'c'])
-  // The bell and, later, the row disappear: the keyboard focus stays in the list.
-  const focused = (id: string) => page.locator(`[data-task=${id}] .task:focus`).waitFor()
-  await focused('c')
-  await send('agent.onTaskState', { ...view, attentionCount: 0, groups: [group(null, tasks.slice(1))] })
+  await page.locator('[data-task=c] .task').focus()
+  await send('agent.onTaskState', { ...view, groups: [group(null, tasks.slice(1))] })
   expect(await details()).toEqual(['대기', '입력 필요'])
   await send('agent.onTaskState', { ...view, groups: [group(null, tasks.slice(1, 2))] })
-  await focused('b')
+  await page.locator('[data-task=b] .task:focus').waitFor()
 })
 
 test('the rows stay in place when a task starts, and the rail follows the active task', async () => {

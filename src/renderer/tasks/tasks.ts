@@ -4,7 +4,7 @@ import './task-menus.css'
 import './vexly-app-promo.css'
 import type { AppState } from '../../shared/app-state.js'
 import type { Result } from '../../shared/result.js'
-import { type TaskItem, type TaskView, taskWithNews } from '../../shared/tasks.js'
+import { activityText, type TaskItem, type TaskView } from '../../shared/tasks.js'
 import { answerOf } from '../shared/answer-of.js'
 import { deleteConversation } from '../shared/delete-conversation.js'
 import { byId, setText } from '../shared/elements.js'
@@ -68,11 +68,9 @@ function draw() {
   if (!view || interactions.size) return
   const { total, groups, runningCount, attentionCount } = view
   byId('summary').textContent = `${total}개 작업 · ${groups.length}개 프로젝트`
-  // It always takes its place: the rows must not move when a task starts.
   byId('running').hidden = !runningCount
-  setText(byId('runningText'), runningCount ? `${runningCount}개 실행 중` : '실행 중인 작업 없음')
-  byId('news').hidden = !attentionCount
-  setText(byId('newsText'), `${attentionCount}개 확인 필요`)
+  byId('bell').hidden = !attentionCount
+  setText(byId('activityText'), activityText(view))
   tasks.draw(list.matches(':hover') ? steady(view) : view)
   showActiveTask(view.activeId)
   taskMenu.draw()
@@ -244,13 +242,6 @@ bindTaskDragging(list, () => view, {
   orderFolders: (ids) => request(agent.setFolderOrder(ids), '순서를 바꾸지 못했어요.'),
 })
 bindResizeHandle(byId('resize'), (phase) => agent.resizeTaskRail(phase))
-byId('news').addEventListener('click', () => {
-  const task = view && taskWithNews(view)
-  if (!task) return
-  // The button disappears with the last news.
-  tasks.rowOf(task.id)?.querySelector<HTMLElement>('.task')?.focus()
-  openTask(task.id)
-})
 // The times of the rows grow.
 setInterval(draw, MINUTE)
 byId('collapse').addEventListener('click', () => agent.toggleTaskRail())

@@ -1,5 +1,5 @@
 import type { AppState, UpdateStatus } from '../../shared/app-state.js'
-import type { TaskView } from '../../shared/tasks.js'
+import { activityText, type TaskView } from '../../shared/tasks.js'
 
 export interface Activity {
   running: number
@@ -17,8 +17,7 @@ export function describeActivity(
     return { running, attention, text: attention ? '작업이 끝났어요' : running ? '실행 중' : '' }
   }
   const { runningCount: running, attentionCount: attention } = tasks
-  const text = [running > 0 && `${running}개 실행 중`, attention > 0 && `${attention}개 확인 필요`]
-  return { running, attention, text: text.filter(Boolean).join(' · ') }
+  return { running, attention, text: activityText(tasks) }
 }
 
 export function agentButtonTitle(activity: Activity, open: boolean, shortcut: string): string {
