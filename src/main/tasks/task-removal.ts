@@ -27,7 +27,7 @@ function refusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): stri
   if (tasks.hasChildTasks(id)) return '하위 작업이 있어 상위 작업을 지울 수 없어요.'
   if (runtime && !runtime.closed && runtime.busy()) return '실행 중인 작업은 지울 수 없어요. 먼저 작업을 중지해 주세요.'
   if (runtime && runtime === tasks.activeRuntime) {
-    return '지금 열고 있는 작업은 지울 수 없어요. 다른 작업을 연 뒤 지워 주세요.'
+    return '지금 열고 있는 작업은 지울 수 없어요. 새 작업을 시작한 뒤 지워 주세요.'
   }
   return null
 }

@@ -61,7 +61,7 @@ export function newTaskLines(
     lines.push({
       name: '별도 작업 공간에서 시작',
       detail: missing ? '프로젝트 폴더를 찾지 못했어요' : '다른 작업과 파일을 분리해요 · Git 저장소 필요',
-      notices: [WORKTREE_FILES, BASE_NOTICE],
+      notices: parentId ? [WORKTREE_FILES, BASE_NOTICE] : [WORKTREE_FILES],
       disabled,
       projectId: id,
       isolated: true,

@@ -1,7 +1,6 @@
 import type { TaskItem, TaskView } from '../../shared/tasks.js'
 import { answerOf } from '../shared/answer-of.js'
 import { byId, el } from '../shared/elements.js'
-import { isUnused } from '../shared/is-unused.js'
 import { arrange, createKeyedDrawing } from '../shared/keyed-drawing.js'
 import { type NewTaskChoice, type NewTaskPlace, newTaskLines } from './new-task-choices.js'
 
@@ -28,7 +27,8 @@ export function createNewTaskMenu({
   function draw() {
     const view = getView()
     if (!place || !view) return
-    const elements = linesOf(place, view).map((line, index) =>
+    const lines = newTaskLines(place, view, { currentProjectId: getCurrentProjectId(), pending })
+    const elements = lines.map((line, index) =>
       drawing.keep(String(index), line, () =>
         'heading' in line ? el('div', 'heading', line.heading) : drawChoice(line),
       ),
@@ -50,21 +50,6 @@ export function createNewTaskMenu({
 
   const focusFirst = () => menu.querySelector<HTMLElement>('.choice:enabled')?.focus()
 
-  const linesOf = (at: NewTaskPlace, view: TaskView) =>
-    newTaskLines(at, view, { currentProjectId: getCurrentProjectId(), pending })
-
-  /**
-   * Asks where and how to start. With one way there is nothing to ask, except for a child task: its parent can't be
-   * deleted before it.
-   */
-  function choose(next: NewTaskPlace) {
-    const view = getView()
-    const choices = view ? linesOf(next, view).filter((line) => 'name' in line) : []
-    const [only] = choices
-    if (only && choices.length === 1 && !next.parentId) void begin(only.projectId, only.isolated, null)
-    else open(next)
-  }
-
   function open(next: NewTaskPlace) {
     opener = document.activeElement as HTMLElement | null
     place = next
@@ -84,14 +69,6 @@ export function createNewTaskMenu({
     if (hadFocus) opener?.focus({ preventScroll: true })
   }
 
-  /** The task on screen, if it can take the place of a new one. */
-  function unusedTaskIn(projectId: string | null): TaskItem | null {
-    const { active = null } = getView() ?? {}
-    if (!active || active.parentTaskId || active.projectId !== projectId) return null
-    const isEmpty = active.count === 0 && (active.status === 'idle' || active.status === 'starting')
-    return isUnused({ ...active, isEmpty }) ? active : null
-  }
-
   async function begin(projectId: string | null, isolated: boolean, parentId: string | null) {
     if (pending) return
     if (isolated && !projectId) return showError('별도 작업 공간을 만들 프로젝트를 선택해 주세요.')
@@ -99,13 +76,10 @@ export function createNewTaskMenu({
     showError('')
     const thing = isolated ? '별도 작업 공간을' : parentId ? '하위 작업을' : '새 작업을'
     progress.textContent = `${thing} 준비하고 있어요…`
-    const empty = isolated || parentId ? null : unusedTaskIn(projectId)
     const answer = await answerOf(
       parentId
         ? window.agent.newChildTask(parentId, { isolated })
-        : empty
-          ? window.agent.openTask(empty.id)
-          : window.agent.newTask(projectId, isolated ? { isolated } : undefined),
+        : window.agent.newTask(projectId, isolated ? { isolated } : undefined),
     )
     setPending(false)
     if (answer.ok) return close()
@@ -123,11 +97,11 @@ export function createNewTaskMenu({
 
   /** Starts in one folder, where the marketing workspace (null) has one way. */
   function startIn(projectId: string | null) {
-    if (projectId) choose({ projectId, parentId: null })
+    if (projectId) open({ projectId, parentId: null })
     else void begin(null, false, null)
   }
 
-  plus.addEventListener('click', () => (place ? close() : choose({ projectId: null, parentId: null })))
+  plus.addEventListener('click', () => (place ? close() : open({ projectId: null, parentId: null })))
   start.addEventListener('click', () => startIn(getCurrentProjectId()))
   window.addEventListener('blur', close)
   document.addEventListener('keydown', (event) => {
@@ -143,5 +117,5 @@ export function createNewTaskMenu({
     true,
   )
 
-  return { draw, startIn, addChild: (task: TaskItem) => choose({ projectId: task.projectId, parentId: task.id }) }
+  return { draw, startIn, addChild: (task: TaskItem) => open({ projectId: task.projectId, parentId: task.id }) }
 }

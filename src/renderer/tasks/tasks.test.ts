@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
 import type { SubagentEntry, TaskGroup, TaskItem, TaskView } from '../../shared/tasks.js'
-import { draftKeys } from '../shared/draft-keys.js'
 import { agentIdentity } from './agent-identity.js'
 import { newTaskLines } from './new-task-choices.js'
 import { folderTasks, inShownOrder, movedBeside, type TaskBranch, taskTree } from './task-tree.js'
@@ -101,10 +100,10 @@ test('the new-task menu offers what can be started', () => {
     '마케팅 작업공간 +0',
     '# p1 (현재)',
     '프로젝트 폴더에서 시작 +0',
-    '별도 작업 공간에서 시작 +2',
+    '별도 작업 공간에서 시작 +1',
     '# p2',
     '(off) 프로젝트 폴더에서 시작 +0',
-    '(off) 별도 작업 공간에서 시작 +2',
+    '(off) 별도 작업 공간에서 시작 +1',
     '# c',
     '이 분류에서 시작 +0',
   ])
@@ -294,6 +293,18 @@ test('starts one new task at a time and keeps the menu after a failure', async (
   }
 })
 
+test('the plus sign opens its menu also for one place; the button below starts there, beside an empty task, too', async () => {
+  const active = item('a', { active: true, count: 0 })
+  const { page, called, calls } = await open(viewOf({ activeId: 'a', active, groups: [group(null, [active])] }), {
+    answers: { 'agent.newTask': () => ({ ok: true, id: 'b' }) },
+  })
+  await page.getByRole('button', { name: '새 작업', exact: true }).click()
+  await page.getByRole('button', { name: '마케팅 작업공간 (현재)' }).waitFor()
+  expect(calls.some(([name]) => name === 'agent.newTask')).toBe(false)
+  await page.getByRole('button', { name: '새 작업 시작' }).click()
+  expect(await called('agent.newTask')).toEqual(['agent.newTask', null, undefined])
+})
+
 test('usage tiles stand only where usage is known', async () => {
   const { page, called, send } = await open(viewOf({}))
   await send('agent.onState', { vendor: 'quorlix' })
@@ -338,17 +349,4 @@ test('the rows stay in place when a task starts, and the rail follows the active
   await send('agent.onTaskState', { ...view, activeId: 't39' })
   const box = await page.locator('[data-task=t39]').boundingBox()
   expect(box!.y + box!.height).toBeLessThan(600)
-})
-
-test('a new task is not added to an empty one, unless that holds an unsent message', async () => {
-  const active = item('a', { active: true, count: 0 })
-  const { page, called, calls } = await open(viewOf({ activeId: 'a', active, groups: [group(null, [active])] }), {
-    answers: { 'agent.openTask': () => ({ ok: true, id: 'a' }) },
-  })
-  await page.getByRole('button', { name: '새 작업 시작' }).click()
-  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'a'])
-  expect(calls.some(([name]) => name === 'agent.newTask')).toBe(false)
-  await page.evaluate((key) => localStorage.setItem(key, '쿠폰'), draftKeys('a', 'm1').text)
-  await page.getByRole('button', { name: '새 작업 시작' }).click()
-  await called('agent.newTask')
 })
