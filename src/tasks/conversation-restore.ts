@@ -41,8 +41,7 @@ export async function restoreConversations({
     const id = String(record?.id ?? '')
     if (!id || handled.has(id)) continue
     try {
-      // The server doesn't know whether its agent has read something from outside.
-      const result = store.importRecord({ ...(record as ConversationRecord), memberId, readOutside: true })
+      const result = store.importRecord({ ...(record as ConversationRecord), memberId })
       if (result.saved) imported++
       // An invalid record isn't marked as handled: the server may send it again, corrected.
       if (result.saved || result.exists) handled.add(id)

@@ -68,9 +68,7 @@ export function handleVexlyRequests(
     if (!record) return refuse('가져올 대화가 없어요.')
     const { shop: ownShop, shopName } = shop.cardShop()
     const pin = isCustomer() && { tenantId, tenantName: ownShop === tenantId ? shopName : null, pinnedAt: Date.now() }
-    // Nobody knows what its agent has read there.
-    const imported = { ...record, ...pin, readOutside: true as const }
-    if (!conversations.importRecord(imported).saved) return refuse('대화를 저장하지 못했어요.')
+    if (!conversations.importRecord({ ...record, ...pin }).saved) return refuse('대화를 저장하지 못했어요.')
     tasks.scheduleTaskState()
     return { ok: true as const, id: record.id }
   }
