@@ -1,7 +1,11 @@
+import { askToLeave } from '../base/ask-to-leave.js'
 import { singleFlight } from '../base/single-flight.js'
 import { messageOf } from '../shared/message-of.js'
-import type { ShellWebContents } from '../shell/shell.js'
+import type { ShellDialog, ShellWebContents, ShellWindow } from '../shell/shell.js'
 
+type Words = Parameters<typeof askToLeave>[2]
+
+const LEAVING: Words = { detail: '나가면 작성 중인 내용이 사라질 수 있어요.', leave: '나가기', stay: '머무르기' }
 /** A page that doesn't say by then whether it may close is closed, unless a person has typed or clicked in it. */
 const CLOSE_MS = 2_000
 /** The platform doesn't tell where the page was going, but a clicked link keeps the focus. */
@@ -15,32 +19,37 @@ const CLICK_LINK_AGAIN = `{
 export function guardLeaving(
   page: ShellWebContents,
   {
-    ask,
+    window,
+    dialog,
     isInUse,
     isPersonLeaving,
-    onAllowed,
+    notice,
   }: {
-    /** Resolves with true when the person wants to leave. */
-    ask(): Promise<boolean>
+    window: ShellWindow
+    dialog: Pick<ShellDialog, 'showMessageBox'>
     isInUse(): boolean
     /** The page is left for a person's click or key in it. */
     isPersonLeaving(): boolean
-    /** The person may leave now, but must repeat what she has done. */
-    onAllowed(): void
+    notice(text: string): void
   },
 ) {
   let mayLeave = false
+  /** How many navigations `go` follows. It asks about these itself. */
+  let going = 0
+  let newest: object | null = null
   /** Set while the page is asked whether it may close. */
   let endClosing: ((wantsToStay: boolean) => void) | null = null
 
   // Pressing twice opens one dialog.
-  const confirm = singleFlight(async () => {
-    mayLeave = (await ask()) && !page.isDestroyed()
+  const confirm = singleFlight(async (words: Words) => {
+    mayLeave = (await askToLeave(dialog, window, words)) && !page.isDestroyed()
     return mayLeave
   })
 
   async function leaveByClick() {
-    if ((await confirm()) && !(await page.executeJavaScript(CLICK_LINK_AGAIN, true))) onAllowed()
+    if ((await confirm(LEAVING)) && !(await page.executeJavaScript(CLICK_LINK_AGAIN, true))) {
+      notice('이제 나갈 수 있어요. 한 번 더 눌러 주세요.')
+    }
   }
 
   // The page's question precedes its own navigation, so this is always the next one.
@@ -50,7 +59,7 @@ export function guardLeaving(
   page.on('will-prevent-unload', (event) => {
     if (mayLeave) event.preventDefault()
     if (endClosing) endClosing(!mayLeave)
-    else if (!mayLeave && isPersonLeaving()) {
+    else if (!mayLeave && !going && isPersonLeaving()) {
       leaveByClick().catch((error) => console.warn('[browser] 페이지를 떠날지 묻지 못했어요:', messageOf(error)))
     }
   })
@@ -58,7 +67,22 @@ export function guardLeaving(
 
   return {
     isInUse,
-    confirm,
+    /**
+     * Navigates for a person who has used a button of the app. `start` resolves with null when the page asked to stay; if
+     * she leaves all the same, it is called again. Null when the page is kept.
+     */
+    async go<Result>(start: () => Promise<Result | null>, words = LEAVING): Promise<Result | null> {
+      const attempt = {}
+      newest = attempt
+      const navigate = () => {
+        going += 1
+        return start().finally(() => {
+          going -= 1
+        })
+      }
+      const result = await navigate()
+      return result === null && (await confirm(words)) && newest === attempt ? navigate() : result
+    },
     /** Asks the page, and the person if the page wants to stay. False when the page is kept. */
     mayClose: singleFlight(async () => {
       if (page.isDestroyed()) return true
@@ -68,7 +92,7 @@ export function guardLeaving(
         page.close({ waitForBeforeUnload: true })
       })
       endClosing = null
-      return !wantsToStay || confirm()
+      return !wantsToStay || confirm(LEAVING)
     }),
   }
 }

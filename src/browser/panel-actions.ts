@@ -19,17 +19,20 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
     return { ...result, ok: result.status === 'succeeded' }
   }
 
-  async function run(tool: string, args: object, onTab?: (tabId: string) => void) {
+  async function run(
+    tool: string,
+    args: { tabId?: unknown; [name: string]: unknown },
+    onTab?: (tabId: string) => void,
+  ) {
     const isCurrent = tabs.watchScope()
     tabs.markUserChoice()
     tabs.setNotice('')
-    const execute = () =>
-      tabs.host.execute(tool, { ...args, commandId: randomUUID() }, { user: true, untilShown: true, onTab })
-    let outcome = await execute()
-    if (outcome.code === 'unsaved_input') {
-      if (!(await tabs.confirmLeaving(outcome.data?.tabId))) return refuse('unsaved_input')
-      outcome = await execute()
-    }
+    const outcome = await tabs.go(args.tabId, async () => {
+      const command = { ...args, commandId: randomUUID() }
+      const answer = await tabs.host.execute(tool, command, { user: true, untilShown: true, onTab })
+      return answer.code === 'unsaved_input' ? null : answer
+    })
+    if (!outcome) return refuse('unsaved_input')
     const tab = outcome.data?.tabId
     const isGone = outcome.code && tab !== undefined && !tabs.isListed(tab)
     // The user has gone elsewhere meanwhile, or has closed the tab.

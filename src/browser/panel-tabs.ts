@@ -58,7 +58,6 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
-    isCommanded: (tab) => host.isCommandedByUser(tab),
     notice: setNotice,
     onPageClosed: closeDeadTabs,
   })
@@ -301,10 +300,11 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       notice: ((notice.tabId ?? activeTabId) === activeTabId && notice.text) || (activeTab()?.loading ? OPENING : ''),
     }),
     isListed,
-    /** Asks the person whether to leave a page with unsaved input. */
-    async confirmLeaving(id: unknown) {
+    /** Navigates a tab for the person; see `go` of its guard. A new or sleeping tab has nothing to lose. */
+    go<Result>(id: unknown, start: () => Promise<Result | null>) {
       const page = isListed(id) && host.getTab(id)?.driver?.webContents
-      return Boolean(page && (await views.guardOf(page)?.confirm()))
+      const guard = page ? views.guardOf(page) : undefined
+      return guard ? guard.go(start) : start()
     },
     /** For the person's own click: a page with unsaved input asks her first. */
     async closeAsked(id: string) {

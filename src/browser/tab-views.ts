@@ -1,4 +1,3 @@
-import { askToLeave } from '../base/ask-to-leave.js'
 import { guardDownloads } from '../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../base/safe-dialogs.js'
 import { messageOf } from '../shared/message-of.js'
@@ -11,8 +10,6 @@ import type { CreateBrowserDriver, TabDriver } from './runtime/tab-driver.js'
 export const BLANK = 'about:blank'
 /** Most pages arrive sooner, and need no word about it. */
 const WAIT_MS = 400
-
-const LEAVING = { detail: '나가면 작성 중인 내용이 사라질 수 있어요.', leave: '나가기', stay: '머무르기' }
 
 const NO_PROMPT = '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.'
 
@@ -41,8 +38,6 @@ export function createTabViews(
     onPopup(popup: TabDriver, opener: TabDriver): void
     /** The page is being replaced, or its next one has arrived. */
     onNavigation(tab: TabDriver): void
-    /** The toolbar navigates the tab for the user. */
-    isCommanded(tab: TabDriver): boolean
     notice(text: string): void
     /** A page has closed itself. */
     onPageClosed(): void
@@ -142,10 +137,11 @@ export function createTabViews(
     guards.set(
       page,
       guardLeaving(page, {
-        ask: () => askToLeave(shell.dialog, window, LEAVING),
+        window,
+        dialog: shell.dialog,
         isInUse: driver.isInUse,
-        isPersonLeaving: () => tab.hasJustActed() && !listeners.isCommanded(tab),
-        onAllowed: () => listeners.notice('이제 나갈 수 있어요. 한 번 더 눌러 주세요.'),
+        isPersonLeaving: driver.hasJustActed,
+        notice: listeners.notice,
       }),
     )
     return tab

@@ -174,7 +174,13 @@ export function createTaskRuntime(
     const requests = tasks.register(runtime)
     cleanUp.push(requests.dispose)
     startStage = 'views'
-    webApp = createWebAppView(services, { taskId: id, openExternal: openLink })
+    webApp = createWebAppView(services, {
+      taskId: id,
+      openExternal: openLink,
+      isAgentActing: () => agent?.features.screen.isActing() ?? false,
+      onPersonWrite: () => agent?.features.browser.markUserChoice(),
+      notice: (text) => sendToChat('agent.onNotice', text),
+    })
     cleanUp.push(webApp.dispose)
     ownView(webApp.view)
     chat = createChatView(services)

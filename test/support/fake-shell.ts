@@ -59,6 +59,7 @@ export class FakePage extends EventEmitter {
     this.reloads++
   }
   isLoading = () => true
+  isLoadingMainFrame = () => false
   static focused: FakePage | null = null
   focus() {
     FakePage.focused = this

@@ -276,7 +276,6 @@ export function createBrowserHost({
     cancel,
     list,
     getTab,
-    isCommandedByUser: (driver: TabDriver) => queue.isUsedByUser(tabs.all().find((tab) => tab.driver === driver)),
     /** Closes the tab at once, whatever its owner and its running commands. */
     async closeUserTab(id: string) {
       const tab = getTab(id)

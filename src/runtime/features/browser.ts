@@ -4,7 +4,6 @@ import { createBrowserPanel } from '../../browser/browser-panel.js'
 import { type FetchCafe24Credentials, readCafe24Credentials } from '../../browser/cafe24-login.js'
 import { browserError } from '../../browser/runtime/browser-error.js'
 import { createBrowserDriver } from '../../browser/runtime/driver/create-browser-driver.js'
-import { watchPerson } from '../../browser/runtime/driver/person-use.js'
 import { createAgentConsoleOpener } from '../../hub/agent-console-opener.js'
 import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
@@ -107,7 +106,6 @@ export function addBrowser(
     },
   })
   cleanUp.push(panel.dispose)
-  watchPerson(webApp.page, () => task.features().screen.isActing(), panel.markUserChoice)
 
   /** A tab that opens before the member is known would be lost when the panel switches to the member's profile. */
   async function waitForIdentity() {
@@ -165,6 +163,7 @@ export function addBrowser(
       return [toolbar.shownPage(), page].filter((shown) => shown && !shown.isDestroyed()) as ShellWebContents[]
     },
     pagesInUse: panel.pagesInUse,
+    markUserChoice: panel.markUserChoice,
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     openAgentConsole,
     setIdentity(key) {

@@ -14,6 +14,8 @@ let page: FakePage
 let desktop: ReturnType<typeof createFakeShell>
 let webApp: ReturnType<typeof createWebAppView>
 let records: unknown[][]
+let isAgentActing: boolean
+let notices: string[]
 beforeEach(() => {
   records = []
   desktop = createFakeShell({ userDataDir: '' })
@@ -27,7 +29,15 @@ beforeEach(() => {
     window: {} as ShellWindow,
     recordUrgent: (...record: unknown[]) => void records.push(record),
   } as unknown as Services
-  webApp = createWebAppView(app, { taskId: 'a-1', openExternal: desktop.shell.shell.openExternal })
+  isAgentActing = false
+  notices = []
+  webApp = createWebAppView(app, {
+    taskId: 'a-1',
+    openExternal: desktop.shell.shell.openExternal,
+    isAgentActing: () => isAgentActing,
+    onPersonWrite() {},
+    notice: (text) => void notices.push(text),
+  })
   page = webApp.view.webContents as ShellWebContents & FakePage
   page.mainFrame.url = `${SHOP}/coupons`
 })
@@ -189,7 +199,7 @@ test('the web app comes back by itself once its server answers, unless the user 
   vi.useRealTimers()
 })
 
-test('only a reload of the user and a clicked notice ask before they throw unsaved work away', async () => {
+test('the user is asked before her reload, notice or link throws unsaved work away; the agent never leaves such a page', async () => {
   const { reloadWeb } = webApp
   const staysOnUnload = () => !isPrevented(page, 'will-prevent-unload')
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 0])
@@ -198,14 +208,19 @@ test('only a reload of the user and a clicked notice ask before they throw unsav
     reloadWeb()
     expect(staysOnUnload()).toBe(true)
   }
+  await vi.waitUntil(() => desktop.questions.length > 0)
   expect(desktop.questions.map(({ message }) => message)).toEqual(['저장하지 않은 내용이 있어요'])
   desktop.questions[0]!.answer(0)
   await vi.waitUntil(() => page.reloads === 3)
   expect(staysOnUnload()).toBe(false)
-  page.emit('did-start-navigation', {})
+  const arrive = () => {
+    page.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false })
+    page.emit('did-navigate', {}, page.getURL(), 200)
+  }
+  arrive()
 
   reloadWeb()
-  page.emit('did-start-navigation', {})
+  arrive()
   expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 1])
 
   page.mainFrame.url = ''
@@ -215,9 +230,22 @@ test('only a reload of the user and a clicked notice ask before they throw unsav
   const loadURL = vi.spyOn(page, 'loadURL')
   webApp.openFromInbox(`${SHOP}/messages/3`)
   expect(staysOnUnload()).toBe(true)
+  await vi.waitUntil(() => desktop.questions.length === 2)
   desktop.questions[1]!.answer(0)
   await vi.waitUntil(() => loadURL.mock.calls.length === 2)
   expect([staysOnUnload(), loadURL.mock.lastCall]).toEqual([false, [`${SHOP}/messages/3`]])
+  arrive()
+  await new Promise(setImmediate)
+
+  page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  isAgentActing = true
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 2])
+  isAgentActing = false
+  expect([staysOnUnload(), desktop.questions.length]).toEqual([true, 3])
+  desktop.questions[2]!.answer(0)
+  // It was no link that could be clicked again.
+  await vi.waitUntil(() => notices.length === 1)
+  expect(staysOnUnload()).toBe(false)
 })
 
 test('a page without a click opens one window in a while, and for a click twenty', () => {

@@ -1,6 +1,8 @@
 import { guardDownloads } from '../../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../../base/safe-dialogs.js'
 import { withTimeout } from '../../base/with-timeout.js'
+import { guardLeaving } from '../../browser/leaving.js'
+import { watchPerson } from '../../browser/runtime/driver/person-use.js'
 import { themeColors } from '../../shared/theme.js'
 import {
   createLoginJourney,
@@ -11,8 +13,8 @@ import {
   type WebContext,
 } from '../../shared/web-rules.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
+import { followLoad } from '../../tools/page-load.js'
 import type { Services } from '../services.js'
-import { createLeaveForUser } from './leave-for-user.js'
 import { guardWebNavigation } from './navigation-guard.js'
 import { openNewWindowsOutside } from './new-windows.js'
 import { connectOfflinePage } from './offline-page.js'
@@ -28,7 +30,19 @@ export function createWebAppView(
     Services,
     'shell' | 'window' | 'bridge' | 'config' | 'pageFile' | 'preloadFile' | 'getTheme' | 'recordUrgent'
   >,
-  { taskId, openExternal }: { taskId: string; openExternal(url: string): void },
+  {
+    taskId,
+    openExternal,
+    isAgentActing,
+    onPersonWrite,
+    notice,
+  }: {
+    taskId: string
+    openExternal(url: string): void
+    isAgentActing(): boolean
+    onPersonWrite(): void
+    notice(text: string): void
+  },
 ) {
   const { shell, bridge, config } = services
   const { wrenfieldUrl } = config
@@ -74,7 +88,20 @@ export function createWebAppView(
     if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
   })
 
-  const leave = createLeaveForUser(page, services.window, shell.dialog)
+  const person = watchPerson(page, isAgentActing, onPersonWrite)
+  const guard = guardLeaving(page, {
+    window: services.window,
+    dialog: shell.dialog,
+    isInUse: person.isInUse,
+    isPersonLeaving: () => person.hasJustActed() && !isAgentActing(),
+    notice,
+  })
+  function leave(start: () => Promise<void> | undefined, words: { detail: string; leave: string }) {
+    void guard.go(async () => {
+      const end = await followLoad(page, start, { untilShown: true })
+      return end === 'stayed' ? null : end
+    }, words)
+  }
 
   const senderUrl = (event: PageEvent) => event.senderFrame?.url ?? event.sender.getURL()
 
@@ -88,11 +115,8 @@ export function createWebAppView(
     reloadWeb() {
       if (page.isDestroyed()) return
       if (!page.getURL() || page.getURL() === 'about:blank') return void load()
-      leave({
-        go: () => page.reload(),
-        detail: '새로고침하면 작성 중인 내용이 사라질 수 있어요.',
-        button: '새로고침',
-      })
+      const reload = () => void page.reload()
+      leave(reload, { detail: '새로고침하면 작성 중인 내용이 사라질 수 있어요.', leave: '새로고침' })
     },
     /** Resolves when the web app has loaded or failed to; then the offline page appears. */
     load() {
@@ -102,16 +126,18 @@ export function createWebAppView(
     },
     /** Loads the page that a work-inbox notice points at. */
     openFromInbox(url: string) {
-      function go() {
+      function open() {
         const navigation = {}
         inboxNavigation = navigation
-        withTimeout(page.loadURL(url), INBOX_NAVIGATION_MS, 'late')
+        const loading = page.loadURL(url)
+        withTimeout(loading, INBOX_NAVIGATION_MS, 'late')
           .catch(() => {})
           .finally(() => {
             if (inboxNavigation === navigation) inboxNavigation = null
           })
+        return loading
       }
-      leave({ go, detail: '알림을 열면 작성 중인 내용이 사라질 수 있어요.', button: '알림 열기' })
+      leave(open, { detail: '알림을 열면 작성 중인 내용이 사라질 수 있어요.', leave: '알림 열기' })
     },
     /** The path of the visible page; null while the web app hasn't reported one. */
     getScreenPath() {
