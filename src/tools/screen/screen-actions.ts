@@ -159,7 +159,7 @@ export function createScreenActions(
     async navigate(path: string) {
       if (!PATH_RE.test(path)) throw new Error('같은 오리진의 경로만 이동할 수 있어요. 예: /crm/campaigns')
       await page.clearHighlight()
-      await load(view, new URL(path, wrenfieldOrigin).href)
+      await page.whileLoading(() => load(view, new URL(path, wrenfieldOrigin).href))
       return finish({})
     },
   }

@@ -27,8 +27,8 @@ export function createScreenPage(view: ShellWebContents) {
   let hasCrashed = false
   let isMarked = false
   let documentNumber = 0
-  /** Clicks and keys that the page has not acknowledged. */
-  let inputs = 0
+  /** Clicks and keys that the page has not acknowledged, and loads that have not ended. */
+  let acts = 0
 
   function disconnect() {
     hasDomains = false
@@ -49,7 +49,7 @@ export function createScreenPage(view: ShellWebContents) {
       const fail = () => reject(new Error(DISCONNECTED))
       if (view.isDestroyed() || hasCrashed || !dbg.isAttached()) return fail()
       const isInput = method.startsWith('Input.')
-      if (isInput) inputs++
+      if (isInput) acts++
       waiting.add(fail)
       dbg
         .sendCommand(method, params)
@@ -58,7 +58,7 @@ export function createScreenPage(view: ShellWebContents) {
           (error: Error) => (/navigated|destroyed|closed|crashed/i.test(error.message) ? fail() : reject(error)),
         )
         .finally(() => {
-          if (isInput) inputs--
+          if (isInput) acts--
           waiting.delete(fail)
         })
     })
@@ -94,7 +94,14 @@ export function createScreenPage(view: ShellWebContents) {
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
     documentNumber: () => documentNumber,
-    isActing: () => inputs > 0,
+    isActing: () => acts > 0,
+    /** Loads another page, which counts as an act of the agent. */
+    whileLoading(load: () => Promise<void>) {
+      acts++
+      return load().finally(() => {
+        acts--
+      })
+    },
 
     async ensureDomains() {
       if (hasDomains) return
