@@ -97,10 +97,11 @@ export function createWebAppView(
     notice,
   })
   function leave(start: () => Promise<void> | undefined, words: { detail: string; leave: string }) {
-    void guard.go(async () => {
+    const load = async () => {
       const end = await followLoad(page, start, { untilShown: true })
       return end === 'stayed' ? null : end
-    }, words)
+    }
+    guard.go(load, words).catch((error) => console.warn('[webview] 떠날지 묻지 못했어요:', error.message))
   }
 
   const senderUrl = (event: PageEvent) => event.senderFrame?.url ?? event.sender.getURL()
