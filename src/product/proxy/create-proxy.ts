@@ -71,7 +71,7 @@ export function createProxy(
     }
   }
 
-  function readShop(): Pin | null {
+  function readCurrentShop(): Pin | null {
     const pin = settings.shopFile ? readShopPin(settings.shopFile) : null
     return pin?.shopName ? (pin as Pin) : null
   }
@@ -79,7 +79,7 @@ export function createProxy(
   /** The current token and shop. The files are read once for all synchronous steps of a call. */
   function currentAccess() {
     if (!access) {
-      access = { token: readToken(), shop: readShop() }
+      access = { token: readToken(), shop: readCurrentShop() }
       setImmediate(() => {
         access = null
       })
@@ -167,7 +167,7 @@ export function createProxy(
     const inner = values as { name?: unknown; arguments?: unknown }
     const wanted = tools.find(({ name }) => name === inner.name)
     const problem = validateCall(EXECUTE_TOOL, values) ?? validateCall(wanted, inner.arguments)
-    return problem ? toolError(problem) : callTool(id, { name: inner.name, arguments: inner.arguments }, 'full')
+    return problem ? toolError(problem) : handleToolsCall(id, { name: inner.name, arguments: inner.arguments }, 'full')
   }
 
   /** Forwards a permitted call: answers a repeated read from the cache, and stores large tables. */
@@ -212,7 +212,7 @@ export function createProxy(
     return { result }
   }
 
-  async function callTool(id: unknown, params: Record<string, unknown>, profile: Profile): Promise<RpcReply> {
+  async function handleToolsCall(id: unknown, params: Record<string, unknown>, profile: Profile): Promise<RpcReply> {
     const owner = syncIdentity()
     const name = String(params.name)
     const values = fieldsOf(params.arguments)
@@ -258,7 +258,7 @@ export function createProxy(
       case 'tools/list':
         return listTools(profile)
       case 'tools/call':
-        return callTool(id, fieldsOf(params), profile)
+        return handleToolsCall(id, fieldsOf(params), profile)
       case DESCRIBE: {
         const { name, input } = fieldsOf(params)
         // Nothing is requested while a card waits, and the shop's server may be out of reach.

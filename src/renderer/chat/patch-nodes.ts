@@ -10,7 +10,7 @@ const isSameCard = (old: Element, fresh: Element): boolean =>
 /**
  * Replaces new cards by existing ones of the same source: a picture does not load again, and a video continues to play.
  */
-export function reuseCards(old: Iterable<Element>, fresh: ParentNode) {
+export function reuseMediaCards(old: Iterable<Element>, fresh: ParentNode) {
   const cards = [...old]
   for (const card of fresh.querySelectorAll('.media')) {
     const index = cards.findIndex((one) => isSameCard(one, card))
@@ -53,7 +53,8 @@ function patchNode(old: ChildNode, fresh: ChildNode): ChildNode {
     }
   }
   old.before(fresh)
-  if (old instanceof Element && fresh instanceof Element) reuseCards([old, ...old.querySelectorAll('.media')], fresh)
+  if (old instanceof Element && fresh instanceof Element)
+    reuseMediaCards([old, ...old.querySelectorAll('.media')], fresh)
   if (!fresh.contains(old)) old.remove()
   return fresh
 }

@@ -18,7 +18,7 @@ export function recordLoads(page: ShellWebContents, wrenfieldUrl: string, record
   let timer: NodeJS.Timeout | undefined
 
   /** Other sites and all queries are private. */
-  function loggedUrl(url: string) {
+  function screenUrl(url: string) {
     if (!isAllowedWebUrl(url, wrenfieldUrl)) return null
     const { origin, pathname } = new URL(url)
     return `${origin}${pathname}`.slice(0, 200)
@@ -31,7 +31,7 @@ export function recordLoads(page: ShellWebContents, wrenfieldUrl: string, record
     if (!isMainFrame || code === ABORTED) return
     settle()
     if (url.startsWith('file:')) return
-    record('web.load-failed', { code, description: description.slice(0, 120), url: loggedUrl(url) })
+    record('web.load-failed', { code, description: description.slice(0, 120), url: screenUrl(url) })
   })
 
   return {
@@ -39,7 +39,7 @@ export function recordLoads(page: ShellWebContents, wrenfieldUrl: string, record
     begin() {
       timer ??= setTimeout(() => {
         if (!page.isDestroyed())
-          record('web.load-timeout', { url: loggedUrl(page.getURL()), loading: page.isLoading() })
+          record('web.load-timeout', { url: screenUrl(page.getURL()), loading: page.isLoading() })
       }, LONGEST_FIRST_LOAD_MS)
       timer.unref()
     },

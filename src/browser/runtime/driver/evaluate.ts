@@ -44,7 +44,7 @@ export async function evaluate(command: PageCommand, code: string, frame?: strin
 }
 
 /** A function is called; any other object counts as true. */
-async function holds(command: PageCommand, expression: string, target: FrameTarget) {
+async function evaluateCondition(command: PageCommand, expression: string, target: FrameTarget) {
   const result = await command.evaluate(expression, target, {})
   const remote = command.hold(result, target.sessionId)
   if (!remote) return Boolean(result.value)
@@ -70,7 +70,7 @@ export async function waitFor(
   let target = await findTarget()
   const start = Date.now()
   for (;;) {
-    const matched = await holds(command, condition, target).catch((error: unknown) => {
+    const matched = await evaluateCondition(command, condition, target).catch((error: unknown) => {
       if (endsCommand(error) || (hasCode(error, 'evaluation_error') && !LOST_CONTEXT.test(messageOf(error))))
         throw error
       return false

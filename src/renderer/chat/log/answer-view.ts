@@ -1,5 +1,5 @@
 import { el } from '../../shared/elements.js'
-import { patchNodes, reuseCards } from '../patch-nodes.js'
+import { patchNodes, reuseMediaCards } from '../patch-nodes.js'
 import { type LinkTargets, readBlocks } from './answer-blocks.js'
 import { drawBlock, type MarkupOptions, rowsOf } from './answer-markup.js'
 import { cutAnswer } from './answer-parts.js'
@@ -163,7 +163,7 @@ export function createAnswerView(element: HTMLElement, viewOptions: AnswerViewOp
         parts.length = 0
         links = copyOf({})
         grow(markdown.replaceAll('\r', ''))
-        reuseCards(cards, element)
+        reuseMediaCards(cards, element)
       }
       shown = markdown
     },

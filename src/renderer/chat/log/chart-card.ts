@@ -17,7 +17,7 @@ const SMALL_FONT = 11
 const GAP = 8
 const LABEL_GAP = 4
 
-export interface ChartData {
+export interface ChartSpec {
   type: 'bar' | 'line'
   title: string
   unit: string
@@ -32,7 +32,7 @@ const asText = (value: unknown): string => {
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
 /** Validates a chart description. Returns null when any part of it breaks a rule. */
-export function normalizeChart(value: unknown): ChartData | null {
+export function normalizeChart(value: unknown): ChartSpec | null {
   if (!isRecord(value) || (value.type !== 'bar' && value.type !== 'line')) return null
   const { type, title, unit, labels, series } = value
   if (!Array.isArray(labels) || labels.length === 0 || labels.length > MAX_LABELS) return null
@@ -104,7 +104,7 @@ interface Drawing {
 }
 
 /** Bars are horizontal: long names, and many of them, only make the chart taller. */
-function drawBars({ labels, series }: ChartData, width: number): Drawing {
+function drawBars({ labels, series }: ChartSpec, width: number): Drawing {
   const values = series.flatMap(({ data }) => data.filter(isNumber))
   const largest = Math.max(...values)
   const labelColumn = Math.min(Math.ceil(0.36 * width), Math.ceil(widest(labels, FONT)) + 4)
@@ -181,7 +181,7 @@ function placesOf(labels: readonly string[], xOf: (index: number) => number) {
   return spansOf(Math.min(last, 1))
 }
 
-function drawLines({ labels, series }: ChartData, width: number): Drawing {
+function drawLines({ labels, series }: ChartSpec, width: number): Drawing {
   const { low, high, ticks } = scaleOf(series.flatMap(({ data }) => data.filter(isNumber)))
   const tickColumn =
     Math.ceil(
@@ -215,7 +215,7 @@ function drawLines({ labels, series }: ChartData, width: number): Drawing {
   return { height: 170, shapes: [...grid, ...lines, ...names] }
 }
 
-function caption({ title, unit, series }: ChartData): string {
+function caption({ title, unit, series }: ChartSpec): string {
   const keys = series.map(
     ({ name }, index) => `<span class="key s${index}">${escapeHtml(name) || `계열 ${index + 1}`}</span>`,
   )

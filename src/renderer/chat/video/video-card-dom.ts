@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import type { TranscriptItem } from '../../../shared/transcript.js'
 import { createListeners } from '../listeners.js'
-import { reuseCards } from '../patch-nodes.js'
+import { reuseMediaCards } from '../patch-nodes.js'
 import { fromJson, progressWidth } from './video-card-view.js'
 
 type MediaCard = (source: string, alt: string, kind: 'image' | 'video') => HTMLElement | null
@@ -72,14 +72,14 @@ export function createVideoCards(mediaCard: MediaCard, jobs: () => unknown) {
     onDraw: drawListeners.add,
 
     /** Redraws the cards of these jobs. Opened details stay open, and a video continues to play. */
-    redrawJobs(root: ParentNode, numbers: readonly string[]) {
+    redrawVideoJobCards(root: ParentNode, numbers: readonly string[]) {
       for (const card of root.querySelectorAll<HTMLElement>('.vc-job')) {
         const fresh = numbers.includes(card.dataset.jobId ?? '') && draw(card.dataset.source ?? '')
         if (!fresh) continue
         for (const { className } of card.querySelectorAll('details[open]')) {
           fresh.querySelector(`details.${className}`)?.setAttribute('open', '')
         }
-        reuseCards(card.querySelectorAll('.media'), fresh)
+        reuseMediaCards(card.querySelectorAll('.media'), fresh)
         card.replaceChildren(...fresh.childNodes)
       }
     },

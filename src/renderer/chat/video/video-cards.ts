@@ -38,7 +38,7 @@ export function addVideoCards({ agent, conversation, getState, onState, sendQueu
 
   agent.onUpdate(() => {
     const changed = conversation.transcript.takeVideoJobChanges()
-    if (changed.length > 0) conversation.videoCards.redrawJobs(log, changed)
+    if (changed.length > 0) conversation.videoCards.redrawVideoJobCards(log, changed)
     if (!conversation.busy) syncVideoCardButtons()
   })
   conversation.videoCards.onDraw(() => {
