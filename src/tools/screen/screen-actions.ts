@@ -20,8 +20,14 @@ export type BatchOperation = { ref: string } & (
   | { type: 'select'; value: string }
 )
 
+interface ScreenBatchStep extends Partial<Filled> {
+  index: number
+  ref: string
+  type: string
+}
+
 export interface ScreenBatchResult {
-  completed: (Partial<Filled> & { index: number; ref: string; type: string })[]
+  completed: ScreenBatchStep[]
   /** Without an index when only the final snapshot failed. */
   failure?: { index?: number; error: string }
   text?: string
@@ -65,7 +71,7 @@ export function createScreenActions(
   }
 
   async function clickTarget({ node, name }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
-    const [stop, refused] = await Promise.all([guard.checkNode(node), page.callOnNode<string>(node, UNCLICKABLE_FN)])
+    const [stop, refused] = await Promise.all([guard.gateCheck(node), page.callOnNode<string>(node, UNCLICKABLE_FN)])
     return stop ?? (refused ? { refused } : ((await guard.click(node, double ? 2 : 1)) ?? { name }))
   }
 
@@ -75,7 +81,7 @@ export function createScreenActions(
     const deadline = Date.now() + BATCH_TIMEOUT_MS
     const result: ScreenBatchResult = { completed: [] }
 
-    async function checkBinding() {
+    async function assertBatchBinding() {
       if (!expected) throw new Error('먼저 screen_snapshot을 부르세요. 배치는 그 스냅샷의 ref만 써요.')
       const { url, documentId } = await currentBinding()
       if (url !== expected.url || documentId !== expected.documentId) {
@@ -83,7 +89,7 @@ export function createScreenActions(
       }
     }
     async function mayChange() {
-      await checkBinding()
+      await assertBatchBinding()
       if (Date.now() >= deadline) throw new Error(BATCH_TIMED_OUT)
     }
 
@@ -99,7 +105,7 @@ export function createScreenActions(
         if ('gated' in outcome) throw new Error(`사람이 눌러야 하는 대상이에요: ${outcome.gated.name || ref}`)
         if ('refused' in outcome) throw new Error(outcome.refused)
         result.completed.push({ index, ref, type, ...outcome, name: outcome.name || undefined })
-        await checkBinding()
+        await assertBatchBinding()
       } catch (error) {
         result.failure = { index, error: messageOf(error) }
         break

@@ -44,7 +44,7 @@ const COVERS = {
 /** Checks what an input would reach before it is sent. Each check returns null when the input may be sent. */
 export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onGate: (hit: ScreenGateHit) => void) {
   /** Described by its markup, and again as a snapshot names it: with a tooltip or an icon the two names differ. */
-  async function chainOf(backendNodeId: number): Promise<ScreenChainNode[]> {
+  async function describeChain(backendNodeId: number): Promise<ScreenChainNode[]> {
     const [written, { nodes }] = await Promise.all([
       page.callOnNode<ScreenChainNode[]>(backendNodeId, CHAIN_FN),
       page.send('Accessibility.getAXNodeAndAncestors', { backendNodeId }),
@@ -58,9 +58,9 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
 
   /** Throws when the page's script does: an element that cannot be described is not operated. */
   const describe = async (node: number, use: Use = 'point') =>
-    Promise.all((await page.nodesFrom(node, REACHED_FN, use)).map(chainOf))
+    Promise.all((await page.nodesFrom(node, REACHED_FN, use)).map(describeChain))
 
-  async function checkGate(node: number, chains: ScreenChainNode[][]): Promise<Stop | null> {
+  async function stopAtGate(node: number, chains: ScreenChainNode[][]): Promise<Stop | null> {
     const gated = findGate(chains.flat())
     if (!gated) return null
     await page.highlightNode(node, ORANGE).catch(() => {})
@@ -68,19 +68,19 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     return { gated }
   }
 
-  async function checkNode(node: number, described?: ScreenChainNode[][]): Promise<Stop | null> {
+  async function gateCheck(node: number, described?: ScreenChainNode[][]): Promise<Stop | null> {
     const chains = described ?? (await describe(node))
     if (chains.some(isFileInput)) return { refused: FILE_INPUT_REFUSAL }
     if (findExternalLink(chains.flat(), wrenfieldOrigin)) return { refused: EXTERNAL_LINK_REFUSAL }
-    return checkGate(node, chains)
+    return stopAtGate(node, chains)
   }
 
   /** The topmost element receives the click, and may not be the checked target. */
-  async function checkPoint({ x, y }: Point, target?: number): Promise<Stop | null> {
+  async function hitTestGate({ x, y }: Point, target?: number): Promise<Stop | null> {
     const node = await page.findNode(elementAtScript(x, y)).catch(() => null)
     if (node === null) return { refused: NOTHING_THERE }
     if (node === 'frame') return { refused: FRAME_REFUSAL }
-    return node === target ? null : checkNode(node)
+    return node === target ? null : gateCheck(node)
   }
 
   async function checkCover(target: number, { x, y }: Point): Promise<Stop | null> {
@@ -97,14 +97,14 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
       centre = (await page.nodeBox(target)).centre
       cover = await checkCover(target, centre)
     }
-    return cover ?? (await checkPoint(centre, target)) ?? centre
+    return cover ?? (await hitTestGate(centre, target)) ?? centre
   }
 
   async function checkKey(use: Use): Promise<Stop | null> {
     const node = await page.findNode(FOCUSED_SCRIPT)
     if (node === null) return null
     if (node === 'frame') return use === 'enter' ? { refused: FRAME_REFUSAL } : null
-    return (use === 'enter' ? checkNode : checkGate)(node, await describe(node, use))
+    return (use === 'enter' ? gateCheck : stopAtGate)(node, await describe(node, use))
   }
 
   /** Many pages hide their file input, and open its chooser from a button or an area. */
@@ -113,17 +113,17 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
 
   return {
     describe,
-    checkNode,
+    gateCheck,
     reach,
 
     /** Clicks on an element that has been checked already, or at a point, unless a check stops it. */
     async click(at: number | Point, count = 1): Promise<Stop | null> {
       const target = typeof at === 'number' ? at : null
-      const point = typeof at === 'number' ? await reach(at) : ((await checkPoint(at)) ?? at)
+      const point = typeof at === 'number' ? await reach(at) : ((await hitTestGate(at)) ?? at)
       if (!('x' in point)) return point
       await page.mouseMove(point)
       // Under the pointer a row may show its buttons, and a button may change its meaning.
-      const revealed = await checkPoint(point)
+      const revealed = await hitTestGate(point)
       // Last, because the calendar of the field before may appear only now.
       const stop = revealed ?? (target === null ? null : await checkCover(target, point))
       return stop ?? deliver(() => page.mouseClick(point, count, target))

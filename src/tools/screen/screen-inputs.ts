@@ -27,7 +27,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
   ): Promise<Stop | Filled> {
     const chains = await guard.describe(node)
     if (chains.some(isPasswordInput)) return PASSWORD_REFUSAL
-    const refused = await guard.checkNode(node, chains)
+    const refused = await guard.gateCheck(node, chains)
     if (refused) return refused
     const kind = await page.callOnNode<FieldKind>(node, FIELD_KIND)
     const { takes, hasFocus } = kind
@@ -62,7 +62,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       wanted: string,
       beforeMutation?: BeforeMutation,
     ): Promise<Stop | Filled> {
-      const stop = await guard.checkNode(node)
+      const stop = await guard.gateCheck(node)
       if (stop) return stop
       await beforeMutation?.()
       return { name, ...(await page.callOnNode<Chosen>(node, SELECT, wanted, CUSTOM_LIST)) }

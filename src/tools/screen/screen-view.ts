@@ -28,6 +28,15 @@ export interface ScreenTarget {
   name: string
 }
 
+interface ScreenShot {
+  pngBase64: string
+  filePath: string
+  width: number
+  height: number
+  /** CSS pixels per pixel of the picture. */
+  cssPerPixel: number
+}
+
 export interface ScreenViewOptions {
   view: ShellWebContents
   page: ScreenPage
@@ -42,7 +51,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   const refs = createRefStore()
   const filePath = join(workspaceDir, 'screenshots', 'latest.png')
   let latest: (SnapshotBinding & { documentNumber: number }) | null = null
-  let lastShot: { cssPerPixel: number } | null = null
+  let lastShot: Pick<ScreenShot, 'cssPerPixel'> | null = null
 
   async function currentBinding(): Promise<SnapshotBinding> {
     const { root } = await page.send('DOM.getDocument', { depth: 0 })
@@ -111,7 +120,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       })
     },
 
-    async screenshot() {
+    async screenshot(): Promise<ScreenShot> {
       const picture = await capturePage(view)
       const image = fitToWidth(picture)
       const { width, height } = image.getSize()
