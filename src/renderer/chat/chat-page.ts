@@ -37,7 +37,7 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   stateListeners.add(composer.draw)
   // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
   // process.
-  for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.save())
+  for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.flushSave())
   agent.onNotice((text) => notice(text))
   agent.onNoticeEnd(notices.end)
   agent.onState((next) => {

@@ -69,7 +69,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   const announce = (text: string) => byId('announcement').replaceChildren(text)
 
   /** The saver is notified of a change only when it is drawn. */
-  function save() {
+  function flushSave() {
     scheduler.flushNow()
     return saver.flush()
   }
@@ -176,7 +176,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     restoreListeners.emit()
   })
   agent.onSaveRequest(async () => {
-    await save()
+    await flushSave()
     agent.saved()
   })
   bindLogClicks(element, agent)
@@ -266,7 +266,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     },
 
     /** Saves pending changes now, before this page's task switches to something else. */
-    save,
+    flushSave,
   }
 }
 

@@ -17,7 +17,7 @@ export function addHeader({ agent, onState, notice, conversation }: ChatPage) {
 
   /** The new conversation opens as a task of its own; this one continues. */
   async function openNewChat() {
-    await conversation.save()
+    await conversation.flushSave()
     const answer = await answerOf(agent.newConversation())
     if (!answer.ok) notice(answer.error || '새 작업을 시작하지 못했어요.', true)
   }

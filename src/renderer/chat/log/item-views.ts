@@ -12,7 +12,7 @@ import type {
 import { el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { patchNodes } from '../patch-nodes.js'
-import { statusMark } from './status-mark.js'
+import { statusIcon } from './status-icon.js'
 
 /** Draws the item as it is now; called again after each change. */
 export type Draw = () => void
@@ -96,7 +96,7 @@ export function toolsView(element: HTMLElement, item: ToolsItem): Draw {
       const row = el('div', 'trow')
       const name = el('span', 'tname', shortTitle(call) || '도구 실행')
       name.title = name.textContent
-      row.append(statusMark(call.status), name)
+      row.append(statusIcon(call.status), name)
       return row
     })
     const block = foldedBlock([icon('chevron-right'), ...(isRunning ? [busy] : [])], rows)
@@ -112,7 +112,7 @@ export function planView(element: HTMLElement, item: PlanItem): Draw {
   return () => {
     const rows = item.entries.map(({ content, status }) => {
       const row = el('div', `prow ${status}`)
-      row.append(statusMark(status), el('span', null, content))
+      row.append(statusIcon(status), el('span', null, content))
       return row
     })
     show(element, el('div', 'phead', '계획'), ...rows)

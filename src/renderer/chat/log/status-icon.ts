@@ -8,8 +8,8 @@ const WORDS = new Map([
   ['cancelled', '중단됨'],
 ])
 
-/** The mark in front of a tool call or a step of the plan. */
-export function statusMark(status: string): HTMLElement {
+/** The icon in front of a tool call or a step of the plan. */
+export function statusIcon(status: string): HTMLElement {
   const mark = el('span', `st ${status}`)
   mark.role = 'img'
   mark.ariaLabel = WORDS.get(status) ?? '대기'

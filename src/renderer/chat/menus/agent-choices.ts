@@ -5,7 +5,7 @@ import type { MenuTools } from './menu-tools.js'
 
 /** Requests another agent, account, model or setting from the task. The result arrives with its state. */
 export function createAgentChoices(
-  { getState, notice, save }: MenuTools,
+  { getState, notice, flushSave }: MenuTools,
   agent: Pick<typeof window.agent, 'setVendor' | 'setModel' | 'setOption' | 'accountActivate'>,
 ) {
   async function accepted(request: Promise<Result>, describe: (error?: string) => string): Promise<boolean> {
@@ -22,21 +22,21 @@ export function createAgentChoices(
         notice('현재 작업이 끝난 뒤 다른 에이전트로 전환해 주세요.', true)
         return
       }
-      await save()
+      await flushSave()
       const isActive = await accepted(agent.accountActivate(vendor, id), (error) => error || '계정을 바꾸지 못했어요.')
       if (isActive && getState()?.vendor !== vendor) await switchVendor(vendor)
     },
 
     /** Without a model only the agent changes. */
     async chooseModel(vendor: VendorId, model: string | null) {
-      await save()
+      await flushSave()
       // Stored for that agent first, so that its new session starts with it.
       if (model) {
         await accepted(agent.setModel(vendor, model), (error) => `모델을 바꾸지 못했어요: ${error || '응답이 없어요'}`)
       }
       const state = getState()
       if (state?.vendor === vendor && (vendor !== 'quorlix' || state.quorlix.consented)) return
-      await save()
+      await flushSave()
       await switchVendor(vendor)
     },
 

@@ -31,7 +31,7 @@ export function createHistoryMenu(
   agent: Pick<typeof window.agent, 'listConversations' | 'checkDeletion' | 'deleteConversation' | 'openTask'>,
   hub: typeof window.hub,
 ) {
-  const { getState, notice, save } = tools
+  const { getState, notice, flushSave } = tools
   const menu = byId('historyMenu')
   const list = byId('historyList')
   const question = byId('deleteQuestion', HTMLDialogElement)
@@ -46,7 +46,7 @@ export function createHistoryMenu(
 
   async function openConversation(id: string) {
     // Not awaited: the main process receives the save before it opens the other task, so nothing is lost.
-    save()
+    flushSave()
     const answer = await answerOf(agent.openTask(id))
     if (!answer.ok) notice(answer.error || '작업을 열지 못했어요.', true)
   }

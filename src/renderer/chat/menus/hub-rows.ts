@@ -19,7 +19,7 @@ function field(type: 'email' | 'password', name: string, autocomplete: AutoFill)
  * The history menu's rows for the hub: handing a conversation over to the Vexly phone chat and back, and the login for
  * it.
  */
-export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hub, menu: HistoryMenu) {
+export function createHubRows({ notice, flushSave }: MenuTools, hub: typeof window.hub, menu: HistoryMenu) {
   let hubStatus: HubStatus | null = null
 
   /** Disables the button during the request, and shows a failure. */
@@ -50,7 +50,7 @@ export function createHubRows({ notice, save }: MenuTools, hub: typeof window.hu
     const take = el('button', 'row action', '벡슬리 대화 이어 받기')
     const group = el('div')
     send.addEventListener('click', async () => {
-      const sending = save().then(() => hub.toVexly())
+      const sending = flushSave().then(() => hub.toVexly())
       if (!(await press(send, sending, '벡슬리로 넘기지 못했어요.'))) return
       menu.close()
       notice('벡슬리에 새 대화로 넘겼어요. 폰 벡슬리의 대화 목록에서 이어 하면 돼요.')

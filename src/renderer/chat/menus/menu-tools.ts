@@ -6,5 +6,5 @@ export interface MenuTools {
   getState(): AppState | null
   notice(text: string, warn?: boolean): void
   /** Saves pending changes, before the task switches to something else. */
-  save(): Promise<void>
+  flushSave(): Promise<void>
 }

@@ -8,7 +8,7 @@ import { createProjectMenu } from './project-menu.js'
 
 /** Adds the menus that the header's buttons open: model, project and history. */
 export function addMenus({ agent, getState, notice, conversation }: ChatPage) {
-  const tools: MenuTools = { getState, notice, save: conversation.save }
+  const tools: MenuTools = { getState, notice, flushSave: conversation.flushSave }
   createModelPicker(getState, createAgentChoices(tools, agent))
   createProjectMenu(tools, agent)
   createHistoryMenu(tools, agent, window.hub)

@@ -37,13 +37,13 @@ function workspaceLines({ isolated, worktreePath, worktreeError }: AppState['pro
 
 /** Chooses the folder in which the task's agent works, and edits the list of folders. */
 export function createProjectMenu(
-  { getState, notice, save }: MenuTools,
+  { getState, notice, flushSave }: MenuTools,
   agent: Pick<typeof window.agent, 'selectProject' | 'addProject' | 'addFolder' | 'removeProject'>,
 ) {
   const menu = byId('projectMenu')
 
   async function select(id: string | null) {
-    await save()
+    await flushSave()
     const answer = await answerOf(agent.selectProject(id))
     if (!answer.ok) notice(answer.error || '작업 폴더를 바꾸지 못했어요.', true)
   }
