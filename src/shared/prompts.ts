@@ -9,7 +9,7 @@ export interface FileAttachment {
   name: string
 }
 
-export interface SendOptions {
+export interface ChatSendOptions {
   /** The agent may read the shop's screen. */
   screen?: boolean
   /** null: no page; absent: the work browser's current page. */

@@ -19,7 +19,7 @@ export function connectAccountTray(
   async function activate(vendor: AccountVendor, id: string) {
     const task = tasks.activeRuntime?.features?.accounts
     const result = task
-      ? await task.useAccount(vendor, id).catch(() => refuse(''))
+      ? await task.activateTrayAccount(vendor, id).catch(() => refuse(''))
       : refuse('현재 작업을 찾지 못했어요.')
     if (result.ok || window.isDestroyed()) return
     await shell.dialog.showMessageBox(window, { type: 'error', message: result.error || '계정을 바꾸지 못했어요.' })

@@ -167,7 +167,7 @@ export function addAccounts(
     },
 
     pendingChange: () => state.get().accountChangePending,
-    async useAccount(vendor, id) {
+    async activateTrayAccount(vendor, id) {
       const { vendor: current, turn } = state.get()
       if (vendor !== current && turn.running) return refuse(TURN_RUNNING)
       const changed = accounts.changeAccount({ action: 'activate', vendor, id })

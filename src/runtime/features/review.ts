@@ -106,7 +106,7 @@ export function addReview(
       reviewContext = context
       wasPrivate ||= context.isPrivate
     },
-    rememberReadiness(vendor, isReady) {
+    rememberReviewReadiness(vendor, isReady) {
       if (isReady) reviewReadyVendors.add(vendor)
       else reviewReadyVendors.delete(vendor)
     },

@@ -122,7 +122,7 @@ export interface ReviewContext {
 export interface ReviewFeature {
   sessionPrepared(context: ReviewContext): void
   /** The result of a session start or of a check in the setup window. */
-  rememberReadiness(vendor: VendorId, isReady: boolean): void
+  rememberReviewReadiness(vendor: VendorId, isReady: boolean): void
   /** Null when no vendor can review this conversation. */
   startReviewSession(start: ReviewStart): Promise<ReviewSession | null>
   beginTurn(turn: { text: string }): void
@@ -193,7 +193,7 @@ export interface AccountsFeature extends AccountTask {
   usageResetAt(session: AgentSessionBase): number | null
   pendingChange(): PendingAccountChange | null
   /** Makes an account the active one, and moves the task to its vendor. */
-  useAccount(vendor: AccountVendor, id: string): Promise<Result>
+  activateTrayAccount(vendor: AccountVendor, id: string): Promise<Result>
 }
 
 /** The suggestions on the empty chat. */

@@ -100,7 +100,7 @@ export function createSessionSteps(
 
     started(vendor: VendorId, session: AgentSessionBase, init: SessionInit) {
       const { review, diagnostics, accounts } = features()
-      review.rememberReadiness(vendor, true)
+      review.rememberReviewReadiness(vendor, true)
       void runStep('accounts', () => accounts.sessionStarted(session, init))
       void runStep('diagnostics', () => diagnostics.sessionStarted(session))
     },
@@ -111,7 +111,7 @@ export function createSessionSteps(
     failed() {
       const { vendor, agent } = state.get()
       features().accounts.sessionFailed(vendor)
-      if (agent.status === 'login_required') features().review.rememberReadiness(vendor, false)
+      if (agent.status === 'login_required') features().review.rememberReviewReadiness(vendor, false)
     },
   }
 }

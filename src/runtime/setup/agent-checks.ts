@@ -70,7 +70,7 @@ export function handleAgentChecks(
       apiKeyLabel: account?.label,
     })
     if (vendor === 'opencode' && diagnosis.auth) followProviders(diagnosis.auth.providers)
-    task.features().review.rememberReadiness(vendor, diagnosis.code === 'ok')
+    task.features().review.rememberReviewReadiness(vendor, diagnosis.code === 'ok')
     return withCopy(vendor, withoutKeys(diagnosis, env))
   })
 

@@ -35,7 +35,7 @@ const resourceLink = (path: string, name: unknown): PromptBlock => ({
 })
 
 /** Saves a pasted picture, so that the agent can also upload it or work with it. */
-async function savePicture(folder: string, bytes: Buffer, name: string) {
+async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   const safeName = basename(name.replaceAll('\\', '/')).replace(/[^\w. \-가-힣]/g, '_') || 'attachment'
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, `${Date.now()}-${randomUUID()}-${safeName.slice(-LONGEST_NAME)}`)
@@ -68,7 +68,7 @@ export async function buildAttachmentBlocks(
     if (attachment.kind === 'data') {
       const bytes = Buffer.from(attachment.data, 'base64')
       if (!isImageType(sniffMediaType(bytes))) return refuse('붙여넣은 것은 그림이 아니에요.')
-      const path = await savePicture(folder, bytes, name || 'pasted.png')
+      const path = await saveAttachment(folder, bytes, name || 'pasted.png')
       sent.blocks.push((await imageBlock(bytes)) ?? resourceLink(path, name))
       sent.pictures.push(path)
       return
