@@ -71,8 +71,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     conversation,
     onIdentityChange: () => restartScheduler.request(),
     async onOtherMember() {
-      // Nothing that the member before has begun goes on in the name of this one.
-      sessions.current?.cancelAsks()
+      memberLeft()
       await chat.save()
       conversation.beginPart()
       chat.reload()
@@ -105,6 +104,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)
+  /** Nobody else decides about what a member has begun. */
+  const memberLeft = () => sessions.current?.userLeft()
   const rest = createAgentRest(sessions)
   cleanUp.push(rest.dispose)
 
@@ -198,6 +199,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     shopName: () => shop.current()?.name ?? undefined,
     memberId: () => conversation.memberId,
     leaveRemovedProject,
+    memberLeft,
     shown: rest.shown,
     hidden: rest.hidden,
 

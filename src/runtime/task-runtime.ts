@@ -187,7 +187,12 @@ export function createTaskRuntime(
     ownView(chat.view)
     handleViewRequests(requests, webApp, chat)
     login = services.openLogin(
-      { cookies: webApp.page.session.cookies, isOnScreen: isActive, load: webApp.load },
+      {
+        cookies: webApp.page.session.cookies,
+        isOnScreen: isActive,
+        load: webApp.load,
+        memberLeft: () => agent?.memberLeft(),
+      },
       record?.parentTaskId,
     )
     cleanUp.push(login.dispose)

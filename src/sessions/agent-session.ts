@@ -79,6 +79,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   protected readonly answer = createAnswerText()
   /** Aborting one closes its question or plan card. */
   readonly asks = new Set<AbortController>()
+  #userHasLeft = false
   startMetrics: Measurement | undefined
   promptMetrics: Measurement | undefined
   /** Secrets that the driver has created. They are masked like those in the options. */
@@ -136,7 +137,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
    * rejects.
    */
   async askUser(request: AskRequest, { signal }: { signal?: AbortSignal } = {}): Promise<AskResponse | null> {
-    if (!this.opts.askUser || this.disposed || signal?.aborted) return null
+    if (!this.opts.askUser || this.disposed || this.#userHasLeft || signal?.aborted) return null
     const card = new AbortController()
     const close = () => card.abort()
     signal?.addEventListener('abort', close, { once: true })
@@ -263,6 +264,12 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
 
   cancelAsks() {
     for (const card of [...this.asks]) card.abort()
+  }
+
+  /** The running turn goes on, but whoever is at the computer now must not answer its cards. */
+  userLeft() {
+    this.#userHasLeft = true
+    this.cancelAsks()
   }
 
   markCancelled() {

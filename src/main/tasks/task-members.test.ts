@@ -196,6 +196,18 @@ test('a member who only looks in costs the one before neither the conversation n
   expect(notices()).toHaveLength(length)
 })
 
+test('nobody else answers the cards of a member who has signed out, while her turn goes on', async () => {
+  const { ask, session, chat, changeShop } = await openInShop()
+  void ask('agent.send', '쿠폰을 정리해 줘')
+  await prompted(session)
+  const own = session()
+  const card = own.askUser({ kind: 'plan', plan: '1. 쿠폰 발급' })
+  await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
+  changeShop(401, { signsOut: true })
+  expect([await card, await own.askUser({ kind: 'plan', plan: '2. 알림 발송' })]).toEqual([null, null])
+  expect(own.turn).not.toBeNull()
+})
+
 test("a stored conversation of another member begins without that one's session", async () => {
   place.account = { memberId: 2, tenant: { tenantId: 8 } }
   const { ask, until, session } = await open({

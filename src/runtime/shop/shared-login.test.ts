@@ -51,11 +51,12 @@ function createComputer(keptLogin: string | null) {
   /** Opens a task with the login that it had when it was last open. */
   async function open(own: string | null, { owner = null as string | null, isHidden = false } = {}) {
     const cookies = createStore(own)
-    const task = { cookies, owner, loads: 0, shared: null as unknown as SharedLogin, check, show }
+    const task = { cookies, owner, loads: 0, hasLeft: false, shared: null as unknown as SharedLogin, check, show }
     task.shared = openLogin({
       cookies: cookies as unknown as ShellCookies,
       isOnScreen: () => onScreen === task,
       load: () => void (task.loads += 1),
+      memberLeft: () => void (task.hasLeft = true),
     })
     await task.shared.seeded
     function show() {
@@ -113,6 +114,7 @@ test.each([
     const early = await open(null)
     task.check()
     await expect.poll(() => [kept.login, hidden.cookies.login, hidden.loads]).toEqual([null, null, 1])
+    expect([task.hasLeft, hidden.hasLeft, colleague.hasLeft]).toEqual([true, true, false])
     hidden.check()
 
     const [fresh, stored] = [await open(null), await open('other of 1')]
@@ -156,5 +158,5 @@ test.each(['server', 'browser'])('a login that the %s ends costs nobody another 
   task.check()
   task.show()
   await expect.poll(() => task.cookies.login).toBe('other of 1')
-  expect([hidden.cookies.login, hidden.loads]).toEqual(['other of 1', 0])
+  expect([hidden.cookies.login, hidden.loads, task.hasLeft]).toEqual(['other of 1', 0, false])
 })

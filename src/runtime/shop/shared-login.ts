@@ -22,6 +22,8 @@ interface OpenLogin {
   isOnScreen(): boolean
   /** Opens the web app from its start. */
   load(): unknown
+  /** Called when its member has signed out, here or in another task. */
+  memberLeft(): void
 }
 
 const warn = (error: Error) => console.warn('[tasks] 로그인을 옮기지 못했어요:', error.message)
@@ -55,6 +57,7 @@ export function createSharedLogins({
 
   function end(login: OpenLogin) {
     login.memberId = null
+    login.memberLeft()
     removeLogin(login.cookies, wrenfieldUrl).then(login.load).catch(warn)
   }
 
@@ -132,8 +135,10 @@ export function createSharedLogins({
         const before = own.memberId
         own.memberId = memberId
         owner = next
-        if (before && before !== memberId && !hasEnded) signOut(before)
-        else if (!memberId) renew().catch(warn)
+        if (before && before !== memberId && !hasEnded) {
+          own.memberLeft()
+          signOut(before)
+        } else if (!memberId) renew().catch(warn)
         if (!memberId) return
         if (hasLeft(memberId)) {
           // A copy from before she signed out.
