@@ -322,7 +322,7 @@ export function createTaskRuntime(
     sendToChat,
     save: async () => {
       if (closed) return
-      await chat?.save()
+      await Promise.all([chat?.save(), login?.save()])
       // The page may just have saved the first message.
       keepUnsent()
     },

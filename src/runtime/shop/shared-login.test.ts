@@ -118,7 +118,7 @@ test.each([
     hidden.check()
 
     const [fresh, stored] = [await open(null), await open('other of 1')]
-    await expect.poll(() => [stored.cookies.login, stored.loads]).toEqual([null, 1])
+    expect([stored.cookies.login, stored.loads]).toEqual([null, 0])
     const left = [task, hidden, early, fresh, stored]
     for (const shown of left) shown.show()
     await settled()
@@ -137,6 +137,15 @@ test.each([
     expect((await open('other of 1')).cookies.login).toBe('other of 1')
   },
 )
+
+test('a sign-out counts also when the app ends at once', async () => {
+  const { kept, open } = createComputer(null)
+  const task = await open('new of 1')
+  await expect.poll(() => kept.login).toBe('new of 1')
+  task.cookies.login = null
+  await task.shared.save()
+  expect(kept.login).toBeNull()
+})
 
 test('a member who signs in before the server has noticed the sign-out of another stays signed in, alone', async () => {
   const { kept, open } = createComputer(null)

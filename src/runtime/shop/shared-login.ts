@@ -58,13 +58,14 @@ export function createSharedLogins({
   function end(login: OpenLogin) {
     login.memberId = null
     login.memberLeft()
-    removeLogin(login.cookies, wrenfieldUrl).then(login.load).catch(warn)
+    return removeLogin(login.cookies, wrenfieldUrl)
   }
+  const endInPage = (login: OpenLogin) => void end(login).then(login.load).catch(warn)
 
   function signOut(memberId: string) {
     uiState.setSignedOut([...uiState.signedOut(), memberId])
     keeping = keeping.then(() => removeLogin(kept, wrenfieldUrl)).catch(warn)
-    for (const login of logins) if (login.memberId === memberId) end(login)
+    for (const login of logins) if (login.memberId === memberId) endInPage(login)
   }
 
   /** Adds a task, before it comes on screen, and signs it in: as its parent, else as the task on screen. */
@@ -118,8 +119,13 @@ export function createSharedLogins({
     return {
       /** Never fails: without it the web app opens on its login page. */
       seeded: seedLoginCookies(cookies, { sources, others: others(), wrenfieldUrl })
-        .then((isSignedIn) => {
+        .then(async (isSignedIn) => {
           if (!isSignedIn) own.memberId = null
+          else if (uiState.signedOut().length > 0) {
+            // Before the web app shows anything of hers.
+            const member = await memberOfLogin(cookies, wrenfieldUrl)
+            if (member && hasLeft(member)) await end(own)
+          }
         })
         .catch(warn),
       /** Called when the task has come on screen. */
@@ -142,10 +148,15 @@ export function createSharedLogins({
         if (!memberId) return
         if (hasLeft(memberId)) {
           // A copy from before she signed out.
-          if (before === undefined) return end(own)
+          if (before === undefined) return endInPage(own)
           uiState.setSignedOut(uiState.signedOut().filter((id) => id !== memberId))
         }
         keep(own)
+      },
+      /** Called when the app ends, perhaps before the server has been asked about a sign-out. */
+      async save() {
+        if (own.memberId && !(await heldLogin())) signOut(own.memberId)
+        await keeping
       },
       dispose() {
         logins.delete(own)
