@@ -197,7 +197,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     features,
     subagents: subagents.list,
     shopName: () => shop.current()?.name ?? undefined,
-    memberId: () => conversation.memberId,
     leaveRemovedProject,
     memberLeft,
     shown: rest.shown,

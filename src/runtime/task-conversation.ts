@@ -4,7 +4,7 @@ import { memberItems } from '../shared/member-items.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf } from '../shared/read-value.js'
 import type { ConversationRecord } from '../shared/tasks.js'
-import { DROPPED, type TranscriptItem, WAITING } from '../shared/transcript.js'
+import type { TranscriptItem } from '../shared/transcript.js'
 import type { ConversationStore } from '../tasks/conversation-store.js'
 import type { TaskContext } from './task-context.js'
 import { closeCutOffTurn } from './turn/cut-off-turn.js'
@@ -148,16 +148,8 @@ export function createTaskConversation(
       firstShop ??= shop
     },
 
-    /** As it was last saved; null before the first message. What another member has left waiting is never sent. */
-    record: (): ConversationRecord | null =>
-      stored && {
-        ...stored,
-        items: items.map((item, index) =>
-          index < present().memberFrom && item.kind === 'user' && item.tag === WAITING
-            ? { ...item, tag: DROPPED }
-            : item,
-        ),
-      },
+    /** As it was last saved; null before the first message. */
+    record: (): ConversationRecord | null => stored && { ...stored, items: [...items] },
 
     /** The page sends the whole list, or what has changed from one position on. */
     save(payload: unknown, facts: Facts): { saved: boolean; count?: number; title?: string } {

@@ -138,7 +138,7 @@ export function createTaskRuntime(
         if (isLeftEmpty()) services.conversations.remove(id)
         return
       }
-      const memberId = agent?.memberId() ?? undefined
+      const memberId = state.get().memberId ?? undefined
       services.conversations.ensureRecord({ id, ...project.listing(), pinned: runtime.pinned, memberId })
     } catch (error) {
       console.warn('[conversations] 보내지 않은 글의 작업을 저장하지 못했어요:', messageOf(error))

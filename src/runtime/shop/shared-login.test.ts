@@ -42,10 +42,10 @@ function createComputer(keptLogin: string | null) {
   const parent = createStore(null)
   let signedOut: string[] = []
   const openLogin = createSharedLogins({
-    shell: { session: { defaultSession: { cookies: kept }, fromPartition: () => ({ cookies: parent }) } } as never,
+    shell: { session: { defaultSession: { cookies: kept }, fromPartition: () => ({ cookies: parent }) } },
     config: { wrenfieldUrl },
-    uiState: { signedOut: () => signedOut, setSignedOut: (next) => void (signedOut = next) },
-  })
+    uiState: { signedOut: () => signedOut, setSignedOut: (next: string[]) => void (signedOut = next) },
+  } as never)
   let onScreen: object | null = null
 
   /** Opens a task with the login that it had when it was last open. */

@@ -32,15 +32,7 @@ const warn = (error: Error) => console.warn('[tasks] 로그인을 옮기지 못�
  * Each task has a login of its own, with the shop that is open there. Whoever signs out of one task has left all of
  * them, also those that are opened later, until that member signs in again.
  */
-export function createSharedLogins({
-  shell,
-  config,
-  uiState,
-}: {
-  shell: Pick<Shell, 'session'>
-  config: Pick<Config, 'wrenfieldUrl'>
-  uiState: Pick<UiState, 'signedOut' | 'setSignedOut'>
-}) {
+export function createSharedLogins({ shell, config, uiState }: { shell: Shell; config: Config; uiState: UiState }) {
   const { wrenfieldUrl } = config
   // No screen uses the default session: it only keeps the last login that was on screen, for the next start of the app.
   const kept = shell.session.defaultSession.cookies
@@ -86,20 +78,17 @@ export function createSharedLogins({
       return login.map(({ value }) => value).join()
     }
 
-    /** Takes over the login with which the conversation's member has signed in elsewhere since, for a new one anybody. */
+    /** Takes over the login with which the conversation's member has signed in elsewhere, for a new one the last one. */
     const renew = singleFlight(async () => {
       const ended = await heldLogin()
-      // Right after a sign-out the next member may have signed in here already.
-      if (ended && (await memberOfLogin(cookies, wrenfieldUrl))) return
-      const hers = [...logins].filter((login) => owner && login.memberId === owner)
-      for (const store of [...hers.map((login) => login.cookies), kept]) {
-        const member = await memberOfLogin(store, wrenfieldUrl)
-        if (own.memberId || !logins.has(own)) return
-        if (!member || hasLeft(member) || (owner && member !== owner)) continue
-        if ((await heldLogin()) !== ended) return
-        await copyLogin(store, cookies, wrenfieldUrl)
-        return void own.load()
-      }
+      const hers = [...logins].find((login) => owner && login.memberId === owner)
+      const source = hers?.cookies ?? kept
+      const member = await memberOfLogin(source, wrenfieldUrl)
+      if (!member || hasLeft(member) || (owner && member !== owner)) return
+      // Somebody may have signed in here meanwhile.
+      if (own.memberId || !logins.has(own) || (await heldLogin()) !== ended) return
+      await copyLogin(source, cookies, wrenfieldUrl)
+      own.load()
     })
 
     const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {

@@ -73,8 +73,7 @@ function openPage() {
     setTaskState: (status: AgentStatus, isRunning: boolean) => queue.follow({ status, isRunning }),
     reload() {
       transcript.addUser('가', null)
-      transcript.addUser('파일도', '대기', WITH_FILE.shown)
-      transcript.addUser('그림도', '대기', [{ name: '붙여넣은 그림.png', source: null }])
+      transcript.addUser('나', '대기')
       queue.restoreQueue()
     },
     seen: () => ({
@@ -222,15 +221,15 @@ test.each<{
     calls: ['send 가', 'send 나'],
   },
   {
-    name: 'a page that loads again follows the running turn and keeps what can still be sent',
+    name: 'a page that loads again follows the running turn, and sends nothing from before',
     steps: [
       (p) => p.setTaskState('ready', true),
       (p) => p.reload(),
-      (p) => p.queue('나'),
       (p) => p.setTaskState('ready', false),
+      (p) => p.write('다'),
     ],
-    items: ['가', '파일도', '그림도 [취소]', '나 [대기]'],
-    calls: ['send 파일도'],
+    items: ['가', '나 [취소]', '다'],
+    calls: ['send 다'],
   },
 ])('$name', async ({ steps, items, calls, notices = [], givenBack = [] }) => {
   const page = openPage()

@@ -20,18 +20,6 @@ interface WaitingMessage {
 /** The outcomes with which the agent has not accepted a text into its running turn. */
 const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']
 
-/** The content of a stored message; null unless all of it is still available. */
-function storedContent({ files = [], browser }: UserItem): MessageContent | null {
-  const onDisk = files.filter(({ screen }) => !screen)
-  if (browser || onDisk.some(({ source }) => !source)) return null
-  return {
-    payload: onDisk.map(({ name, source }) => ({ kind: 'path', path: source as string, name })),
-    shown: files,
-    screen: onDisk.length < files.length,
-    browser: null,
-  }
-}
-
 /**
  * Sends messages to the agent, one turn at a time: into the running turn if the agent accepts that, otherwise after it,
  * in the order in which they were written. While the agent starts, they wait too.
@@ -174,14 +162,10 @@ export function createSendQueue(
       }
     },
 
-    /** A stored conversation has been restored: its queued messages stay queued as long as its turn still runs. */
+    /** A conversation has been restored: nothing that waited before the page began is sent by itself. */
     restoreQueue() {
-      queue = []
       for (const item of conversation.transcript.items) {
-        if (item.kind !== 'user' || item.tag !== WAITING) continue
-        const content = conversation.busy ? storedContent(item) : null
-        if (content) queue.push({ text: item.text, content, item })
-        else setTag(item, DROPPED)
+        if (item.kind === 'user' && item.tag === WAITING) setTag(item, DROPPED)
       }
     },
   }
