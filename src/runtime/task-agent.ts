@@ -123,6 +123,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   }
 
   // Handlers of the chat page's requests.
+  /** The part of the conversation for whose member the page has begun. Whatever it sends belongs to that one. */
+  let pagePart = 0
   const turnSteps = createTurnSteps(task, { onTurnEnd: restartScheduler.onTurnEnd })
   const runPrompt = createPromptRun(services, task, {
     shop,
@@ -144,6 +146,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     turnWatch,
     answerTracker,
     runPrompt,
+    pagePart: () => pagePart,
   })
   const facts = () => ({
     vendor: state.get().vendor,
@@ -219,6 +222,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
 
     /** Sends the conversation to a chat page that has just loaded. */
     restorePage() {
+      pagePart = conversation.part
       const stored = conversation.record()
       if (stored) sendToChat('agent.onRestoreConversation', stored)
       if (stored?.items.length && conversation.ownItems().length === 0) task.notice(UNKNOWN_TALK)

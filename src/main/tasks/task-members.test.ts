@@ -29,6 +29,16 @@ async function openInShop() {
   }
 }
 
+/** Another member has signed in: the chat page saves, and begins anew. */
+async function pageReloads({ chat, notify }: Pick<Awaited<ReturnType<typeof open>>, 'chat' | 'notify'>) {
+  const { reloads } = chat
+  await vi.waitUntil(() => {
+    notify(chat, 'agent.saved')
+    return chat.reloads > reloads
+  }, 3_000)
+  chat.emit('did-finish-load')
+}
+
 test('a session that is replaced at the end of a turn hands over the answer that was not saved yet', async () => {
   const { ask, notify, notices, until, session, chat, state, changeShop } = await openInShop()
   const id = state().conversationId
@@ -92,13 +102,16 @@ test("a first request doesn't go to the shop before while the server can't say w
 })
 
 test("the next member's agent gets nothing of what the one before has said", async () => {
-  const { ask, session, agents, changeShop, save, until, state } = await openInShop()
+  const { ask, notify, chat, session, agents, changeShop, save, until, state } = await openInShop()
   await save()
   // She signs out. When the session that follows asks who is there, the next member has signed in.
   changeShop(401)
   await vi.waitUntil(() => state().agent.status !== 'ready')
   place.account = { memberId: 2, tenant: { tenantId: 8 } }
   await until('ready')
+  // What her page still sends isn't his.
+  expect(await ask('agent.send', '쿠폰도')).toHaveProperty('error')
+  await pageReloads({ chat, notify })
   const answer = ask('agent.send', '안녕')
   await prompted(session)
   expect(promptOf(session())).not.toContain('쿠폰')
@@ -118,7 +131,7 @@ test("the next member's agent gets nothing of what the one before has said", asy
 })
 
 test("what a failed request should have told the agent isn't told to the next member's", async () => {
-  const { ask, session, state, changeShop, save } = await openInShop()
+  const { ask, notify, chat, session, state, changeShop, save } = await openInShop()
   await save()
   expect(await ask('agent.setVendor', 'codex')).toMatchObject({ ok: true })
   const first = ask('agent.send', '계속')
@@ -130,13 +143,14 @@ test("what a failed request should have told the agent isn't told to the next me
   own.finishTurn(new Error('overloaded'))
   await first
   await vi.waitUntil(() => session() !== own)
+  await pageReloads({ chat, notify })
   void ask('agent.send', '안녕')
   await prompted(session)
   expect(promptOf(session())).not.toContain('쿠폰')
 })
 
 test("a review of the next member's request leaves out what the one before has asked", async () => {
-  const { ask, session, agents, chat, changeShop, until } = await openInShop()
+  const { ask, notify, session, agents, chat, changeShop, until } = await openInShop()
   const run = async (text: string) => {
     const answer = ask('agent.send', text)
     await prompted(session)
@@ -149,6 +163,7 @@ test("a review of the next member's request leaves out what the one before has a
   changeShop({ memberId: 2, tenant: { tenantId: 7 } })
   await vi.waitUntil(() => session() !== own)
   await until('ready')
+  await pageReloads({ chat, notify })
   await run('매출 어때?')
   const { turnId } = chat.received('agent.onTurnRecorded').at(-1) as { turnId: string }
   const count = agents.sessions.length
@@ -159,13 +174,6 @@ test("a review of the next member's request leaves out what the one before has a
 
 test('a member who only looks in costs the one before neither the conversation nor its session', async () => {
   const { ask, notify, session, chat, notices, changeShop, save, until, state } = await openInShop()
-  /** The chat page begins anew, once it has saved. */
-  async function pageReloads() {
-    const { reloads } = chat
-    notify(chat, 'agent.saved')
-    await vi.waitUntil(() => chat.reloads === reloads + 1)
-    chat.emit('did-finish-load')
-  }
   const first = ask('agent.send', '쿠폰을 정리해 줘')
   await prompted(session)
   const own = session()
@@ -176,7 +184,7 @@ test('a member who only looks in costs the one before neither the conversation n
   await vi.waitUntil(() => chat.received('agent.onAsk').length === 1)
   changeShop({ memberId: 2, tenant: { tenantId: 7 } })
   await vi.waitUntil(() => state().memberId === '2')
-  await pageReloads()
+  await pageReloads({ chat, notify })
   expect([await card, await ask('agent.steer', '매출 어때?')]).toEqual([null, { outcome: 'promptRequired' }])
   expect(notices().at(-1)).toContain('앞의 대화를 모르니')
   own.say('세 개로 줄였어요.')
@@ -192,7 +200,7 @@ test('a member who only looks in costs the one before neither the conversation n
   await until('ready')
   expect(session().opts.resume).toEqual({ sessionId: own.sessionId })
   const { length } = notices()
-  await pageReloads()
+  await pageReloads({ chat, notify })
   expect(notices()).toHaveLength(length)
 })
 
@@ -210,11 +218,12 @@ test('nobody else answers the cards of a member who has signed out, while her tu
 
 test("a stored conversation of another member begins without that one's session", async () => {
   place.account = { memberId: 2, tenant: { tenantId: 8 } }
-  const { ask, until, session } = await open({
+  const { ask, notify, chat, until, session } = await open({
     stored: store({ sessionId: 'saved-7', memberId: '1' }),
     resumes: true,
   })
   await until('ready')
+  await pageReloads({ chat, notify })
   void ask('agent.send', '다음은?')
   await prompted(session)
   expect([session().opts.resume, promptOf(session())]).toEqual([null, expect.not.stringContaining('쿠폰')])

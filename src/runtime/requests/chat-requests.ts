@@ -29,6 +29,7 @@ interface ChatRequestDependencies {
   turnWatch: TurnWatch
   answerTracker: { interrupt(): void }
   runPrompt: ReturnType<typeof createPromptRun>
+  pagePart(): number
 }
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
@@ -52,10 +53,10 @@ export function handleChatRequests(
 
   async function send(
     request: PromptRequest,
-    { cardEvent, stopsBefore }: { cardEvent: unknown; stopsBefore: number },
+    { cardEvent, stopsBefore, part }: { cardEvent: unknown; stopsBefore: number; part: number },
   ): Promise<TurnAnswer> {
     const wasStopped = () => stops !== stopsBefore
-    const refusal = await shop.prepareTurn(sessions.settled)
+    const refusal = await shop.prepareTurn(sessions.settled, part)
     if (refusal) return { error: refusal }
     if (wasStopped()) return { stopReason: 'cancelled' }
     return runPrompt(request, {
@@ -105,7 +106,7 @@ export function handleChatRequests(
         browserContext,
       }
       unsent.add(request)
-      const arrived = { cardEvent, stopsBefore: stops }
+      const arrived = { cardEvent, stopsBefore: stops, part: parts.pagePart() }
       return enqueue(() => send(request, arrived)).finally(() => unsent.delete(request))
     } catch (error) {
       return { error: messageOf(error) }

@@ -92,7 +92,11 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '', tokenSecon
   })
   const folder = join(userDataDir, 'task-runtime', 't')
   return {
-    shop,
+    shop: {
+      ...shop,
+      prepareTurn: (sessionSettled: () => Promise<unknown>) =>
+        shop.prepareTurn(async () => void (await sessionSettled()), conversation.part),
+    },
     world,
     notices,
     conversation,

@@ -156,12 +156,11 @@ export function createTaskShop(
 
     /**
      * Called before a request is sent to the agent. It applies to the shop that was open when the user sent it,
-     * whatever changes later. Returns why it is refused, or null.
+     * whatever changes later, and belongs to the member of `part`. Returns why it is refused, or null.
      */
-    async prepareTurn(sessionSettled: () => Promise<void>): Promise<string | null> {
-      const { part } = conversation
+    async prepareTurn(sessionSettled: () => Promise<void>, part: number): Promise<string | null> {
       const isSure = await confirmLogin()
-      // It was written or spoken by the member before, and the page doesn't know yet that the next one has signed in.
+      // It was written or spoken by the member before, whose page is about to go.
       if (conversation.part !== part) return OTHER_MEMBER
       if (!isSure) {
         if (identity.hasAnswer()) return UNKNOWN_SHOP
