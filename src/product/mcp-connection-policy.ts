@@ -3,12 +3,14 @@ import type { TokenSource } from '../shared/app-state.js'
 /** Decides whether a task may use the shop's tools, and with which login. */
 export function createMcpConnectionPolicy({
   disabled = false,
+  webSessionPinned = false,
   onDisabledChange = () => {},
 }: {
   disabled?: boolean
+  /** The task has used its web login before. */
+  webSessionPinned?: boolean
   onDisabledChange?: (disabled: boolean) => void
 } = {}) {
-  let webSessionPinned = false
   function set(value: boolean) {
     disabled = value
     webSessionPinned = false

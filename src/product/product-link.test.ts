@@ -40,7 +40,7 @@ afterEach(() => {
 function openTask(
   name: string,
   signIn: () => string | null = () => null,
-  { start = async () => entry, mcpUrl = `${shop.url}/mcp` } = {},
+  { start = async () => entry, mcpUrl = `${shop.url}/mcp`, hasMember = false } = {},
 ) {
   const folder = join(userDataDir, 'task-runtime', name)
   const cookies = {
@@ -59,7 +59,7 @@ function openTask(
   }
   const onState = (change: object) => states.push(change)
   const onLoginEnded = () => states.push({ status: 'login ended' })
-  const link = createProductLink({ config, login, folder, cookies, proxy, onState, onLoginEnded })
+  const link = createProductLink({ config, login, folder, cookies, hasMember, proxy, onState, onLoginEnded })
   links.push(link)
   const file = join(folder, TOKEN_FILE)
   return { link, states, file, token: () => (existsSync(file) ? readFileSync(file, 'utf8') : null) }
@@ -168,6 +168,14 @@ test('without a web login the user connects once, and all tasks share the login 
   login.forget()
   await renewal
   expect(existsSync(join(userDataDir, 'mcp-token.bin'))).toBe(false)
+})
+
+test("a member's conversation works by no consent until the user gives it there", async () => {
+  const hers = openTask('hers', undefined, { hasMember: true })
+  await openTask('his').link.connect(answerWith('m2 saebomgyeol'))
+  expect(await hers.link.servers()).toBeNull()
+  await hers.link.connect(answerWith('m2 saebomgyeol'))
+  expect(await hers.link.servers()).toEqual([entry])
 })
 
 test("a web login ends a member's consent, which would speak for whoever asks next", async () => {

@@ -28,6 +28,8 @@ export interface ProductLinkOptions {
   folder: string
   /** The cookies of the task's web app. */
   cookies: Pick<ShellCookies, 'get'>
+  /** A member has used the conversation: nobody else's consent gives it tools, unless the user asks for that. */
+  hasMember?: boolean
   onState?: (change: Partial<WrenfieldState>) => void
   /** The server has ended the member's login, which changes no cookie. */
   onLoginEnded?: () => void
@@ -59,6 +61,7 @@ export function createProductLink({
   login,
   folder,
   cookies,
+  hasMember = false,
   onState = () => {},
   onLoginEnded = () => {},
   ...options
@@ -81,6 +84,7 @@ export function createProductLink({
   if (isOff) onState({ isOff })
   const policy = createMcpConnectionPolicy({
     disabled: isOff,
+    webSessionPinned: hasMember,
     onDisabledChange(next) {
       login.preference.setDisabled(next)
       onState({ isOff: next })

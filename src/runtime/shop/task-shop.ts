@@ -64,6 +64,7 @@ export function createTaskShop(
     login: productLogin,
     folder,
     cookies,
+    hasMember: conversation.memberId !== null,
     proxy,
     onState: (change) => state.set({ wrenfield: change }),
     onLoginEnded: () => identity.check(),
