@@ -7,6 +7,7 @@ import { understand } from './language/understand.js'
 import { advise } from './scenarios/advice.js'
 import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
+import { failed } from './scenarios/shop-answers.js'
 import { lookAt } from './scenarios/topics.js'
 
 const NOW = Date.parse('2026-06-17T15:00:00+09:00')
@@ -359,6 +360,10 @@ it.each([
   const turn: Turn = { request: '', prompt: '', results, tools: ['question'], history: [] }
   const last = advise(turn, false).at(-1)!
   expect('say' in last && (typeof last.say === 'string' ? last.say : last.say(turn))).toMatch(answer)
+})
+
+it('takes a refused card for no missing login', () => {
+  expect(failed('user rejected MCP tool call')).not.toContain('로그인')
 })
 
 it("doesn't take an attached file's text for a request", () => {
