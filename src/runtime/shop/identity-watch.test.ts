@@ -41,7 +41,7 @@ test('another account or shop is noticed, a renewed login is not', async () => {
   expect(watch.isOutdated()).toBe(false)
   expect(await change(500, false)).toBe(0)
   expect(await change(member('1', '8'), false)).toBe(1)
-  expect(await change(member('1', '8'), true)).toBe(1)
+  expect(await change(401, true)).toBe(1)
   expect(await change(member('2', '8'), false)).toBe(1)
   watch.dispose()
   expect(await change(member('1', '8'), false)).toBe(0)

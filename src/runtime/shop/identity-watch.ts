@@ -50,7 +50,6 @@ export function createIdentityWatch({
   /** Undefined until the first answer. */
   let key: string | null | undefined
   let timer: NodeJS.Timeout | undefined
-  let signedOut = false
   /** Since the last answer. Another member may have signed in after that. */
   let hasSignedOut = false
   /** The login has changed since the server last confirmed the member. */
@@ -87,9 +86,9 @@ export function createIdentityWatch({
   }
 
   /** Returns undefined without an answer of the server, null when no member is signed in. */
-  async function askWhoIsSignedIn({ isSignedOut = false } = {}) {
+  async function askWhoIsSignedIn() {
     const login = await readLogin()
-    const answer = isSignedOut && !login ? null : await fetchAccountsMeJson()
+    const answer = await fetchAccountsMeJson()
     if (answer !== undefined) checkedLogin = login
     return answer
   }
@@ -119,7 +118,7 @@ export function createIdentityWatch({
     clearTimeout(retryTimer)
     do {
       checkAgain = false
-      const answer = await askWhoIsSignedIn({ isSignedOut: signedOut })
+      const answer = await askWhoIsSignedIn()
       if (answer === undefined) {
         console.warn('[cookie] 신원을 확인하지 못해 재시작 여부를 판단하지 않아요(기준선 유지).')
         continue
@@ -140,7 +139,6 @@ export function createIdentityWatch({
 
   function loginChanged(isRemoved: boolean) {
     onCookie()
-    signedOut = isRemoved
     hasSignedOut ||= isRemoved
     isOutdated = true
     retryMs = FIRST_RETRY_MS
@@ -179,9 +177,7 @@ export function createIdentityWatch({
     },
     /** Asks the server at once: the change event of a cookie that it has just set may be still to come. */
     check() {
-      if (timer) return
-      signedOut = false
-      void checkIdentityChange()
+      if (!timer) void checkIdentityChange()
     },
     /** The last answer may belong to another member or shop. */
     isOutdated: () => isOutdated,
