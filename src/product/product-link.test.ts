@@ -82,7 +82,7 @@ const answerWith =
 test("the task's web login gives its agent the tools, and its end takes them away", async () => {
   let cookie: string | null = shop.cookieFor('m1', 'saebomgyeol')
   const { link, states, file, token } = openTask('one', () => cookie)
-  await link.check()
+  await link.refreshWrenfieldState()
   expect(states).toEqual([
     { status: 'checking' },
     { status: 'connected', source: 'web', toolCount: CATALOG.size, error: null },
@@ -112,7 +112,7 @@ test("the task's web login gives its agent the tools, and its end takes them awa
 
   cookie = null
   link.webSessionChanged()
-  expect(await link.servers()).toBeNull()
+  expect(await link.currentMcpServers()).toBeNull()
   expect(token()).toBeNull()
 })
 
@@ -138,7 +138,7 @@ test.each([
   const mcpUrl = `http://127.0.0.1:${await listenOnLoopback(server)}/mcp`
   onTestFinished(() => void server.close().closeAllConnections())
   const { link, states } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'), { mcpUrl })
-  await link.check()
+  await link.refreshWrenfieldState()
   expect(states.at(-1)).toEqual(state)
   asked = 0
   expect(await link.connect(() => expect.unreachable())).toMatchObject(
@@ -149,11 +149,11 @@ test.each([
 
 test('without a web login the user connects once, and all tasks share the login and its renewal', async () => {
   const [one, other] = [openTask('one'), openTask('other')]
-  expect(await one.link.servers()).toBeNull()
+  expect(await one.link.currentMcpServers()).toBeNull()
   expect(await one.link.connect(answerWith('m1 damsol'))).toEqual({ ok: true, notice: '렌필드 계정이 연결됐어요.' })
   expect(readFileSync(join(userDataDir, 'mcp-token.bin'), 'latin1')).not.toContain('accessToken')
 
-  expect(await Promise.all([one.link.servers(), other.link.servers()])).toEqual([[entry], [entry]])
+  expect(await Promise.all([one.link.currentMcpServers(), other.link.currentMcpServers()])).toEqual([[entry], [entry]])
   const first = one.token()
   vi.advanceTimersByTime(59.5 * MINUTE)
   await Promise.all([one.link.renew(), other.link.renew()])
@@ -173,17 +173,17 @@ test('without a web login the user connects once, and all tasks share the login 
 test("a member's conversation works by no consent until the user gives it there", async () => {
   const hers = openTask('hers', undefined, { hasMember: true })
   await openTask('his').link.connect(answerWith('m2 saebomgyeol'))
-  expect(await hers.link.servers()).toBeNull()
+  expect(await hers.link.currentMcpServers()).toBeNull()
   await hers.link.connect(answerWith('m2 saebomgyeol'))
-  expect(await hers.link.servers()).toEqual([entry])
+  expect(await hers.link.currentMcpServers()).toEqual([entry])
 })
 
 test("a web login ends a member's consent, which would speak for whoever asks next", async () => {
   const [his, hers] = [openTask('his'), openTask('hers', () => shop.cookieFor('m1', 'saebomgyeol'))]
   await his.link.connect(answerWith('m2 saebomgyeol'))
-  expect(await his.link.servers()).toEqual([entry])
-  await hers.link.servers()
-  expect(await openTask('next').link.servers()).toBeNull()
+  expect(await his.link.currentMcpServers()).toEqual([entry])
+  await hers.link.currentMcpServers()
+  expect(await openTask('next').link.currentMcpServers()).toBeNull()
 })
 
 test('a token that a killed run has left goes at the next start', () => {
@@ -207,16 +207,16 @@ test('a connection that the user refuses or gives up ends at once', async () => 
 test('disconnected stays disconnected, also after a restart, until the user connects', async () => {
   const signIn = () => shop.cookieFor('m1', 'saebomgyeol')
   const { link, token, states } = openTask('one', signIn)
-  await link.servers()
+  await link.currentMcpServers()
   await link.disconnect()
-  expect([await link.servers(), token()]).toEqual([null, null])
+  expect([await link.currentMcpServers(), token()]).toEqual([null, null])
   expect(states).toEqual([{ isOff: true }, { status: 'disconnected', source: null, toolCount: null, error: null }])
 
   login = createProductLogin({ userDataDir, secretStorage })
   const later = openTask('later', signIn).link
-  expect(await later.servers()).toBeNull()
+  expect(await later.currentMcpServers()).toBeNull()
   expect(await later.connect(answerWith(null))).toMatchObject({ ok: true })
-  expect(await later.servers()).toEqual([entry])
+  expect(await later.currentMcpServers()).toEqual([entry])
 })
 
 test('disconnecting while the proxy starts is no failure', async () => {
@@ -226,16 +226,16 @@ test('disconnecting while the proxy starts is no failure', async () => {
       throw new Error('the proxy has ended')
     },
   })
-  expect(await link.servers()).toBeNull()
+  expect(await link.currentMcpServers()).toBeNull()
 })
 
 test('a server that is away is told in a sentence', async () => {
   const { link, states } = openTask('one', () => shop.cookieFor('m1', 'saebomgyeol'))
   shop.setOffline(true)
-  await link.check()
+  await link.refreshWrenfieldState()
   shop.setOffline(false)
   expect(states.at(-1)).toMatchObject({ status: 'disconnected', error: expect.stringMatching('연결하지 못했어요') })
-  expect(await link.servers()).toEqual([entry])
+  expect(await link.currentMcpServers()).toEqual([entry])
 })
 
 test('a cookie with Korean text is sent, and a request gets back a token file that has gone', async () => {
@@ -251,7 +251,7 @@ test('a cookie with Korean text is sent, and a request gets back a token file th
   const link = createProductLink({ config, login, folder, cookies, proxy })
   links.push(link)
   expect((await link.request('/api/session/accounts/me')).status).toBe(401)
-  await link.servers()
+  await link.currentMcpServers()
   rmSync(join(folder, TOKEN_FILE))
   await link.prepareTurn()
   expect(readFileSync(join(folder, TOKEN_FILE), 'utf8')).toBe('fixed')

@@ -150,7 +150,7 @@ export function createProductLink({
     return proxy.stop()
   }
 
-  const servers = singleFlight(async (): Promise<McpServerEntry[] | null> => {
+  const currentMcpServers = singleFlight(async (): Promise<McpServerEntry[] | null> => {
     const token = await chooseToken()
     if (!token) {
       await drop()
@@ -216,20 +216,20 @@ export function createProductLink({
     canConnect,
     request,
     /** Returns the servers for a new session; null when no member is signed in. Rejects with a message for the user. */
-    servers,
+    currentMcpServers,
     get source() {
       return current?.source ?? null
     },
 
     /** Checks the connection without a session, and reports the result unless a newer check has started. */
-    async check() {
+    async refreshWrenfieldState() {
       const number = ++newestCheck
       const report = (change: Partial<WrenfieldState>) => {
         if (number === newestCheck && !closed.signal.aborted) onState(change)
       }
       report({ status: 'checking' })
       try {
-        if (!(await servers())) return report({ ...DISCONNECTED, error: null })
+        if (!(await currentMcpServers())) return report({ ...DISCONNECTED, error: null })
         const source = current?.source ?? null
         report({ status: 'connected', source, error: null, ...(await readToolCount()) })
       } catch (error) {

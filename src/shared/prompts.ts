@@ -19,4 +19,4 @@ export interface ChatSendOptions {
 }
 
 /** `closed` is set when the session ended during the turn: false means that the request can be sent again. */
-export type TurnAnswer = { stopReason: string; error?: undefined } | { error: string; closed?: boolean }
+export type PromptRunResult = { stopReason: string; error?: undefined } | { error: string; closed?: boolean }

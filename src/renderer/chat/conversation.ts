@@ -96,7 +96,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     log.moved(item)
   }
 
-  function changed(item: TouchedItem | null) {
+  function markDirty(item: TouchedItem | null) {
     if (!item) return
     showEmpty()
     scheduler.schedule(item)
@@ -123,13 +123,13 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   async function sendAnswer(item: AskItem, response: AskResponse | null) {
     const answerText = response ? askAnswerText(item.request, response) : skippedText(item.request)
     if (!transcript.settleAsk(item.askId, response ? 'answered' : 'cancelled', answerText)) return
-    changed(item)
+    markDirty(item)
     askListeners.emit()
     const result = await agent.answer(item.askId, response).catch(() => null)
     if (!response || result?.ok) return
     item.status = 'cancelled'
     item.answerText = null
-    changed(item)
+    markDirty(item)
   }
 
   agent.onUpdate((envelope) => {
@@ -151,11 +151,11 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     // Earlier changes are drawn first, so that the first words of a new answer appear without delay.
     if (item.kind === 'agent' && !log.isDrawn(item)) scheduler.flushNow()
     if (item.kind === 'agent' && update.sessionUpdate === 'agent_message_chunk') log.addText(item, update.content.text)
-    changed(item)
+    markDirty(item)
     if ('status' in update && (update.status === 'completed' || update.status === 'failed')) scheduler.flushNow()
   })
   agent.onAsk(({ askId, request }) => {
-    changed(transcript.addAsk(askId, request))
+    markDirty(transcript.addAsk(askId, request))
     scheduler.flushNow()
     announce(askText(request))
     log.toEnd()
@@ -164,11 +164,11 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   agent.onAskCancel(({ askId }) => {
     const item = transcript.settleAsk(askId, 'cancelled')
     if (!item) return
-    changed(item)
+    markDirty(item)
     askListeners.emit()
   })
   agent.onTurnRecorded(({ conversationId, turnId }) => {
-    if (conversationId === transcript.conversationId) changed(transcript.markTurn(turnId))
+    if (conversationId === transcript.conversationId) markDirty(transcript.markTurn(turnId))
   })
   agent.onRestoreConversation((record) => {
     if (!record?.id) return
@@ -182,14 +182,14 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   bindLogClicks(element, agent)
 
   return {
-    /** The live model. Call `changed` after changing one of its items. */
+    /** The live model. Call `markDirty` after changing one of its items. */
     get transcript() {
       return transcript
     },
     get busy() {
       return isBusy
     },
-    changed,
+    markDirty,
     announce,
     videoCards,
 
@@ -230,7 +230,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
       isBusy = false
       delay = ''
       typing.hidden = true
-      for (const group of transcript.closeOpenCalls()) changed(group)
+      for (const group of transcript.closeOpenCalls()) markDirty(group)
       const request = transcript.closeTurn()
       if (request) saver.schedule(transcript, request)
       scheduler.flushNow()

@@ -54,7 +54,7 @@ export function addSetup(
     taskStarted() {
       if (task.closed || services.onboarding.isCompleted()) return
       if (tasks.isActive(runtime)) window.open('onboarding')
-      void shop.link.check()
+      void shop.link.refreshWrenfieldState()
     },
     startRefusal() {
       if (services.onboarding.isCompleted()) return null

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import type { createAskBroker } from '../../sessions/ask-broker.js'
 import { messageOf } from '../../shared/message-of.js'
-import type { TurnAnswer } from '../../shared/prompts.js'
+import type { PromptRunResult } from '../../shared/prompts.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
@@ -54,7 +54,7 @@ export function handleChatRequests(
   async function send(
     request: PromptRequest,
     { cardEvent, stopsBefore, part }: { cardEvent: unknown; stopsBefore: number; part: number },
-  ): Promise<TurnAnswer> {
+  ): Promise<PromptRunResult> {
     const wasStopped = () => stops !== stopsBefore
     const refusal = await shop.prepareTurn(sessions.settled, part)
     if (refusal) return { error: refusal }

@@ -12,7 +12,7 @@ export function createShopConnection(
   const isConnected = () => link.canConnect() && task.state.get().wrenfield.status === 'connected'
 
   requests.handle('setup.wrenfieldCheck', async () => {
-    await link.check()
+    await link.refreshWrenfieldState()
     const { wrenfield } = task.state.get()
     // The chat page then announces that the tools reconnect by themselves.
     if (wrenfield.error && sessions.current) sessions.reconnectShop()
@@ -36,7 +36,7 @@ export function createShopConnection(
     link.allow()
     const opened = window.openWrenfieldLoginEmbed(runtime)
     // After the tools were only disconnected, the member is still signed in and no cookie will change.
-    if (wasDisconnected) void link.check().then(() => isConnected() && closeLogin())
+    if (wasDisconnected) void link.refreshWrenfieldState().then(() => isConnected() && closeLogin())
     return opened
   })
 
@@ -56,7 +56,7 @@ export function createShopConnection(
       // First: the home page renews the cookie, which would trigger this handler again.
       closeLogin()
       void webApp.load()
-      void link.check()
+      void link.refreshWrenfieldState()
     },
   }
 }

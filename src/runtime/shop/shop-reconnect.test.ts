@@ -9,7 +9,7 @@ test('tells once when the tools can be had again, and looks less and less often 
   let polls = 0
   const calls: boolean[] = []
   const link = {
-    async servers() {
+    async currentMcpServers() {
       polls++
       if (answer === 'away') throw new Error('away')
       return answer === 'signed out' ? null : []

@@ -12,14 +12,17 @@ export function createShopReconnect(
   {
     link,
     identity,
-  }: { link: Pick<ProductLink, 'servers' | 'count'>; identity: Pick<IdentityWatch, 'refreshIdentityBaseline'> },
+  }: {
+    link: Pick<ProductLink, 'currentMcpServers' | 'count'>
+    identity: Pick<IdentityWatch, 'refreshIdentityBaseline'>
+  },
   onReconnect: (isSignedIn: boolean) => void,
 ) {
   let timer: NodeJS.Timeout | undefined
 
   /** Returns whether a member is signed in; throws while the tools are unreachable. */
   async function poll() {
-    const [servers] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
+    const [servers] = await Promise.all([link.currentMcpServers(), identity.refreshIdentityBaseline()])
     if (servers && (await link.count()) === null) throw new Error('the tools are still away')
     return servers !== null
   }

@@ -5,7 +5,7 @@ test('a member who signs in while the first session starts has the tools in it',
   let isSignedIn = false
   const server = { name: 'shop', url: 'http://127.0.0.1:1/', headers: [] }
   const shop = {
-    link: { servers: async () => (isSignedIn ? [server] : null) },
+    link: { currentMcpServers: async () => (isSignedIn ? [server] : null) },
     identity: {
       async refreshIdentityBaseline() {
         isSignedIn = true

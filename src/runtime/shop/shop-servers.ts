@@ -15,9 +15,9 @@ export async function openShopServers(
   const { vendor } = state.get()
   try {
     // The tools work for the member and shop that this call stores.
-    const [early, isOther] = await Promise.all([link.servers(), identity.refreshIdentityBaseline()])
+    const [early, isOther] = await Promise.all([link.currentMcpServers(), identity.refreshIdentityBaseline()])
     // The first token may belong to the previous login, or there was none because the member has signed in only now.
-    const found = isOther || !early ? await link.servers() : early
+    const found = isOther || !early ? await link.currentMcpServers() : early
     if (!found) {
       sendToChat('agent.onAuthRequired', {})
       state.set({ wrenfield: { ...NO_TOOLS, error: null } })

@@ -102,7 +102,7 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '', tokenSecon
     conversation,
     onIdentityChange,
     /** Gets a token as a session start does. */
-    connect: () => Promise.all([shop.link.servers(), shop.identity.refreshIdentityBaseline()]),
+    connect: () => Promise.all([shop.link.currentMcpServers(), shop.identity.refreshIdentityBaseline()]),
     pinned: () => readShopPin(shopPinFile(folder))?.tenantId,
     token: () => readFileSync(join(folder, TOKEN_FILE), 'utf8'),
     /** The new cookie can be read at once, and is reported after `delayMs`. */

@@ -5,7 +5,7 @@ import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { isRateLimitError, resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
 import { UNUSABLE_STATUSES } from '../../shared/app-state.js'
 import { messageOf } from '../../shared/message-of.js'
-import type { TurnAnswer } from '../../shared/prompts.js'
+import type { PromptRunResult } from '../../shared/prompts.js'
 import type { PromptBlock } from '../../shared/sessions.js'
 import type { AccountsFeature, TurnOutcome } from '../features/task-features.js'
 import { runStep } from '../run-step.js'
@@ -70,7 +70,7 @@ export function createPromptRun(
     void runStep('accounts', () => task.features().accounts.recordKeyStatus(session, status))
 
   /** The agent has exited during a turn: starts another session, which gets a summary of the conversation. */
-  async function replaceLost(text: string): Promise<TurnAnswer> {
+  async function replaceLost(text: string): Promise<PromptRunResult> {
     conversation.handOver()
     void sessions.startSession()
     await sessions.settled()
@@ -98,7 +98,10 @@ export function createPromptRun(
     })
   }
 
-  return async function runPrompt(request: PromptRequest, { wasStopped, onSent }: SendingEvents): Promise<TurnAnswer> {
+  return async function runPrompt(
+    request: PromptRequest,
+    { wasStopped, onSent }: SendingEvents,
+  ): Promise<PromptRunResult> {
     const { text } = request
     const noConsent = sessions.consentRefusal()
     if (noConsent) return { error: noConsent.error }

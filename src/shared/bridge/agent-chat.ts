@@ -1,7 +1,7 @@
 import type { UpdateStatus } from '../app-state.js'
 import type { BrowserContext } from '../browser.js'
 import type { FigmaLoginProgress, FigmaState, LoginProgress } from '../diagnosis.js'
-import type { ChatAttachment, ChatSendOptions, FileAttachment, TurnAnswer } from '../prompts.js'
+import type { ChatAttachment, ChatSendOptions, FileAttachment, PromptRunResult } from '../prompts.js'
 import type { Result } from '../result.js'
 import type { ReviewEvent } from '../reviews.js'
 import type { AgentCapabilities, AskRequest, AskResponse, SessionUpdate, SteerResult, VendorId } from '../sessions.js'
@@ -33,7 +33,7 @@ export interface ReadyMessage {
  * `resumeConversation` and `openBrowser` today; they belong to the bridge on purpose, with their handlers.
  */
 export const agentChat = {
-  send: request<[text: string, attachments?: ChatAttachment[], options?: ChatSendOptions], TurnAnswer>({
+  send: request<[text: string, attachments?: ChatAttachment[], options?: ChatSendOptions], PromptRunResult>({
     from: chat,
     refusal: { error: '채팅에서 요청을 보내 주세요.' },
   }),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentStatus } from '../../../shared/app-state.js'
-import type { TurnAnswer } from '../../../shared/prompts.js'
+import type { PromptRunResult } from '../../../shared/prompts.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { createTranscript } from '../../../shared/transcript/transcript-model.js'
 import { type MessageContent, NO_CONTENT } from './attachments.js'
@@ -20,7 +20,7 @@ function openPage() {
   const notices: string[] = []
   const givenBack: string[] = []
   let busy = false
-  let endTurn: (answer: TurnAnswer) => void = () => {}
+  let endTurn: (answer: PromptRunResult) => void = () => {}
   let endSteer: (answer: SteerResult) => void = () => {}
   const queue = createSendQueue(
     {
@@ -28,7 +28,7 @@ function openPage() {
       get busy() {
         return busy
       },
-      changed() {},
+      markDirty() {},
       wait: transcript.wait,
       moveToEnd: transcript.moveToEnd,
       startTurn() {
@@ -66,7 +66,7 @@ function openPage() {
   return {
     write: (text: string, content = NO_CONTENT) => void queue.submit(text, content, { steers: true }),
     queue: (text: string) => void queue.submit(text),
-    turnEnds: (answer: TurnAnswer = { stopReason: 'end_turn' }) => endTurn(answer),
+    turnEnds: (answer: PromptRunResult = { stopReason: 'end_turn' }) => endTurn(answer),
     turnStops: () => endTurn({ stopReason: 'cancelled' }),
     steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),

@@ -25,7 +25,10 @@ const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'f
  * in the order in which they were written. While the agent starts, they wait too.
  */
 export function createSendQueue(
-  conversation: Pick<Conversation, 'transcript' | 'busy' | 'changed' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'>,
+  conversation: Pick<
+    Conversation,
+    'transcript' | 'busy' | 'markDirty' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'
+  >,
   notice: Notices['show'],
   agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel' | 'queueTaskCardEvent'>,
   /** Returns the messages that no agent will get to the user. */
@@ -45,13 +48,13 @@ export function createSendQueue(
 
   function addItem(text: string, tag: string | null, { shown, browser }: MessageContent) {
     const item = conversation.transcript.addUser(text, tag, shown, browser)
-    conversation.changed(item)
+    conversation.markDirty(item)
     return item
   }
 
   function setTag(item: UserItem, tag: string | null) {
     item.tag = tag
-    conversation.changed(item)
+    conversation.markDirty(item)
   }
 
   function endTurn(wasStopped = false) {

@@ -32,7 +32,7 @@ export function addReview({ agent, composer, conversation, notice, getState, sen
 
   agent.onReview((event) => {
     if (event.conversationId !== conversation.transcript.conversationId) return
-    conversation.changed(applyEvent(event))
+    conversation.markDirty(applyEvent(event))
     syncButtons()
   })
 
@@ -57,7 +57,7 @@ export function addReview({ agent, composer, conversation, notice, getState, sen
     for (const item of conversation.transcript.items) {
       if (item.kind !== 'review' || !item.result || isFixing(item) === isFixRequested(item)) continue
       setFixing(item, !isFixing(item))
-      conversation.changed(item)
+      conversation.markDirty(item)
     }
   }
   conversation.onTurnStart(syncFixes)
@@ -91,6 +91,6 @@ export function addReview({ agent, composer, conversation, notice, getState, sen
     const item = conversation.transcript.items.find((one) => one.id === id)
     if (item?.kind !== 'review') return
     actions[reviewAction as ReviewAction](item)
-    conversation.changed(item)
+    conversation.markDirty(item)
   })
 }
