@@ -56,25 +56,19 @@ async function start() {
 }
 
 test('a foreign frame opens the browser only for a click on it, and a drop loads nothing', async () => {
-  const { app, window, product, chat, asked, foreign, folder } = await start()
-  const browser = await app.browser.newBrowserCDPSession()
-  const created: string[] = []
-  await browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
-  browser.on('Target.targetCreated', ({ targetInfo }) => created.push(targetInfo.targetId))
+  const { app, window, product, chat, rail, asked, foreign, folder } = await start()
   async function drop(page: Page, data: { items: { mimeType: string; data: string }[]; files?: string[] }) {
     const session = await page.context().newCDPSession(page)
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-      await session.send('Input.dispatchDragEvent', { type, x: 350, y: 300, data: { ...data, dragOperationsMask: 1 } })
+      await session.send('Input.dispatchDragEvent', { type, x: 150, y: 300, data: { ...data, dragOperationsMask: 1 } })
     }
   }
   const link = { items: [{ mimeType: 'text/uri-list', data: `${foreign}/dropped` }] }
   for (const page of [product, chat]) await drop(page, link)
-  // For a file the browser opens a tab of its own accord.
-  await drop(product, { items: [], files: [join(folder, 'ui.json')] })
-  await expect.poll(() => created.length).toBeGreaterThan(0)
-  const strays = async () =>
-    (await browser.send('Target.getTargets')).targetInfos.filter(({ targetId }) => created.includes(targetId))
-  await expect.poll(strays).toEqual([])
+  // The question where to save it would take the clicks below.
+  const table = join(folder, 'orders.csv')
+  writeFileSync(table, '')
+  for (const page of [product, rail]) await drop(page, { items: [], files: [table] })
 
   const opened = () => app.output.flatMap((line) => /^열기: .*(\/\w+)$/.exec(line)?.[1] ?? [])
   const frame = product.frames()[1]!

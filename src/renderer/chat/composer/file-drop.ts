@@ -10,20 +10,18 @@ export function pastedFiles(
   return [...files].filter((file) => !hasText || filePath(file))
 }
 
-const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
-
-/** Accepts files that are dropped anywhere on the page. While `accepts` returns false, a drop does nothing. */
+/** Accepts files that are dropped anywhere on the page, while `accepts` returns true. */
 export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles: (files: File[]) => void): void {
   const highlight = (isOver: boolean) => page.classList.toggle('dropping', isOver)
+  /** Any other drop is left to the browser, which inserts text and opens nothing. */
+  function takes(event: DragEvent) {
+    const isTaken = accepts() && (event.dataTransfer?.types.includes('Files') ?? false)
+    if (isTaken) event.preventDefault()
+    return isTaken
+  }
 
-  page.addEventListener('dragenter', (event) => {
-    if (!accepts() || !carriesFiles(event)) return
-    event.preventDefault()
-    highlight(true)
-  })
-  page.addEventListener('dragover', (event) => {
-    if (accepts() && carriesFiles(event)) event.preventDefault()
-  })
+  page.addEventListener('dragenter', (event) => takes(event) && highlight(true))
+  page.addEventListener('dragover', takes)
   // `dragleave` fires for every element that the pointer leaves; `relatedTarget` is null only outside the page. Counting
   // enter and leave events would go wrong where an answer is redrawn under the pointer.
   page.addEventListener('dragleave', ({ relatedTarget }) => {
@@ -31,9 +29,6 @@ export function bindFileDrop(page: HTMLElement, accepts: () => boolean, addFiles
   })
   page.addEventListener('drop', (event) => {
     highlight(false)
-    // Dropped text is inserted by the browser; a dropped file would replace the page.
-    if (!carriesFiles(event)) return
-    event.preventDefault()
-    if (accepts()) addFiles([...(event.dataTransfer?.files ?? [])])
+    if (takes(event)) addFiles([...(event.dataTransfer?.files ?? [])])
   })
 }

@@ -55,18 +55,20 @@ const OBSERVE = `{
     addEventListener('click', reportLink)
     addEventListener('auxclick', reportLink)
   }
-  const ignoreDroppedLink = (event) => {
-    const [target] = event.composedPath()
-    if (event.dataTransfer?.types.includes('text/uri-list') && !target.matches?.(':read-write')) event.preventDefault()
+  // What the page doesn't take, the browser would open.
+  const openNothing = (event) => {
+    const types = event.dataTransfer?.types ?? []
+    const taker = types.includes('text/uri-list') ? ':read-write' : types.includes('Files') ? '[type=file]' : null
+    if (taker && !event.composedPath()[0].matches?.(taker)) event.preventDefault()
   }
-  addEventListener('dragover', ignoreDroppedLink)
-  addEventListener('drop', ignoreDroppedLink)
+  addEventListener('dragover', openNothing)
+  addEventListener('drop', openNothing)
 }`
 
 /**
  * Reports what the DevTools protocol doesn't: title changes by the page's script, scroll position and form values, and
- * links clicked with Ctrl, Shift or the middle button. The browser would open such links, and dropped ones, in an
- * invisible tab.
+ * links clicked with Ctrl, Shift or the middle button. The browser would open such links, and whatever is dropped, in
+ * an invisible tab.
  */
 export function observePage(page: PageTarget, handlers: Record<'title' | 'state' | 'link', (value: string) => void>) {
   page.on<{ name: string; payload: string }>('Runtime.bindingCalled', ({ name, payload }) => {

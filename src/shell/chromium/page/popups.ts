@@ -24,7 +24,7 @@ const BLANK_MS = 1_000
 
 /** Asks the app's handler whether a window that a page opens is allowed. */
 export function decidePopup(popup: Popup, opener: Opener | undefined, close: () => void) {
-  // The browser itself has opened the tab, for example for a dropped file.
+  // The browser itself has opened the tab.
   if (!opener) return close()
   const { session } = popup
   const stops: (() => void)[] = []
