@@ -16,6 +16,8 @@ export interface TaskContext {
   sendToChat: SendEvent
   /** Features are created last, since they use the other parts: call this when a step runs, not before. */
   features(): TaskFeatures
-  /** One line above the conversation, until the next one or the next turn; at most until `end` has settled. */
+  /** One line above the conversation, until the next one; at most until `end` has settled. */
   notice(text: string, end?: Promise<unknown>): void
+  /** The same about the running turn, at most until that has ended. */
+  turnNotice(text: string): void
 }

@@ -60,6 +60,7 @@ export function createTaskRuntime(
     openedAt: record?.updatedAt,
   })
   const followAgent = createAgentFollower(activity)
+  let endTurnNotice: (value?: unknown) => void = () => {}
 
   const sendToChat: SendEvent = (name, ...payload) => {
     if (!closed) chat?.send(name, ...payload)
@@ -81,6 +82,7 @@ export function createTaskRuntime(
     followAgent(next)
     broadcast('agent.onState', next)
     tasks.scheduleTaskState()
+    if (!next.turn.running) endTurnNotice()
   })
 
   const task: TaskContext = {
@@ -100,6 +102,12 @@ export function createTaskRuntime(
       sendToChat('agent.onNotice', text)
       const over = () => sendToChat('agent.onNoticeEnd', text)
       end?.then(over, over)
+    },
+    turnNotice(text) {
+      const end = new Promise((resolve) => {
+        endTurnNotice = resolve
+      })
+      task.notice(text, end)
     },
   }
 

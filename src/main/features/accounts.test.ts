@@ -66,6 +66,7 @@ test('a new key reaches an idle task at once and a working one after its turn, a
   await until(() => live().length === 2)
   expect(live().map(({ opts }) => opts.env)).toEqual([{ OPENCODE_API_KEY: 'first-secret' }, next])
   expect(state().accountChangePending).toEqual({ vendor: 'opencode' })
+  expect(chat.received('agent.onNoticeEnd')).toEqual([])
   expect(await ask(chat, 'agent.accountActivate', 'codex', 'default')).toMatchObject({ ok: false })
 
   // The error is stored with the account that the turn ran on.
@@ -75,6 +76,7 @@ test('a new key reaches an idle task at once and a working one after its turn, a
   await until(() => session.disposed && live().length === 2)
   expect(live().map(({ opts }) => opts.env)).toEqual([next, next])
   expect(state().accountChangePending).toBeNull()
+  expect(chat.received('agent.onNoticeEnd')).toEqual(['현재 작업이 끝난 뒤 선택한 계정이 적용돼요.'])
   expect(JSON.stringify([...pages('chat'), ...pages('setup')].map(({ sent }) => sent))).not.toContain('secret')
 })
 

@@ -29,7 +29,7 @@ export function addAccounts(
   accounts: Accounts,
 ): AccountsFeature {
   const { task, options, sessions } = parts
-  const { state, notice } = task
+  const { state, turnNotice } = task
   const { codex, opencode, usage } = accounts
 
   handleAccountRequests(services, parts, accounts)
@@ -65,10 +65,10 @@ export function addAccounts(
 
   /** Shows in the chat, the menus and the tray that a change waits for the running turn. */
   function showPendingChange(vendor: AccountVendor) {
-    if (vendor === 'claude') return notice('현재 작업이 끝난 뒤 바뀐 Claude 실행 방식(구독·API 키)이 적용돼요.')
+    if (vendor === 'claude') return turnNotice('현재 작업이 끝난 뒤 바뀐 Claude 실행 방식(구독·API 키)이 적용돼요.')
     const ids = { activeId: sessions.current?.opts.accountProfileId ?? null, selectedId: codex.activeId() ?? undefined }
     state.set({ accountChangePending: { vendor, ...(vendor === 'codex' && ids) } })
-    notice('현재 작업이 끝난 뒤 선택한 계정이 적용돼요.')
+    turnNotice('현재 작업이 끝난 뒤 선택한 계정이 적용돼요.')
   }
 
   return {

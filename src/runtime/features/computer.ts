@@ -45,7 +45,8 @@ export function addComputer(
         driver: createMacComputerDriver({ shell, workspaceDir: folder }),
         platform,
         isEnabled,
-        onFocusChange: ({ name }) => task.notice(`에이전트가 ${name} 앱을 다루고 있어요. 멈추려면 중지를 누르세요.`),
+        onFocusChange: ({ name }) =>
+          task.turnNotice(`에이전트가 ${name} 앱을 다루고 있어요. 멈추려면 중지를 누르세요.`),
       }),
     })
   const isWanted = () => !task.closed && supported && isEnabled()

@@ -130,9 +130,8 @@ export function handleChatRequests(
     return answer
   })
   const setOption: AgentOptions['setOption'] = (vendor, id, value) => {
-    const changed = enqueue(() => options.setOption(vendor, id, value))
-    if (task.state.get().turn.running) task.notice('답변이 끝나면 바꿀게요.', changed)
-    return changed
+    if (task.state.get().turn.running) task.turnNotice('답변이 끝나면 바꿀게요.')
+    return enqueue(() => options.setOption(vendor, id, value))
   }
   requests.handle('agent.setOption', (_event, vendor, id, value) => setOption(vendor, id, value))
   requests.handle('agent.setModel', (_event, vendor, value) => setOption(vendor, 'model', value))
