@@ -124,6 +124,18 @@ const CASES: Record<string, Case> = {
     },
     saved: '입욕제',
   },
+  'a search whose list follows after a pause in typing': {
+    page: `<input aria-label="찾기" oninput="setTimeout(() => { first.textContent = value }, 300)"
+      onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">
+      <button id="first" onclick="saved.push(textContent)">라벤더</button><script>saved = []</script>`,
+    async use({ fill, click, press }) {
+      await fill('찾기', '유자')
+      await press('Enter')
+      await fill('찾기', '동백')
+      return click('동백')
+    },
+    saved: ['유자', '동백'],
+  },
   'cells of a table that follows the mouse': {
     page: `<table role="grid"><tr><td><input id="first" aria-label="크림" value="1"><td><input id="second" aria-label="토너" value="2"></table>${SAVE('[first.value, second.value]')}<script>
       let current

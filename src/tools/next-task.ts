@@ -13,9 +13,3 @@ export const IDLE_SCRIPT = `scheduler.postTask(() => {}, { priority: 'background
 
 /** Ends a list of elements that was read too early. */
 export const STILL_LOADING = '\n(아직 불러오는 중인 요청이 있어요)'
-
-/**
- * Many searchable lists filter only after a pause in typing. An Enter before that chooses another item than the one that
- * was typed.
- */
-export const LIST_FILTER_MS = 400

@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { type KeyEvent, keyEvents, signEvents } from './keys.js'
-import { LIST_FILTER_MS, NEXT_TASK_SCRIPT } from './next-task.js'
+import { NEXT_TASK_SCRIPT } from './next-task.js'
 
 /**
  * How the agent uses a page, in the work browser and in the web app: as a person does, with the mouse and the keys. Pages
@@ -19,8 +20,19 @@ interface InputCommands {
 }
 type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
 
+const FILTER_MS = 400
+
+/**
+ * Many pages filter a list only after a pause in typing. Until then a look reads the old list, and an Enter chooses from it.
+ * So everything but filling in further fields awaits this.
+ */
+export interface TypedPage {
+  filtered: Promise<unknown>
+}
+
 /** What a page driver offers of one field. */
 export interface UsedField {
+  page: TypedPage
   /** Runs a function of the page on the field. Rejects when that refuses. */
   call<Value>(declaration: string, ...values: unknown[]): Promise<Value>
   send: SendInput
@@ -192,7 +204,6 @@ const SET_VALUE = `function (wanted, clear) {
  */
 const READ_BACK = `async function () {
   ${HAS_FOCUS}
-  if (this.role === 'combobox') await new Promise((filtered) => setTimeout(filtered, ${LIST_FILTER_MS}))
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
@@ -237,7 +248,7 @@ export interface Kept {
  * and price fields count the keys.
  */
 export async function fillField(
-  { call, send, willChange }: UsedField,
+  { page, call, send, willChange }: UsedField,
   { takes, hasFocus }: FieldKind,
   text: string,
   clear = true,
@@ -246,6 +257,7 @@ export async function fillField(
     await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
   }
   async function readBack(before?: string): Promise<Kept> {
+    page.filtered = pause(FILTER_MS)
     const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK)
     return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }

@@ -44,6 +44,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       return typeof field === 'number' ? type({ node: field, name }, text, clear, beforeMutation) : untyped(node)
     }
     const field = {
+      page,
       call: <Value>(declaration: string, ...values: unknown[]) => page.callOnNode<Value>(node, declaration, ...values),
       send: page.send,
       willChange: beforeMutation,

@@ -78,6 +78,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   }
 
   async function settledSnapshot(maxItems?: number, limits = { idleMs: 500, timeoutMs: 8000 }) {
+    await page.filtered
     // The requests that an input has started must be known before they can be waited for.
     await page.evaluate(IDLE_SCRIPT).catch(() => {})
     const { settled } = await capture.settle(limits)

@@ -55,6 +55,7 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const isReachable = !element.state.obscured && !isOutOfReach(action, element)
   if (kind.takes === 'text' && !kind.hasFocus && isReachable) await clickElement(command, element, element.state)
   const field = {
+    page: command.page,
     call: <Value>(declaration: string, ...values: unknown[]) => command.call<Value>(element, declaration, ...values),
     send: (method, params) => command.send(method, params, element.sessionId),
     willChange: command.willChange,
@@ -154,6 +155,7 @@ export async function act(action: ActionContext, args: ActArguments) {
   const { command } = action
   command.check()
   command.page.resetStarted()
+  if (!['fill', 'select'].includes(args.action)) await command.page.filtered
   try {
     if (!RENDERS_NOTHING.includes(args.action)) await keepRendering(command)
     return await perform(action, args)

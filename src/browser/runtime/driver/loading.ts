@@ -51,8 +51,9 @@ async function untilIdle(command: PageCommand) {
 
 /** Waits for what the last action has made the page request. Returns whether some of it is still missing. */
 export async function untilLoaded(command: PageCommand) {
-  const { requests, info } = command.page
+  const { requests, info, filtered } = command.page
   const { running } = requests
+  await filtered
   if (requests.mayHaveStarted && !info().dialog) {
     const deadline = performance.now() + LOAD_MS
     await untilIdle(command)

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
+import type { TypedPage } from '../../../tools/page-fields.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
@@ -221,6 +222,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     refs,
     /** The page is out of sight, but renders for the agent. */
     rendersHidden: false,
+    filtered: Promise.resolve() as TypedPage['filtered'],
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
     allContexts: () => [...contexts.values()],
