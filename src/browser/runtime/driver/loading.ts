@@ -10,18 +10,26 @@ type Listen = <Name extends keyof Events>(
 
 /** These bring a page its contents. Pictures, fonts and open connections don't. */
 const TYPES = ['Document', 'Script', 'XHR', 'Fetch']
-/** The longest wait for them. */
+/** The longest wait for them, and for a page that still computes: it may not have come to its requests yet. */
 const LOAD_MS = 4_000
 const POLL_MS = 20
 /** Many pages draw what has arrived only after a pause. */
 const DRAW_MS = 50
-/** A page that is never idle is read anyway. */
-const IDLE_MS = 100
+/** The wait for a page that hasn't become idle in that time. Some never do. */
+const RESTLESS_MS = 100
 
 /** Tracks the requests that a page is waiting for. */
 export function watchRequests(on: Listen) {
   /** By request: the session that has reported it. */
   const running = new Map<string, string>()
+  const state = {
+    running,
+    /** The page has received an input, or another document, since the last look. */
+    mayHaveStarted: false,
+    /** A look has waited for these in vain. The next ones don't wait for them. */
+    late: [] as string[],
+    idleMs: LOAD_MS,
+  }
   on('Network.requestWillBeSent', ({ requestId, type = '' }, sessionId) => {
     if (TYPES.includes(type)) running.set(requestId, sessionId)
   })
@@ -32,39 +40,41 @@ export function watchRequests(on: Listen) {
   })
   on('Page.frameNavigated', ({ frame: { parentId, loaderId } }, sessionId) => {
     if (sessionId || parentId) return
+    state.idleMs = LOAD_MS
     // The end of the old document's requests may not be reported.
     for (const requestId of running.keys()) if (requestId !== loaderId) running.delete(requestId)
   })
-  return {
-    running,
-    /** The page has received an input, or another document, since the last look. */
-    mayHaveStarted: false,
-    /** The last look has waited for these in vain. */
-    late: [] as string[],
-  }
+  return state
 }
 
 async function untilIdle(command: PageCommand) {
-  const limit = command.sleep(IDLE_MS)
-  await Promise.race([limit, command.read(IDLE_SCRIPT).catch(() => limit)])
+  const { requests } = command.page
+  const isRestless = await Promise.race([
+    command.sleep(requests.idleMs).then(() => true),
+    command.read<undefined>(IDLE_SCRIPT).catch(() => command.sleep(DRAW_MS)),
+  ])
+  if (isRestless) requests.idleMs = RESTLESS_MS
 }
 
-/** Waits for what the last action has made the page request. Returns whether some of it is still missing. */
+/** Waits for what the last action has made the page request. Returns whether some of it may still be missing. */
 export async function untilLoaded(command: PageCommand) {
   const { requests, info, filtered } = command.page
   const { running } = requests
+  let isLate = false
   await filtered
   if (requests.mayHaveStarted && !info().dialog) {
+    const isWaiting = () => [...running.keys()].some((requestId) => !requests.late.includes(requestId))
     const deadline = performance.now() + LOAD_MS
     await untilIdle(command)
-    while (running.size > 0 && performance.now() < deadline) {
+    while (isWaiting() && performance.now() < deadline) {
       await command.sleep(POLL_MS)
-      if (running.size > 0) continue
+      if (isWaiting()) continue
       await command.sleep(DRAW_MS)
       await untilIdle(command)
     }
-    requests.mayHaveStarted = false
+    isLate = performance.now() >= deadline
+    requests.mayHaveStarted = isLate
     requests.late = [...running.keys()]
   }
-  return requests.late.some((requestId) => running.has(requestId))
+  return isLate || requests.late.some((requestId) => running.has(requestId))
 }

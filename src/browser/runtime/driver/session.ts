@@ -244,7 +244,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return taken
     },
     resetStarted() {
-      Object.assign(requests, { mayHaveStarted: true, late: [] })
+      requests.mayHaveStarted = true
       started = {}
       isNavigatingAway = false
     },
