@@ -60,8 +60,7 @@ it('after her login has ended on the server, one sign-in is enough for all tasks
   await (await restart()).product.waitForURL('**/dashboard')
 }, 240_000)
 
-// Not steady: an answer that is still on its way can bring the login back right after a sign-out.
-it.skip('after a sign-out every task asks who signs in, also a stored one and at the next start, until she does', async () => {
+it('after a sign-out every task asks who signs in, also a stored one and at the next start, until she does', async () => {
   const { app, chat, shop, restart } = await startSampleApp()
   await ask(chat, '안녕')
   const first = await idOf(chat)

@@ -199,6 +199,7 @@ export function createTaskRuntime(
         cookies: webApp.page.session.cookies,
         isOnScreen: isActive,
         load: webApp.load,
+        stop: () => webApp?.page.stop(),
         memberLeft: () => agent?.memberLeft(),
       },
       record?.parentTaskId,

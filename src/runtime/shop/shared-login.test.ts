@@ -23,9 +23,11 @@ function createStore(login: string | null) {
   const cookie = () => ({ name: NAME, domain: '127.0.0.1', path: '/', value: store.login })
   const store = Object.assign(new EventEmitter(), {
     login,
+    /** What an answer that is on its way to the page will set. */
+    late: null as string | null,
     flushStore: async () => {},
     get: async () => (store.login ? [cookie()] : []),
-    remove: async () => void (store.login = null),
+    remove: async () => void (store.login = store.late),
     set: async ({ value }: { value: string }) => void (store.login = value),
     /** The browser removes a cookie whose time is over. */
     expire() {
@@ -56,6 +58,7 @@ function createComputer(keptLogin: string | null) {
       cookies: cookies as unknown as ShellCookies,
       isOnScreen: () => onScreen === task,
       load: () => void (task.loads += 1),
+      stop: () => void (cookies.late = null),
       memberLeft: () => void (task.hasLeft = true),
     })
     await task.shared.seeded
@@ -112,6 +115,7 @@ test.each([
     task.cookies.login = null
     if (!accepts) delete accepted['new of 1']
     const early = await open(null)
+    hidden.cookies.late = 'other of 1'
     task.check()
     await expect.poll(() => [kept.login, hidden.cookies.login, hidden.loads]).toEqual([null, null, 1])
     expect([task.hasLeft, hidden.hasLeft, colleague.hasLeft]).toEqual([true, true, false])
@@ -135,6 +139,11 @@ test.each([
     }
     await expect.poll(showAgain).toBe('newest of 1')
     expect((await open('other of 1')).cookies.login).toBe('other of 1')
+
+    // She signs out before the server has been asked about the login that was taken over.
+    hidden.cookies.login = null
+    hidden.check()
+    await expect.poll(() => [kept.login, task.cookies.login]).toEqual([null, null])
   },
 )
 

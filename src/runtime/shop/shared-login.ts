@@ -22,6 +22,8 @@ interface OpenLogin {
   isOnScreen(): boolean
   /** Opens the web app from its start. */
   load(): unknown
+  /** Ends the web app's requests. */
+  stop(): void
   /** Called when its member has signed out, here or in another task. */
   memberLeft(): void
 }
@@ -48,7 +50,9 @@ export function createSharedLogins({ shell, config, uiState }: { shell: Shell; c
   }
 
   function end(login: OpenLogin) {
-    login.memberId = null
+    // An answer on its way could set her cookies once more.
+    login.stop()
+    login.memberId = undefined
     login.memberLeft()
     return removeLogin(login.cookies, wrenfieldUrl)
   }
@@ -88,6 +92,7 @@ export function createSharedLogins({ shell, config, uiState }: { shell: Shell; c
       // Somebody may have signed in here meanwhile.
       if (own.memberId || !logins.has(own) || (await heldLogin()) !== ended) return
       await copyLogin(source, cookies, wrenfieldUrl)
+      own.memberId = member
       own.load()
     })
 
@@ -137,7 +142,7 @@ export function createSharedLogins({ shell, config, uiState }: { shell: Shell; c
         if (!memberId) return
         if (hasLeft(memberId)) {
           // A copy from before she signed out.
-          if (before === undefined) return endInPage(own)
+          if (before === undefined || before === memberId) return endInPage(own)
           uiState.setSignedOut(uiState.signedOut().filter((id) => id !== memberId))
         }
         keep(own)
