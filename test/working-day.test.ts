@@ -72,8 +72,10 @@ async function expectCleanEnd(app: RunningApp, signal: NodeJS.Signals, folder: s
   await expect.poll(() => filesIn(folder, TEMPORARY)).toEqual([])
 }
 
-/** The requests and answers of a conversation. */
-/** An answer that was streamed has other white space between its elements than one that was loaded. */
+/**
+ * The requests and answers of a conversation. An answer that was streamed has other white space between its elements than
+ * one that was loaded.
+ */
 const messagesIn = async (chat: Page) =>
   (await chat.getByRole('log').locator('.msg').allTextContents()).map((text) => text.replace(/\s+/g, ''))
 

@@ -14,7 +14,6 @@ export interface ChatSendOptions {
   screen?: boolean
   /** null: no page; absent: the work browser's current page. */
   browser?: BrowserContext | null
-  /** It was written some time ago, and has waited for the agent. */
   taskCardEvent?: TaskCardEvent | null
 }
 
