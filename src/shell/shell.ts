@@ -29,7 +29,6 @@ export interface ShellApp {
   /** Whether a screen reader, or something like it, reads the app's pages. */
   isAccessibilitySupportEnabled(): boolean
   whenReady(): Promise<void>
-  focus(options?: { steal: boolean }): void
   /** Ends the app in order: before-quit, then the windows close. */
   quit(): void
   /** Ends the app at once, without any event. */
@@ -197,7 +196,6 @@ export interface ShellDebugger {
 
 export interface ShellImage {
   toPNG(): Buffer
-  toDataURL(): string
   isEmpty(): boolean
   getSize(): { width: number; height: number }
   /** With only one of them the other follows. */
@@ -472,8 +470,7 @@ export interface ShellMenu {
 
 export interface ShellNotification {
   show(): void
-  close(): void
-  on(event: 'click' | 'close', listener: () => void): unknown
+  on(event: 'click', listener: () => void): unknown
 }
 
 export interface ShellTray {
@@ -533,7 +530,6 @@ export interface Shell {
     openExternal(url: string): Promise<void>
     /** Resolves with an empty string, or with the system's error message. */
     openPath(path: string): Promise<string>
-    showItemInFolder(path: string): void
   }
   readonly safeStorage: {
     isEncryptionAvailable(): boolean
@@ -560,7 +556,6 @@ export interface Shell {
     getMediaAccessStatus(media: 'microphone' | 'screen'): string
     askForMediaAccess(media: 'microphone'): Promise<boolean>
   }
-  readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }
   readonly Notification: {
     new (options?: { title?: string; body?: string }): ShellNotification
     isSupported(): boolean

@@ -83,9 +83,7 @@ export async function openShell(
         asked(defaultPath)
         return { canceled: !filePath, filePath }
       },
-      showNotification: () => ({ close() {} }),
-      readClipboard: async () => '',
-      async writeClipboard() {},
+      showNotification() {},
       async close() {},
     }
   }

@@ -333,7 +333,7 @@ const liveWindow: Tour = async (bench, look) => {
       submenu: [{ label: '실행 취소', role: 'undo' }, { type: 'separator' }, { label: '복사', role: 'copy' }],
     },
   ])
-  live.showNotification({ title: '작업을 마쳤어요', body: '쿠폰 정리' }, { click() {}, close() {} })
+  live.showNotification({ title: '작업을 마쳤어요', body: '쿠폰 정리' }, () => {})
   await page.getByText('작업을 마쳤어요').waitFor()
   await page.keyboard.press('Alt')
   await page.getByRole('menuitem', { name: '편집' }).click()

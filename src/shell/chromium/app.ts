@@ -65,7 +65,6 @@ export function createApp(
     async whenReady() {
       ready = true
     },
-    focus() {},
     // `lockInstance` has taken it before the platform was opened.
     requestSingleInstanceLock: () => true,
     relaunch() {

@@ -165,15 +165,8 @@ export async function createChromiumShell(
   }
   function Notification({ title = '', body = '' } = {}): ShellNotification {
     const events = new EventEmitter()
-    let shown: { close(): void } | null = null
     return {
-      show() {
-        shown = surface.showNotification(
-          { title, body },
-          { click: () => events.emit('click'), close: () => events.emit('close') },
-        )
-      },
-      close: () => shown?.close(),
+      show: () => surface.showNotification({ title, body }, () => events.emit('click')),
       on: events.on.bind(events),
     }
   }
@@ -232,7 +225,6 @@ export async function createChromiumShell(
       getMediaAccessStatus: (media) => (media === 'microphone' ? 'granted' : 'unknown'),
       askForMediaAccess: async () => true,
     },
-    clipboard: { readText: () => surface.readClipboard(), writeText: (text) => surface.writeClipboard(text) },
     nativeImage,
     windowUrl: surface.url,
   }

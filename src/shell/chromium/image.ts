@@ -16,7 +16,6 @@ export function createImage(data: Buffer): ShellImage {
   const size = isPng ? { width: data.readUInt32BE(16), height: data.readUInt32BE(20) } : { width: 0, height: 0 }
   return {
     toPNG: () => (isPng ? data : EMPTY),
-    toDataURL: () => `data:image/png;base64,${isPng ? data.toString('base64') : ''}`,
     isEmpty: () => !isPng,
     getSize: () => ({ ...size }),
     resize(wanted) {

@@ -81,9 +81,7 @@ export interface LiveWindow {
   showMessageBox(windowId: number | null, options: MessageBoxOptions): Promise<{ response: number }>
   showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<{ canceled: boolean; filePaths: string[] }>
   showSaveDialog(windowId: number, options: SaveDialogOptions): Promise<{ canceled: boolean; filePath: string }>
-  showNotification(text: { title: string; body: string }, on: { click(): void; close(): void }): { close(): void }
-  readClipboard(): Promise<string>
-  writeClipboard(text: string): Promise<void>
+  showNotification(text: { title: string; body: string }, onClick: () => void): void
   close(): Promise<void>
 }
 

@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { childProcesses } from '../../base/child-processes.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { Shell } from '../shell.js'
@@ -31,6 +30,5 @@ export function createSystemOpener(log: (text: string) => void): Shell['shell'] 
     async openPath(path) {
       return existsSync(path) ? open(path) : `No such file or directory: ${path}`
     },
-    showItemInFolder: (path) => void open(dirname(path)),
   }
 }

@@ -101,16 +101,13 @@ export function createAppClipboard(
     })
     return ready
   }
-  const run = async <Result>(expression: string) => runOn<Result>(await open(), expression)
-
   return {
     /** Called on input, since a copy may follow. */
     watch: () => void open(),
-    read: async () => (await run<ClipboardContent>('readAll()')).text,
-    /** With `quiet`, `onCopy` is not called: the user's clipboard has the content already. */
-    async write(text: string, { html = '', quiet = false } = {}) {
-      if (quiet) known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
-      await run(`writeAll(${JSON.stringify({ text, html })})`)
+    /** Called with the content of the user's clipboard, so `onCopy` doesn't return it. */
+    async write(text: string, html: string) {
+      known = JSON.stringify({ text, html, picture: '' } satisfies ClipboardContent)
+      await runOn(await open(), `writeAll(${JSON.stringify({ text, html })})`)
     },
     dispose: () => stopListening?.(),
   }

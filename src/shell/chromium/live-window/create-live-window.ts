@@ -42,7 +42,7 @@ export async function createLiveWindow(
   )
   const typing = createTyping(
     () => controllers.get(layout.focusedView()?.id ?? -1),
-    (text, html) => clipboard.write(text, { html, quiet: true }),
+    (text, html) => clipboard.write(text, html),
   )
   const doRole = (role: MenuRole) => {
     if (role === 'togglefullscreen') sendToPrimary({ type: 'fullscreen' })
@@ -198,8 +198,6 @@ export async function createLiveWindow(
     },
     ...dialogs,
     showNotification: notifications.show,
-    readClipboard: clipboard.read,
-    writeClipboard: (text) => clipboard.write(text),
     async close() {
       if (!closed) {
         closed = true

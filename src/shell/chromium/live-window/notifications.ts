@@ -3,7 +3,7 @@ import type { ToPage } from './protocol.js'
 interface Notification {
   title: string
   body: string
-  on: { click(): void; close(): void }
+  onClick(): void
 }
 
 /** Keeps the app's notifications until they are clicked or time out. */
@@ -11,21 +11,19 @@ export function createNotifications(broadcast: (message: ToPage) => void) {
   const open = new Map<number, Notification>()
   let last = 0
 
-  const settle = (id: number, clicked = false) => {
+  const settle = (id: number, clicked: boolean) => {
     const notification = open.get(id)
     if (!notification) return
     open.delete(id)
     broadcast({ type: 'notice-gone', id })
-    if (clicked) notification.on.click()
-    else notification.on.close()
+    if (clicked) notification.onClick()
   }
 
   return {
-    show({ title, body }: { title: string; body: string }, on: Notification['on']) {
+    show({ title, body }: { title: string; body: string }, onClick: () => void) {
       const id = ++last
-      open.set(id, { title, body, on })
+      open.set(id, { title, body, onClick })
       broadcast({ type: 'notice', id, title, body })
-      return { close: () => settle(id) }
     },
     settle,
     /** The open notifications, for a new client. */
