@@ -59,7 +59,7 @@ export interface AppState extends AccountsState {
   theme: ThemeState
   autoReview: boolean
   conversationId: string
-  /** Whose agent works in the conversation; null before anybody has signed in. */
+  /** Whose agent works in the conversation; null before anybody has signed in, and after a sign-out. */
   memberId: string | null
   vendor: VendorId
   vendorLabel: string

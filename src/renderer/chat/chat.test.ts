@@ -159,6 +159,11 @@ test("each member finds only the own unsent message; what was written before any
   expect(await open('m2')).toBe('')
   await input.fill('다른 글')
   expect([await open('m1'), await open('m2')]).toEqual(['쓰던 글', '다른 글'])
+  // She signs out, and the next one writes before the page begins anew.
+  await send('agent.onState', { ...READY_CHAT, memberId: null })
+  expect(await input.inputValue()).toBe('')
+  await input.fill('첫마디')
+  expect([await open('m3'), await open('m2')]).toEqual(['첫마디', '다른 글'])
 })
 
 test('Enter sends a message also when the page has no conversation yet', async () => {

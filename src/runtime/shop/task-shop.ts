@@ -95,7 +95,7 @@ export function createTaskShop(
       const member = memberOf(step.key)
       login.checked(member ?? null, { hasEnded: step.hasEnded, owner: conversation.memberId })
       const isOtherMember = member !== undefined && conversation.enterMember(member)
-      state.set({ memberId: conversation.memberId })
+      state.set({ memberId: member || step.hasEnded ? conversation.memberId : null })
       entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       if (isOtherMember) {

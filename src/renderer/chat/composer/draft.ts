@@ -12,8 +12,8 @@ export function createDraft(
   let key: string | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let hasDraft = false
-  /** It is known whose message this is. */
-  let isNamed = false
+  /** Whose message this is; null while nobody is signed in. */
+  let writer: string | null = null
   /** Another member has left one here, too. */
   let holdsOther = false
   /** The text may answer a secret question. It is never stored, even after that question has ended. */
@@ -44,23 +44,28 @@ export function createDraft(
 
   return {
     /**
-     * Restores the message of this page's conversation. What has been typed meanwhile stays, below it. What was written
-     * before anybody had signed in belongs to the first member.
+     * Restores the message of this page's conversation. What has been typed meanwhile stays, below it. What is written
+     * while nobody is signed in belongs to the next member.
      */
     open({ conversationId, memberId }: Pick<AppState, 'conversationId' | 'memberId'>) {
-      if (!conversationId || isNamed || (key && memberId === null)) return
-      isNamed = memberId !== null
+      if (!conversationId || (key && memberId === writer)) return
+      if (writer !== null) {
+        save()
+        input.value = ''
+        input.dispatchEvent(new Event('input'))
+      }
+      writer = memberId
       const unnamed = draftKey(conversationId, null)
       const places = key ? [] : [unnamed]
       key = draftKey(conversationId, memberId)
-      if (isNamed) places.push(key)
+      if (writer !== null) places.push(key)
       const texts = places.flatMap((place) => localStorage.getItem(place) || [])
       const typed = input.value
       if (texts.length > 0) input.value = [...texts, typed].filter(Boolean).join('\n')
       // Enter that was pressed before this meant only a part of it: as an edit, this keeps it from being sent.
       if (texts.length > 0 && typed) input.dispatchEvent(new Event('input'))
       save()
-      if (isNamed) localStorage.removeItem(unnamed)
+      if (writer !== null) localStorage.removeItem(unnamed)
       holdsOther = storedDrafts(conversationId).some((one) => one !== key)
       report()
     },
