@@ -7,10 +7,9 @@ export function isTaskId(value: unknown): value is string {
 }
 
 /** Base-36 milliseconds, a hyphen and six hex digits. */
-export function newTaskId(now: number = Date.now(), random: (bytes: Uint8Array) => Uint8Array = randomBytes): string {
-  const digits = [...random(new Uint8Array(3))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
-  return `${now.toString(36)}-${digits}`
+export function newTaskId(now: number): string {
+  const digits = Array.from(crypto.getRandomValues(new Uint8Array(3)), (byte) => byte.toString(16).padStart(2, '0'))
+  return `${now.toString(36)}-${digits.join('')}`
 }
 
 declare const crypto: { getRandomValues(bytes: Uint8Array): Uint8Array }
-const randomBytes = (bytes: Uint8Array) => crypto.getRandomValues(bytes)

@@ -12,9 +12,8 @@ import { showWindow } from '../window/window-frame.js'
 export function connectAccountTray(
   { shell, window }: Pick<Services, 'shell' | 'window'>,
   { tasks, accounts, builtFolder }: { tasks: TaskRegistry; accounts: Accounts; builtFolder: string },
-  platform = process.platform,
 ) {
-  if (!['darwin', 'win32'].includes(platform) || window.isDestroyed()) return
+  if (!['darwin', 'win32'].includes(process.platform) || window.isDestroyed()) return
 
   async function activate(vendor: AccountVendor, id: string) {
     const task = tasks.activeRuntime?.features?.accounts
@@ -38,7 +37,7 @@ export function connectAccountTray(
   try {
     const iconPath = join(builtFolder, 'renderer', 'tray-icon.png')
     const refresh = accounts.usage.refreshAllUsage
-    const tray = createAccountTray(shell, { iconPath, getState, activate, refresh, open }, { platform })
+    const tray = createAccountTray(shell, { iconPath, getState, activate, refresh, open })
     window.on('closed', tray.destroy)
   } catch (error) {
     console.warn('[account-tray] 계정 트레이를 열지 못했어요:', messageOf(error))

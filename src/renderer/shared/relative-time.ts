@@ -1,9 +1,9 @@
 const MINUTE = 60_000
 
 /** The time since a moment, in a word or two; after a week, its month and day. Empty without a moment. */
-export function relativeTime(stamp: number | null | undefined, now: number = Date.now()): string {
+export function relativeTime(stamp: number | null | undefined): string {
   if (!stamp) return ''
-  const minutes = Math.floor((now - stamp) / MINUTE)
+  const minutes = Math.floor((Date.now() - stamp) / MINUTE)
   if (minutes < 1) return '방금'
   if (minutes < 60) return `${minutes}분 전`
   const hours = Math.floor(minutes / 60)

@@ -1,10 +1,10 @@
 const KEY = 'ade.taskRail.collapsed'
 
 /** Remembers which folders and branches the user has collapsed, also after a restart. */
-export function createCollapsedParts(storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage) {
+export function createCollapsedParts() {
   let keys = new Set<string>()
   try {
-    const stored = JSON.parse(storage.getItem(KEY) ?? '[]')
+    const stored = JSON.parse(localStorage.getItem(KEY) ?? '[]')
     if (Array.isArray(stored)) keys = new Set(stored)
   } catch {
     // Everything starts expanded.
@@ -14,7 +14,7 @@ export function createCollapsedParts(storage: Pick<Storage, 'getItem' | 'setItem
     toggle(key: string) {
       if (!keys.delete(key)) keys.add(key)
       try {
-        storage.setItem(KEY, JSON.stringify([...keys]))
+        localStorage.setItem(KEY, JSON.stringify([...keys]))
       } catch {
         // Without storage, it lasts as long as the page.
       }

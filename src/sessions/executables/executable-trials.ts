@@ -36,12 +36,13 @@ function endOrphans(pid: number, since: number) {
   )
 }
 
+/** A failure may be temporary: a busy computer, or a runtime installed since. */
+const FAILURE_CACHE_MS = 60_000
+
 /** Checks whether programs start, and caches the result until the file changes. */
 export function createExecutableTrials({
   /** A program that hasn't printed its version by then counts as one that doesn't start. */
   longestRunMs = 5_000,
-  /** A failure may be temporary: a busy computer, or a runtime installed since. */
-  failureCacheMs = 60_000,
 } = {}) {
   const trials = new Map<string, Trial & { until: number }>()
   const running = new Map<string | null, Promise<unknown>>()
@@ -49,7 +50,7 @@ export function createExecutableTrials({
   function keep(key: string | null, exitCode: number | null, output: string): Trial {
     const starts = exitCode === 0
     const trial = { starts, version: starts ? parseVersion(output) : null }
-    if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + failureCacheMs })
+    if (key) trials.set(key, { ...trial, until: starts ? Number.POSITIVE_INFINITY : Date.now() + FAILURE_CACHE_MS })
     return trial
   }
 

@@ -3,10 +3,11 @@ import { messageOf } from '../../shared/message-of.js'
 import type { ComputerDriver } from './mac-driver.js'
 
 const SHOWN = 10
+const LONGEST_MS = 35_000
 
 /** Tries the driver on the real desktop. It reads and switches apps, and never clicks or types. Returns an exit code. */
-export async function runComputerProbe(driver: ComputerDriver, { print = console.log, budgetMs = 35_000 } = {}) {
-  const deadline = Date.now() + budgetMs
+export async function runComputerProbe(driver: ComputerDriver, { print = console.log } = {}) {
+  const deadline = Date.now() + LONGEST_MS
   const inTime = <Value>(step: Promise<Value>) =>
     withTimeout(step, Math.max(0, deadline - Date.now()), '검증 시간이 지나 원래 앱으로 돌아가요.')
 

@@ -32,7 +32,7 @@ const sameSiteOf = { unspecified: undefined, no_restriction: 'None', lax: 'Lax',
 
 const keyOf = ({ domain, path, name, partitionKey }: BrowserCookie) =>
   JSON.stringify([domain, path, name, ...(partitionKey ? [partitionKey] : [])])
-const isExpired = ({ session, expires }: BrowserCookie, now = Date.now()) => !session && expires * 1_000 <= now
+const isExpired = ({ session, expires }: BrowserCookie) => !session && expires * 1_000 <= Date.now()
 
 const toShell = ({
   name,
