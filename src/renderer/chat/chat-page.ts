@@ -30,6 +30,8 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   const stateListeners = createListeners<[AppState]>()
 
   function setState(next: AppState) {
+    // The same failure also stands above the conversation.
+    if (state?.agent.error && state.agent.error !== next.agent.error) notices.end(state.agent.error)
     state = next
     stateListeners.emit(next)
   }

@@ -81,14 +81,19 @@ test('a failed connection is no longer reported once the shop is connected anoth
   expect(await page.locator('#notices').innerText()).toBe('렌필드가 연결됐어요.')
 })
 
-test('an agent that cannot be used offers its settings and another attempt', async () => {
+test('an agent that cannot be used offers its settings and another attempt, and is no longer reported after that', async () => {
   const { page, send, called } = await bench.open('chat', {
-    answers: { 'agent.openSettings': () => ({ ok: true }) },
+    answers: { 'agent.openSettings': () => ({ ok: true }), 'agent.restart': () => ({ ok: true }) },
   })
   const press = (name: string) => page.locator('#connectCard').getByRole('button', { name }).click()
-  await send('agent.onState', { ...lapsed, vendor: 'opencode', agent: { ...lapsed.agent, status: 'not_installed' } })
+  const error = 'OpenCode를 찾지 못했어요.'
+  await send('agent.onNotice', error)
+  await send('agent.onState', { ...lapsed, vendor: 'opencode', agent: { status: 'not_installed', error } })
   await press('설치 방법 보기')
   expect(await called('agent.openSettings')).toEqual(['agent.openSettings', 'agents'])
+  expect(await page.locator('#notices').innerText()).toBe(error)
   await press('다시 시도')
   await called('agent.restart')
+  await send('agent.onState', { ...lapsed, agent: { status: 'starting', error: null } })
+  expect(await page.locator('#notices').innerText()).toBe('')
 })
