@@ -58,6 +58,7 @@ export class FakePage extends EventEmitter {
   reload() {
     this.reloads++
   }
+  stop() {}
   isLoading = () => true
   isLoadingMainFrame = () => false
   static focused: FakePage | null = null
