@@ -50,7 +50,7 @@ const RENEW_MS = 50 * 60_000
 const RETRY_MS = 60_000
 /** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
 const CHECK_MS = 30_000
-const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
+export const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
 
 /**
  * Provides one task's agent with the shop's tools: finds a login, runs the proxy, and renews the token before it

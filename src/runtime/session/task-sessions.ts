@@ -1,4 +1,5 @@
 import { mcpStartOutcome } from '../../product/mcp-connection-policy.js'
+import { DISCONNECTED } from '../../product/product-link.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { type PendingResume, takePendingResume } from '../../sessions/resume-context.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
@@ -8,7 +9,6 @@ import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { StartRefusal } from '../features/task-features.js'
 import type { Services } from '../services.js'
 import { createShopReconnect } from '../shop/shop-reconnect.js'
-import { NO_TOOLS } from '../shop/shop-servers.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
@@ -56,7 +56,7 @@ export function createTaskSessions(
   const report = createStartReport(task)
   let hadShopTools = false
   const shopReconnect = createShopReconnect(shop, (isSignedIn) => {
-    if (!isSignedIn) return state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+    if (!isSignedIn) return state.set({ wrenfield: { ...DISCONNECTED, error: null } })
     notice(hadShopTools ? '렌필드가 다시 연결됐어요.' : '렌필드가 연결됐어요.')
     parts.onShopReconnect()
   })
@@ -136,7 +136,7 @@ export function createTaskSessions(
     options.captureSessionOptions(session)
     state.set({
       agent: { status: 'ready', mcpConnected: connected, error: null },
-      wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : NO_TOOLS,
+      wrenfield: hasTools ? { status: 'connected', source: shop.link.source, error: null } : DISCONNECTED,
     })
     report.ready({
       mcpConnected: connected,
@@ -196,7 +196,7 @@ export function createTaskSessions(
         saved = saved?.hasFailed ? null : saved && { ...saved, hasFailed: true }
       }
       const { source } = shop.link
-      state.set({ wrenfield: source ? { status: 'connected', source } : NO_TOOLS })
+      state.set({ wrenfield: source ? { status: 'connected', source } : DISCONNECTED })
       if (source) void checkTools(isNewest)
       steps.failed()
     }

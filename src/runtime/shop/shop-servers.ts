@@ -1,11 +1,10 @@
+import { DISCONNECTED } from '../../product/product-link.js'
 import { profiledUrl } from '../../product/search-profile.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
 import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskShop } from './task-shop.js'
-
-export const NO_TOOLS = { status: 'disconnected', source: null, toolCount: null } as const
 
 /** Returns the shop's tool servers for a new session, which starts without them too. `isUnreachable`: retry later. */
 export async function openShopServers(
@@ -20,7 +19,7 @@ export async function openShopServers(
     const found = isOther || !early ? await link.currentMcpServers() : early
     if (!found) {
       sendToChat('agent.onAuthRequired', {})
-      state.set({ wrenfield: { ...NO_TOOLS, error: null } })
+      state.set({ wrenfield: { ...DISCONNECTED, error: null } })
     }
     const servers = (found ?? []).map((server) =>
       'url' in server && server.name === SHOP_SERVER ? { ...server, url: profiledUrl(vendor, server.url) } : server,
@@ -29,7 +28,7 @@ export async function openShopServers(
   } catch (error) {
     const message = messageOf(error)
     notice(`렌필드 연결 실패: ${message}`)
-    state.set({ wrenfield: { ...NO_TOOLS, error: message } })
+    state.set({ wrenfield: { ...DISCONNECTED, error: message } })
     return { servers: [], isUnreachable: true }
   }
 }
