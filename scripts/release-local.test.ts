@@ -135,8 +135,6 @@ describe.skipIf(process.platform === 'win32')('the release procedure', () => {
     rig.put('bucket/latest-mac.yml', 'version: 1.1.0\n')
     expect(await rig.release()).toContain('버킷의 현재 버전 1.1.0 보다 새 버전만')
     rig.put('bucket/latest-mac.yml', 'version: 1.0.0\n')
-    rig.put('bucket/Wrenfield-1.1.0-mac-arm64.dmg', 'from a broken upload')
-    expect(await rig.release()).toContain('이미 1.1.0 파일이 있습니다')
     rig.put('app/draft', '')
     expect(await rig.release()).toBe('커밋하지 않은 변경이 있습니다.')
     rig.shell('git add . && git commit -m two')

@@ -164,10 +164,6 @@ async function checkVersion(release: Release) {
   const published = String(feed.version)
   const isNewer = semver.gt(version, published) || (mode === 'recovery' && version === published)
   ensure(isNewer, `버킷의 현재 버전 ${published} 보다 새 버전만 배포할 수 있습니다.`)
-  if (mode === 'release') {
-    const isUploaded = await describeObject(release, uploadOrder(version)[0]!, 'generation').catch(() => '')
-    ensure(!isUploaded, `버킷에 이미 ${version} 파일이 있습니다. 다음 버전 번호로 배포하세요.`)
-  }
   release.log(`   버킷 현재 ${published} → 새 버전 ${version}`)
 }
 
