@@ -44,13 +44,11 @@ export function bindTaskDragging(list: HTMLElement, getView: () => TaskView | nu
       return { marks: [[head, 'drop-before']], run: () => actions.orderFolders(order) }
     }
 
-    // A folder's name counts as the folder: a closed one shows nothing else.
-    const head = near(event, '[data-head]')
-    const area = head ?? near(event, '.rows')
+    const area = near(event, '.rows')
     const row = near(event, '[data-task]')
     const target = row?.dataset.task
     if (!row || !target) {
-      const folder = head ? head.dataset.head : area?.dataset.folder
+      const folder = area?.dataset.folder
       if (folder === undefined) return null
       return { marks: [[area, 'drop-into']], run: () => actions.moveTask(id, folder || null) }
     }
