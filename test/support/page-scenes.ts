@@ -114,7 +114,6 @@ const chat: Tour = async (bench, look) => {
     answers: {
       'agent.getTaskCards': () => ({ version: 'v', shop: 's', shopName: '가게', cards: [card] }),
       'agent.figmaStatus': () => ({ status: 'needs-auth' }),
-      'agent.checkDeletion': () => ({ ok: true }),
       'agent.listConversations': () => [{ id: 'old', title: '지난 쿠폰', vendor: 'claude', updatedAt: 0, count: 4 }],
       'agent.pickFiles': () => [{ name: '재고.xlsx', path: '/files/재고.xlsx' }],
       'agent.claudeLogin': () => ({ ok: true }),
@@ -225,7 +224,6 @@ const rail: Tour = async (bench, look) => {
     answers: {
       'agent.listTasks': () => view,
       'agent.getState': () => STATE,
-      'agent.checkDeletion': () => ({ ok: true }),
     },
   })
   await page.locator('.tile').first().waitFor()

@@ -32,8 +32,7 @@ function refusalOf({ tasks, opener }: TaskRemovalDependencies, id: string): stri
   return null
 }
 
-/** Whether a conversation can be deleted now; also asked before the user confirms. */
-export function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Result {
+function checkRemoval(dependencies: TaskRemovalDependencies, id: unknown): Result {
   if (!isTaskId(id)) return refuse(NOT_FOUND)
   try {
     const refusal = refusalOf(dependencies, id)

@@ -9,7 +9,7 @@ import { type Result, refuse } from '../../shared/result.js'
 import { moveTaskRecord, TASK_NOT_FOUND } from '../../tasks/tasks.js'
 import type { TaskOpener } from './task-opener.js'
 import type { TaskRegistry } from './task-registry.js'
-import { checkRemoval, removeTask } from './task-removal.js'
+import { removeTask } from './task-removal.js'
 
 const NO_PARENT = '상위 작업을 찾지 못했어요.'
 
@@ -53,7 +53,6 @@ export function connectTaskRequests(
   bridge.handle('agent.listTasks', () => tasks.taskState())
   bridge.handle('agent.openTask', (_event, id) => opener.openTask(id))
   const removal = { shell, userDataDir, conversations, tasks, opener, worktrees, turnLedger }
-  bridge.handle('agent.checkDeletion', (_event, id) => checkRemoval(removal, id))
   bridge.handle('agent.deleteConversation', (_event, id) => removeTask(removal, id))
 
   /** All tasks share one login, so all disconnect from the shop's tools. */

@@ -18,15 +18,12 @@ function confirm(question: HTMLDialogElement, { title }: Conversation): Promise<
 
 /** Deletes a conversation for good, after a question. Returns null if the user keeps it. */
 export async function deleteConversation(
-  agent: Pick<typeof window.agent, 'checkDeletion' | 'deleteConversation'>,
+  agent: Pick<typeof window.agent, 'deleteConversation'>,
   question: HTMLDialogElement,
   conversation: Conversation,
 ) {
   const { id } = conversation
-  const allowed = await answerOf(agent.checkDeletion(id))
-  if (!allowed.ok) return allowed
-  // A dialog that opened in a closed menu would block the page unseen.
-  if (!question.parentElement?.checkVisibility() || !(await confirm(question, conversation))) return null
+  if (!(await confirm(question, conversation))) return null
   const answer = await answerOf(agent.deleteConversation(id))
   if (answer.ok) for (const key of storedDrafts(id)) localStorage.removeItem(key)
   return answer

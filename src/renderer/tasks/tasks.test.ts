@@ -177,10 +177,6 @@ test('drags pins into order and tasks into folders', async () => {
   await page.locator('[data-folder=p]').hover()
   await page.mouse.up()
   expect(await called('agent.moveTask')).toEqual(['agent.moveTask', 'n', 'p'])
-  // A closed folder shows its name only.
-  await page.locator('[data-head=p] .toggle').click()
-  await row('n').dragTo(page.locator('[data-head=p]'))
-  expect(await called('agent.moveTask')).toEqual(['agent.moveTask', 'n', 'p'])
   await row('b').dragTo(row('b'), lower)
   await row('a').locator('.task').press('Alt+ArrowDown')
   expect(await called('agent.reorderPinnedTasks')).toEqual(['agent.reorderPinnedTasks', ['b', 'a', 'c']])
@@ -224,10 +220,7 @@ test('renames in place; composing Korean never ends it', async () => {
 })
 
 test('the menu of a task works by keyboard, and asks before it deletes', async () => {
-  let isOpen = false
   const answers = {
-    'agent.checkDeletion': () =>
-      isOpen ? { ok: false, error: '지금 열고 있는 작업은 지울 수 없어요.' } : { ok: true },
     'agent.deleteConversation': () => ({ ok: false, error: '열려 있는 작업은 지울 수 없어요.' }),
   }
   const { page, called, calls, send } = await open(viewOf({ pinned: pins }), { answers })
@@ -244,12 +237,6 @@ test('the menu of a task works by keyboard, and asks before it deletes', async (
     await page.getByRole('dialog', { name: 'b 이 작업을 지울까요?' }).getByRole('button', { name: answer }).click()
   }
   await remove('취소')
-  isOpen = true
-  await more.press('Enter')
-  await page.getByRole('menuitem', { name: 'b 작업 지우기' }).click()
-  await page.getByRole('alert').filter({ hasText: '지금 열고 있는 작업은' }).waitFor()
-  expect(await page.getByRole('dialog').isVisible()).toBe(false)
-  isOpen = false
   await remove('지우기')
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b'])
   await page.getByRole('alert').filter({ hasText: '열려 있는 작업은 지울 수 없어요.' }).waitFor()

@@ -32,7 +32,6 @@ export const agentFrame = {
   }),
   reorderPinnedTasks: request<[ids: string[]], Result>({ from: TASK_LIST_PAGES, refusal: refused }),
   /** Whether a conversation can be deleted now. */
-  checkDeletion: taskRequest<[id: string], Result>(),
   deleteConversation: taskRequest<[id: string], Result>(),
   toggleTaskRail: notice<[]>({ from: TASK_LIST_PAGES }),
   resizeTaskRail: notice<[phase: DragPhase]>({ from: TASK_LIST_PAGES }),

@@ -28,7 +28,7 @@ function historyMeta(conversation: ConversationMeta, namesShop: boolean): string
 /** Lists the conversations on this computer, to open or to delete them. */
 export function createHistoryMenu(
   tools: MenuTools,
-  agent: Pick<typeof window.agent, 'listConversations' | 'checkDeletion' | 'deleteConversation' | 'openTask'>,
+  agent: Pick<typeof window.agent, 'listConversations' | 'deleteConversation' | 'openTask'>,
   hub: typeof window.hub,
 ) {
   const { getState, notice, flushSave } = tools

@@ -43,7 +43,6 @@ test('the question before a deletion waits while the user looks elsewhere', asyn
   const { page, called } = await openChat({
     answers: {
       'agent.listConversations': () => stored,
-      'agent.checkDeletion': () => ({ ok: true }),
       'agent.deleteConversation': () => ({ ok: true }),
     },
   })
@@ -84,7 +83,7 @@ test('Enter after the login to the hub deletes no conversation', async () => {
   await page.getByRole('button', { name: '벡슬리로 이어 하기' }).waitFor()
   await page.keyboard.press('Enter')
   await vi.waitUntil(() => calls.some(([name]) => name === 'agent.openTask'))
-  expect(calls.map(([name]) => name)).not.toContain('agent.checkDeletion')
+  expect(await page.getByRole('dialog').isVisible()).toBe(false)
 })
 
 test('the task moves to a category as soon as it is named; a refused name stays', async () => {
