@@ -174,6 +174,7 @@ it('each task works in its own shop, for its own member, whatever is on screen',
   expect(await chat.evaluate('agent.connect()')).toMatchObject({ ok: true })
   await untilReady(chat, 'connected')
   await untilReady(damsolChat, 'connected')
+  expect(await damsolChat.getByText('렌필드 연결을 해제했어요').count()).toBe(0)
 
   // Another member signs in to a third task. She has signed out there, and signs in again in her own.
   let thirdChat!: Page

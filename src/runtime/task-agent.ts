@@ -28,6 +28,7 @@ import { createUpdateFeed } from './turn/update-feed.js'
 
 /** Changes within this time cause one restart. */
 const RESTART_MS = 250
+const DISCONNECTED = '렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.'
 const UNKNOWN_TALK = '다른 분이 로그인했어요. 에이전트는 앞의 대화를 모르니, 이어 할 일은 다시 알려 주세요.'
 
 /** Creates a task's conversation, shop, sessions and features, and connects them. Each gets only what it uses. */
@@ -209,7 +210,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     async disconnectWrenfield() {
       await shop.link.disconnect()
       features.screen.clearData()
-      task.notice('렌필드 연결을 해제했어요. 다시 연결해 검증할 수 있어요.')
+      task.notice(DISCONNECTED)
       sessions.invalidateCurrentSession()
       await sessions.continueSession()
     },
@@ -217,6 +218,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     reconnectWrenfield() {
       if (shop.link.canConnect()) return
       shop.link.allow()
+      sendToChat('agent.onNoticeEnd', DISCONNECTED)
       restartScheduler.request()
     },
 
