@@ -114,28 +114,19 @@ export function compactAxTree(
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const parentOf = ({ parentId }: AxNode) => (parentId === undefined ? undefined : byId.get(parentId))
 
-  /** Cells that hold a control with the same name. */
-  const repeated = new Set<AxNode>()
   /** What number fields show. Without limits of their own, their value is 0 for the browser. */
   const shown = new Map<AxNode, string>()
-  let lastRole = ''
-
-  function noteShown(node: AxNode) {
-    if (!node.properties?.some(({ name }) => name === 'editable')) return
+  for (const node of nodes) {
+    if (node.ignored || !node.properties?.some(({ name }) => name === 'editable')) continue
     let field = parentOf(node)
     while (field && axRole(field) !== 'spinbutton') field = parentOf(field)
     if (field) shown.set(field, (shown.get(field) ?? '') + (axRole(node) === 'StaticText' ? wholeName(node) : ''))
   }
 
-  /**
-   * 0 outside tables, 1 for a control in a table, 2 for its contents, 3 for a choice of a closed list, whose value is
-   * listed anyway; null when the node is not listed.
-   */
-  function tierOf(node: AxNode) {
+  /** Null when the node is not listed. */
+  function placeOf(node: AxNode) {
     if (node.ignored) return null
-    noteShown(node)
     const role = axRole(node)
-    if (role !== 'option' && KEEP_ROLES.has(role)) lastRole = role
     const isNamedStop = isFocusable(node) && wholeName(node) !== ''
     if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return null
     if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return null
@@ -160,17 +151,26 @@ export function compactAxTree(
       if (above.nodeId === rootNodeId) depth = steps
     }
     if (rootNodeId === undefined) depth = steps
-    if (depth === undefined || depth > maxDepth) return null
-    if (cell && !PASSIVE_ROLES.has(role) && wholeName(cell) === wholeName(node)) repeated.add(cell)
-    if (role === 'option' && lastRole === 'combobox') return 3
-    if (!inTable) return 0
-    return PASSIVE_ROLES.has(role) ? 2 : 1
+    return depth === undefined || depth > maxDepth ? null : { inTable, cell }
   }
 
-  const tiers = nodes.map(tierOf)
-  const candidates = [0, 1, 2, 3].flatMap((tier) =>
-    nodes.filter((node, index) => tiers[index] === tier && !repeated.has(node)),
-  )
+  /** What is outside tables, controls in tables, their contents, and choices of closed lists: their value is listed anyway. */
+  const tiers: AxNode[][] = [[], [], [], []]
+  /** Cells that hold a control with the same name. */
+  const repeated = new Set<AxNode>()
+  let lastRole = ''
+  for (const node of nodes) {
+    const place = placeOf(node)
+    if (!place) continue
+    const role = axRole(node)
+    const isPassive = PASSIVE_ROLES.has(role)
+    if (role !== 'option') lastRole = role
+    if (place.cell && !isPassive && wholeName(place.cell) === wholeName(node)) repeated.add(place.cell)
+    const tableTier = isPassive ? 2 : 1
+    const tier = role === 'option' && lastRole === 'combobox' ? 3 : place.inTable ? tableTier : 0
+    tiers[tier]!.push(node)
+  }
+  const candidates = tiers.flat().filter((node) => !repeated.has(node))
   const kept = new Set(candidates.slice(0, maxItems))
   const items = nodes
     .filter((node) => kept.has(node))
