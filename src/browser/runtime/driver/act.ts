@@ -9,14 +9,7 @@ import {
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { click, clickAt, clickText, isOutOfReach } from './click.js'
 import type { PageCommand } from './command.js'
-import {
-  type ActionContext,
-  actionState,
-  clickElement,
-  resolveElement,
-  scrollIntoView,
-  waitForActionable,
-} from './elements.js'
+import { type ActionContext, clickElement, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
@@ -37,7 +30,6 @@ const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목�
 
 async function readyElement(action: ActionContext, ref: string, editable = false) {
   const element = await resolveElement(action, ref)
-  if ((await actionState(action.command, element)).file) throw refusal('file_unsupported')
   await scrollIntoView(action.command, element)
   const state = await waitForActionable(action, element, { editable }).catch((error: unknown) => {
     const isList = element.item.role === 'combobox' && hasCode(error, 'element_readonly')

@@ -4,7 +4,6 @@ import { recoverClick } from './click-recovery.js'
 import type { PageCommand, Remote } from './command.js'
 import {
   type ActionContext,
-  actionState,
   clickElement,
   type PageElement,
   resolveElement,
@@ -48,7 +47,6 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
   const [element] = await Promise.all([resolveElement(action, ref), keepRendering(command)])
   let fields: ActResult = { inputMode: 'cdp' }
   try {
-    if ((await actionState(command, element)).file) throw refusal('file_unsupported')
     await scrollIntoView(command, element)
     const byEvents = isOutOfReach(action, element)
     const centre = await waitForActionable(action, element, { hit: !byEvents })

@@ -65,6 +65,7 @@ export const scrollIntoView = (command: PageCommand, { objectId, sessionId }: Re
 /** The state of an element that is ready for the action; otherwise throws the reason. */
 export async function requireActionable(command: PageCommand, element: Remote, { editable = false, hit = false } = {}) {
   const state = await actionState(command, element)
+  if (state.file) throw refusal('file_unsupported')
   if (state.disabled) throw refusal('element_disabled')
   if (editable && state.readOnly) throw refusal('element_readonly')
   if (!state.visible) throw refusal('element_not_visible')
