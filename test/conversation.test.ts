@@ -200,7 +200,7 @@ it('keeps tasks where the user has put them', async () => {
     await chooseFor(tasks, task, '작업 지우기')
     await tasks.getByRole('dialog').getByRole('button', { name: '지우기' }).click()
   }
-  await chooseFor(tasks, '쿠폰 정리', '작업 지우기')
+  await remove('쿠폰 정리')
   await tasks.getByText('하위 작업이 있어 상위 작업을 지울 수 없어요.').waitFor()
   await remove('쿠폰 문구')
   await tasks.getByRole('main').getByText('쿠폰 문구').waitFor({ state: 'detached' })

@@ -31,7 +31,6 @@ export const agentFrame = {
     refusal: refused,
   }),
   reorderPinnedTasks: request<[ids: string[]], Result>({ from: TASK_LIST_PAGES, refusal: refused }),
-  /** Whether a conversation can be deleted now. */
   deleteConversation: taskRequest<[id: string], Result>(),
   toggleTaskRail: notice<[]>({ from: TASK_LIST_PAGES }),
   resizeTaskRail: notice<[phase: DragPhase]>({ from: TASK_LIST_PAGES }),
