@@ -148,8 +148,9 @@ export function createTaskConversation(
       firstShop ??= shop
     },
 
-    /** As it was last saved; null before the first message. */
-    record: (): ConversationRecord | null => stored && { ...stored, items: [...items] },
+    /** As it was last saved, for the signed-in member; null before the first message. */
+    record: (): ConversationRecord | null =>
+      stored && { ...stored, memberFrom: present().memberFrom, items: [...items] },
 
     /** The page sends the whole list, or what has changed from one position on. */
     save(payload: unknown, facts: Facts): { saved: boolean; count?: number; title?: string } {

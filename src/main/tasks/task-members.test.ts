@@ -190,6 +190,9 @@ test('a member who only looks in costs the one before neither the conversation n
   own.say('세 개로 줄였어요.')
   own.finishTurn()
   await first
+  // Nor does he review what she has asked.
+  expect(chat.received('agent.onRestoreConversation')).toMatchObject([{ memberFrom: said.length }])
+  expect(chat.received('agent.onTurnRecorded')).toEqual([])
   await vi.waitUntil(() => session() !== own)
   await until('ready')
   expect(session().opts.resume).toBeNull()

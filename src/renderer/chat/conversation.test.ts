@@ -60,6 +60,28 @@ ${'ls\n'.repeat(110)}\`\`\`
 /** A new link target redraws all text above it. */
 const ANSWERS = [EVERYTHING, `${EVERYTHING}\n[one]: https://a.example/b\n[two]: https://c.example/d\n`]
 
+test('what another member has asked is reviewed and mended by nobody else', async () => {
+  const claims = [{ claim: '쿠폰 발급', verdict: 'not_done', evidence: '' }]
+  const turn = (id: string) => [
+    { id: `${id}1`, kind: 'user', text: '쿠폰을 만들어 줘' },
+    { id: `${id}2`, kind: 'agent', markdown: '만들었어요.', turnId: id },
+    { id: `${id}3`, kind: 'review', reviewId: id, turnIds: [], status: 'done', result: { claims } },
+  ]
+  const { page, send } = await openChat()
+  const names = ['여기까지 검수', '고쳐줘']
+  const counts = () => Promise.all(names.map((name) => page.getByRole('button', { name }).count()))
+  const found = []
+  for (const memberFrom of [0, 3, 6]) {
+    await send('agent.onRestoreConversation', { id: 'c1', memberFrom, items: [...turn('a'), ...turn('b')] })
+    found.push(await counts())
+  }
+  expect(found).toEqual([
+    [2, 2],
+    [1, 1],
+    [0, 0],
+  ])
+})
+
 test.each(ANSWERS)('an answer looks the same in whatever pieces it comes', async (answer) => {
   const { page } = await openChat()
   const [whole, ...streamed] = await page.evaluate(async (text) => {

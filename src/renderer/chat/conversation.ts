@@ -1,5 +1,7 @@
+import { memberItems } from '../../shared/member-items.js'
 import type { AskResponse } from '../../shared/sessions.js'
 import { speakableText } from '../../shared/speakable-text.js'
+import type { ConversationRecord } from '../../shared/tasks.js'
 import { createTranscript, type TouchedItem } from '../../shared/transcript/transcript-model.js'
 import { turnActivity, waitsForUser } from '../../shared/transcript/turn-activity.js'
 import type { AskItem, BrowserReference, TranscriptItem, UserItem } from '../../shared/transcript.js'
@@ -105,17 +107,18 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     showActivity()
   }
 
-  function show(seed: unknown, id: string | null) {
+  function show(record: ConversationRecord) {
+    const { id, items } = record
     scheduler.reset()
-    transcript = createTranscript(seed)
+    transcript = createTranscript(items)
     transcript.conversationId = id
-    if (Array.isArray(seed) && seed.length === transcript.items.length) saver.markSaved(transcript)
+    if (items?.length === transcript.items.length) saver.markSaved(transcript)
     const ended = isBusy ? null : transcript.closeTurn()
     if (ended) saver.schedule(transcript, ended)
     // An agent that was interrupted never ended these calls.
     for (const group of transcript.closeOpenCalls()) saver.schedule(transcript, group)
     showEmpty()
-    log.show(transcript.items)
+    log.show(transcript.items, memberItems(record))
     askListeners.emit()
   }
 
@@ -172,7 +175,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
   })
   agent.onRestoreConversation((record) => {
     if (!record?.id) return
-    show(record.items, record.id)
+    show(record)
     restoreListeners.emit()
   })
   agent.onSaveRequest(async () => {

@@ -121,7 +121,8 @@ export function addReview(
     observe: (record) => turnLedger.observe(task.id, record),
     endTurn(outcome) {
       const turn = recordTurn(outcome)
-      if (!turn || task.closed) return
+      // Another member has signed in meanwhile: the review isn't that one's to request, nor what it finds to fix.
+      if (!turn || task.closed || part !== conversation.part) return
       task.sendToChat('agent.onTurnRecorded', { conversationId: task.id, turnId: turn.turnId })
       if (shouldAutoReview(turn, { autoReview: uiState.autoReview() })) requestReview(turn.turnId, { auto: true })
     },

@@ -51,6 +51,8 @@ export function createChatLog(
   const top = el('div', 'earlier')
   const addedText = new Map<AgentItem, string>()
   let items: readonly TranscriptItem[] = []
+  /** The member before has asked for them: whoever is signed in now can only read them. */
+  let others = new Set<TranscriptItem>()
   /** Items above those that are drawn. */
   let earlier: TranscriptItem[] = []
 
@@ -123,6 +125,7 @@ export function createChatLog(
   function addView(item: TranscriptItem): ItemView {
     const element = el('div')
     element.dataset.id = item.id
+    element.toggleAttribute('data-other', others.has(item))
     // The conversation announces these itself, each one once.
     if (item.kind !== 'review') element.ariaLive = 'off'
     const view = { element, ...createView(element, item) }
@@ -175,8 +178,10 @@ export function createChatLog(
       addedText.set(item, (addedText.get(item) ?? '') + text)
     },
 
-    /** Shows another list and keeps a reference to it for the order of the items. */
-    show(list: readonly TranscriptItem[]) {
+    /**
+     * Shows another list and keeps a reference to it for the order of the items. `own` are those of the signed-in member.
+     */
+    show(list: readonly TranscriptItem[], own = list) {
       for (const { element } of views.values()) {
         end.unobserve(element)
         element.remove()
@@ -185,6 +190,8 @@ export function createChatLog(
       views.clear()
       addedText.clear()
       items = list
+      others = new Set(list)
+      for (const item of own) others.delete(item)
       // The reader starts at the end: a little more than a screenful is enough for now.
       const room = Math.max(900, 1.5 * log.clientHeight)
       let first = list.length
