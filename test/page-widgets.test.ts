@@ -37,6 +37,7 @@ const PAGES = {
       saved = (isAll ? '' : saved) + (event.data ?? '')
       draw()
     })</script>`,
+  '/framed-editor': `<iframe srcdoc="<body contenteditable role=textbox aria-label=본문>옛 글"></iframe>`,
   // A mask replaces the field's own value.
   '/mask': `<input id="day" aria-label="시작일"><script>
     const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
@@ -119,6 +120,9 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await open('/editor')
   expect.soft(await fill('설명', '촉촉해요\n향이 좋아요')).not.toHaveProperty('verification')
   expect.soft(await read('saved')).toBe('촉촉해요\n향이 좋아요')
+
+  await open('/framed-editor')
+  expect.soft(await fill('본문', '새 글')).toMatchObject({ value: '새 글' })
 
   await open('/mask')
   expect.soft(await fill('시작일', '20261230')).toEqual(expect.objectContaining({ value: '2026-12-30' }))

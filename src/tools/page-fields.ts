@@ -109,7 +109,8 @@ export const FIELD_KIND = `function () {
   const takes = !isLocked && isValue ? 'value'
     : element.matches(':read-write') ? 'text'
     : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
-  return { takes, hasFocus: hasFocus(element) }
+  // The body of a frame is its active element also while the focus is elsewhere.
+  return { takes, hasFocus: element.ownerDocument.hasFocus() && hasFocus(element) }
 }`
 
 /**
