@@ -113,6 +113,12 @@ const CASES: Record<string, Case> = {
     },
     saved: ['비누 공방입니다.', '겨울에는 쉬어요.', '봄에 만나요.'],
   },
+  'an editor that keeps its text': {
+    page: `<div contenteditable role="textbox" aria-label="본문" onbeforeinput="return false">옛 글</div><script>saved = ''</script>`,
+    use: ({ fill }) => fill('본문', '새 글'),
+    saved: '',
+    reports: /옛 글/,
+  },
   'a field whose list opens at a click': {
     page: `<input id="kind" role="combobox" aria-label="카테고리" aria-expanded="false" onclick="kinds.hidden = false" onblur="kinds.hidden = true">
       <div id="kinds" role="listbox" hidden onmousedown="return false"><div role="option" onclick="chosen = kind.value = '입욕제'">입욕제</div></div>

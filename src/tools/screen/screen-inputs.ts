@@ -51,7 +51,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     }
     const { value, before, isChanged } = await fillField(field, kind, text, clear)
     if (takes === 'value') return { name, value }
-    if (before === undefined || !isChanged) return { name }
+    if (!isChanged || (before === undefined && !clear)) return { name }
     return value && value === before ? untyped(node) : { name, value }
   }
 
