@@ -3,7 +3,7 @@ import { isSpeechSupported } from '../src/media/voice/speech-process.js'
 import { chromiumWithMicrophone, speak } from './support/fake-microphone.js'
 import { startSampleApp } from './support/sample-app.js'
 import { startModelHub } from './support/tiny-speech-models.js'
-import { changeMember } from './support/user-steps.js'
+import { signOut } from './support/user-steps.js'
 
 const NOTE_PLAYBACKS = `{
   globalThis.playbacks = 0
@@ -98,10 +98,12 @@ test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
     await chat.evaluate("voice.status().then(() => voice.speak('여기까지 쓰고 멈췄어요. 그 뒤의 문장이에요.'))")
     expect(await chat.evaluate('playbacks')).toBe(0)
 
-    // Another member: nothing of a dictation is left.
+    // It ends with a sign-out, and nothing of it is left for the next member.
     await chat.evaluate('voice.setSettings({ pauseBeforeSend: 0 })')
     await speak(chat)
-    await changeMember(product, /박도윤/)
+    await signOut(product)
+    await mic.waitFor()
+    await product.getByRole('button', { name: /박도윤/ }).click()
     await mic.and(chat.locator(':enabled')).waitFor()
     expect(await input.inputValue()).toBe('')
     await chat.evaluate(NOTE_PLAYBACKS)

@@ -19,6 +19,8 @@ export function addVoice(page: ChatPage) {
   let micState: VoiceState = 'idle'
   let recording: Recording | null = null
   let isCancelled = false
+  /** Who is signed in. */
+  let member: string | null = null
   let isHidden = false
   /** The chat was hidden during this dictation. */
   let wasHidden = false
@@ -39,10 +41,9 @@ export function addVoice(page: ChatPage) {
   }
 
   function finishDictation(cancels: boolean) {
-    if (!recording) return
-    isCancelled = cancels
-    if (cancels) recording.cancel()
-    else recording.stop()
+    isCancelled ||= cancels
+    if (cancels) recording?.cancel()
+    else recording?.stop()
   }
 
   /** Records until the user or a pause ends it. Returns null when it was cancelled. */
@@ -53,7 +54,6 @@ export function addVoice(page: ChatPage) {
       // Windows does not ask for permission beforehand: its privacy setting only shows up here.
       throw new Error(error.name === 'NotAllowedError' ? NO_PERMISSION : NO_MICROPHONE)
     })
-    isCancelled = false
     if (wasHidden) finishDictation(true)
     setMic('rec')
     showVoiceBar(
@@ -79,13 +79,14 @@ export function addVoice(page: ChatPage) {
     setMic('busy')
     showVoiceBar('busy', '받아쓰는 중…')
     const recognised = await voice.transcribe(samples)
+    if (isCancelled) return
     if (!recognised.ok) notice(recognised.error, true)
     else if (!recognised.value) notice('말소리를 알아듣지 못했어요. 다시 말해 주세요.')
     else composer.dictate(recognised.value, { sends: settings.pauseBeforeSend > 0 && !wasHidden })
   }
 
   async function startDictation() {
-    wasHidden = false
+    wasHidden = isCancelled = false
     stopReading()
     lastNotice?.remove()
     setMic('busy')
@@ -119,6 +120,11 @@ export function addVoice(page: ChatPage) {
     wasHidden = true
     finishDictation(false)
   })
-  page.onState(() => setMic(micState))
+  page.onState(({ memberId }) => {
+    // What she has said is nobody else's.
+    if (member !== null && memberId !== member) finishDictation(true)
+    member = memberId
+    setMic(micState)
+  })
   setMic('idle')
 }
