@@ -10,13 +10,16 @@ const REACTION_MS = 5_000
 
 /**
  * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `onWrite` is called for
- * each key with which she writes or pastes.
+ * each key with which she writes or pastes, and for a menu from which she may.
  */
 export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean, onWrite: () => void) {
   let actedAt = Number.NEGATIVE_INFINITY
   let hasTyped = false
-  function note() {
+  function note(isWriting = false) {
     actedAt = performance.now()
+    if (!isWriting) return
+    hasTyped = true
+    onWrite()
   }
   page.on('did-navigate', () => {
     actedAt = Number.NEGATIVE_INFINITY
@@ -26,11 +29,9 @@ export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean
   page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && !isAgentActing() && note())
   page.on('before-input-event', (_event, { type, key, control, meta }) => {
     if (type !== 'keyDown' || MODIFIER.test(key) || isAgentActing()) return
-    note()
-    if (!(control || meta ? PASTES : WRITES).test(key)) return
-    hasTyped = true
-    onWrite()
+    note((control || meta ? PASTES : WRITES).test(key))
   })
+  page.on('context-menu', (_event, { isEditable }) => note(isEditable))
   return {
     isInUse: () => actedAt > Number.NEGATIVE_INFINITY,
     hasTyped: () => hasTyped,
