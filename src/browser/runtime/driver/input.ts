@@ -22,7 +22,10 @@ export async function keepRendering(command: PageCommand) {
   const activity = await command.read<{ visible: boolean; focused: boolean } | undefined>(ACTIVITY)
   if (!activity || (activity.visible && activity.focused)) return
   await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-  command.page.rendersHidden ||= !activity.visible
+  if (activity.visible) return
+  command.page.rendersHidden = true
+  // Some pages request their data only when they are first drawn.
+  await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
 }
 
 export function stopRendering(page: PageSession) {

@@ -1,6 +1,7 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { IDLE_SCRIPT } from '../../../tools/next-task.js'
 import type { PageCommand } from './command.js'
+import { keepRendering } from './input.js'
 
 type Events = ProtocolMapping.Events
 type Listen = <Name extends keyof Events>(
@@ -49,9 +50,10 @@ export function watchRequests(on: Listen) {
 
 async function untilIdle(command: PageCommand) {
   const { requests } = command.page
+  const idle = keepRendering(command).then(() => command.read<undefined>(IDLE_SCRIPT))
   const isRestless = await Promise.race([
     command.sleep(requests.idleMs).then(() => true),
-    command.read<undefined>(IDLE_SCRIPT).catch(() => command.sleep(DRAW_MS)),
+    idle.catch(() => command.sleep(DRAW_MS)),
   ])
   if (isRestless) requests.idleMs = RESTLESS_MS
 }
