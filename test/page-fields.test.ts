@@ -155,6 +155,18 @@ const CASES: Record<string, Case> = {
     },
     saved: ['70', '2'],
   },
+  'a time whose parts take only keys': {
+    page: `<div role="spinbutton" contenteditable aria-label="시" onkeydown="if (/\\d/.test(event.key)) saved += event.key">12</div>
+      <script>saved = ''</script>`,
+    use: ({ fill }) => fill('시', '09'),
+    saved: '09',
+  },
+  'a tick that is only drawn': {
+    page: `<script>saved = false</script><button role="checkbox" aria-label="추천" onclick="saved = !saved"></button>`,
+    use: ({ click }) => click('추천'),
+    saved: true,
+    reports: /^$|눌렀어요/,
+  },
   'a second press on an entry that has gone': {
     page: `<ul><li><button onclick="saved.push('첫 글'); this.parentNode.remove()">보관</button><li><button onclick="saved.push('둘째 글')">보관</button></ul>
       <script>saved = []</script>`,

@@ -148,7 +148,7 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     selection.selectAllChildren(this)
     await isNoticed
   }
-  return { before, hasOneLine: this.localName === 'input' }
+  return { before, hasOneLine: this.matches('input, [role=spinbutton]') }
 }`
 
 /**

@@ -196,8 +196,8 @@ export interface CheckState {
 
 export const CHECKED = `function () {
   return {
-    checkable: /^checkbox$/i.test(this.type) || /^(checkbox|switch)$/i.test(this.getAttribute?.('role')),
-    checked: typeof this.checked === 'boolean' ? this.checked : this.getAttribute?.('aria-checked') === 'true',
+    checkable: /^checkbox$/i.test(this.type) || (/^(checkbox|switch)$/i.test(this.role) && this.ariaChecked !== null),
+    checked: typeof this.checked === 'boolean' ? this.checked : this.ariaChecked === 'true',
     connected: this.isConnected !== false,
   }
 }`
