@@ -14,7 +14,7 @@ import {
 
 const MIB = 1024 * 1024
 const KEPT_TYPES = ['XHR', 'Fetch']
-const TRACKED_TYPES = [...KEPT_TYPES, 'Document']
+const TRACKED_TYPES = [...KEPT_TYPES, 'Document', 'Script']
 const EXCLUDED_PATH_RE = /^\/api\/(?:auth|mcp|oauth|.*token)(?:\/|$)/i
 const INDEX_LIMIT = 15
 const PROMPT_DATA = { items: 2, bytes: 4096, ageMs: 15_000 }
