@@ -156,10 +156,13 @@ const CASES: Record<string, Case> = {
     saved: ['70', '2'],
   },
   'a time whose parts take only keys': {
-    page: `<div role="spinbutton" contenteditable aria-label="시" onkeydown="if (/\\d/.test(event.key)) saved += event.key">12</div>
+    page: `<div role="spinbutton" contenteditable aria-label="시" onkeydown="saved += event.key">12</div>
       <script>saved = ''</script>`,
-    use: ({ fill }) => fill('시', '09'),
-    saved: '09',
+    async use({ fill }) {
+      await fill('시', '09')
+      return fill('시', 'PM')
+    },
+    saved: '09PM',
   },
   'a tick that is only drawn': {
     page: `<script>saved = false</script><button role="checkbox" aria-label="추천" onclick="saved = !saved"></button>`,

@@ -41,8 +41,8 @@ export type KeyEvent = ReturnType<typeof eventsOf>[number]
 /** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
 export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])
 
-/** Those that type a digit or one of the signs `,-./`. */
+/** Those that type a digit, a Latin letter or one of the signs `,-./`. */
 export function signEvents(sign: string) {
-  const virtualKey = sign.charCodeAt(0) + (/\d/.test(sign) ? 0 : 144)
+  const virtualKey = sign.toUpperCase().charCodeAt(0) + (/\w/.test(sign) ? 0 : 144)
   return eventsOf({ ...named(sign, virtualKey), code: /\d/.test(sign) ? `Digit${sign}` : '', text: sign })
 }

@@ -246,7 +246,7 @@ export interface Kept {
 
 /**
  * Fills in a field that has been pressed. Words go in at once, as from an input method, but a number key by key: masks
- * and price fields count the keys.
+ * and price fields count the keys. The parts of a time may take nothing but keys, also for AM and PM.
  */
 export async function fillField(
   { page, call, send, willChange }: UsedField,
@@ -280,9 +280,10 @@ export async function fillField(
   } else if (!isPasted) {
     // A line break alone would submit the field's form.
     const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
-    const number = hasOneLine ? /^[\d,./-]*/.exec(line)![0] : ''
-    await press([...number].flatMap(signEvents))
-    if (number !== line) await send('Input.insertText', { text: line.slice(number.length) })
+    const signs = before === undefined ? /^[\w,./-]*/ : /^[\d,./-]*/
+    const typed = hasOneLine ? signs.exec(line)![0] : ''
+    await press([...typed].flatMap(signEvents))
+    if (typed !== line) await send('Input.insertText', { text: line.slice(typed.length) })
     await press([{ type: 'keyUp' }])
     // Some editors leave the caret before a line break at the end.
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
