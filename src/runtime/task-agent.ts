@@ -225,6 +225,8 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     /** Sends the conversation to a chat page that has just loaded. */
     restorePage() {
       pagePart = conversation.part
+      // The page shows it as cancelled.
+      features.review.cancel()
       const stored = conversation.record()
       if (stored) sendToChat('agent.onRestoreConversation', stored)
       if (stored?.items.length && conversation.ownItems().length === 0) task.notice(UNKNOWN_TALK)

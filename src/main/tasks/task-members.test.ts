@@ -150,7 +150,7 @@ test("what a failed request should have told the agent isn't told to the next me
 })
 
 test("a review of the next member's request leaves out what the one before has asked", async () => {
-  const { ask, notify, session, agents, chat, changeShop, until } = await openInShop()
+  const { ask, notify, session, state, agents, chat, changeShop, until } = await openInShop()
   const run = async (text: string) => {
     const answer = ask('agent.send', text)
     await prompted(session)
@@ -170,6 +170,12 @@ test("a review of the next member's request leaves out what the one before has a
   await ask('agent.requestReview', turnId)
   await vi.waitUntil(() => agents.sessions[count]?.turn)
   expect(promptOf(session())).toMatch(/^(?!.*쿠폰을 정리해 줘).*매출 어때/s)
+
+  // It ends with this member's page, and can be requested again.
+  changeShop({ memberId: 1, tenant: { tenantId: 7 } })
+  await vi.waitUntil(() => state().memberId === '1')
+  await pageReloads({ chat, notify })
+  expect(chat.received('agent.onReview').at(-1)).toMatchObject({ reason: 'cancelled' })
 })
 
 test('a member who only looks in costs the one before neither the conversation nor its session', async () => {

@@ -37,7 +37,8 @@ export function addReview(
   const requestReview = (upToTurnId: string, { auto }: { auto: boolean }) =>
     turnReviewer.request(task.id, { upToTurnId, auto, privateMode: isPrivate() })
 
-  cleanUp.push(() => turnReviewer.cancel(task.id))
+  const cancel = () => turnReviewer.cancel(task.id)
+  cleanUp.push(cancel)
   requests.handle('agent.requestReview', (_event, upToTurnId) =>
     typeof upToTurnId === 'string' && upToTurnId
       ? { reviewId: requestReview(upToTurnId, { auto: false }) }
@@ -127,6 +128,7 @@ export function addReview(
       if (shouldAutoReview(turn, { autoReview: uiState.autoReview() })) requestReview(turn.turnId, { auto: true })
     },
 
+    cancel,
     async startReviewSession(start) {
       const context = reviewContext
       if (!context || task.closed) return null

@@ -123,6 +123,8 @@ export interface ReviewFeature {
   sessionPrepared(context: ReviewContext): void
   /** The result of a session start or of a check in the setup window. */
   rememberReviewReadiness(vendor: VendorId, isReady: boolean): void
+  /** Ends the running review, whose turns can then be reviewed again. */
+  cancel(): void
   /** Null when no vendor can review this conversation. */
   startReviewSession(start: ReviewStart): Promise<ReviewSession | null>
   beginTurn(turn: { text: string }): void
