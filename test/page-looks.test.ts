@@ -34,6 +34,16 @@ const PAGES: Record<string, string> = {
   // It asks for its data only when it is drawn.
   '/chart': `<p id="list"></p><script>
     requestAnimationFrame(async () => { list.textContent = await (await fetch('/api/orders')).text() })</script>`,
+  // It moves on to the list while it is read.
+  '/save': `<p id="list">쓰던 글</p><script>
+    document.querySelectorAll = (selector) => {
+      if (location.pathname === '/save' && selector === '[aria-rowcount]') {
+        history.pushState(null, '', '/list')
+        fetch('/api/orders').then(async (answer) => { list.textContent = await answer.text() })
+        for (const end = performance.now() + 200; performance.now() < end; );
+      }
+      return Document.prototype.querySelectorAll.call(document, selector)
+    }</script>`,
   // Each message is gone before the next look.
   '/import': `<button onclick="say('열이 맞지 않아요')">가져오기</button><div id="box"></div><script>
     function say(text) {
@@ -116,6 +126,11 @@ test.each(['a tab', 'a hidden tab', 'the web app'])('what a page shows is what i
 
   await open('/report')
   expect.soft(await look()).toContain('주문 2번')
+
+  if (way !== 'the web app') {
+    await open('/save')
+    expect.soft(await look().catch(({ code }) => code)).toContain('주문 2번')
+  }
 
   await open('/import')
   const passed = (text: string) => expect.poll(() => page.getTitle(), { timeout: 10_000 }).toBe(text)

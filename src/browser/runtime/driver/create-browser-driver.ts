@@ -6,6 +6,7 @@ import { createPageCommand, type PageCommand } from './command.js'
 import { stopRendering } from './input.js'
 import { untilLoaded } from './loading.js'
 import { navigate } from './navigation.js'
+import { hasCode } from './refusals.js'
 import { screenshot } from './screenshot.js'
 import { createPageSession } from './session.js'
 import { createObserver } from './snapshot.js'
@@ -49,8 +50,13 @@ export const createBrowserDriver: CreateBrowserDriver = (
     navigate: (url, context) => run(context, (command) => navigate(command, url)),
     snapshot: (context, scope) =>
       run(context, async (command) => {
-        const isLoading = await untilLoaded(command)
-        const [snapshot, messages] = await Promise.all([observe(command, scope), takeMessages(command)])
+        const look = async () => ({ isLoading: await untilLoaded(command), snapshot: await observe(command, scope) })
+        // After saving, many pages move on while they are read.
+        const { isLoading, snapshot } = await look().catch((error: unknown) => {
+          if (!hasCode(error, 'stale_ref')) throw error
+          return look()
+        })
+        const messages = await takeMessages(command)
         const text = snapshot.text + messageNote(messages) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
         return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }

@@ -25,7 +25,7 @@ export function watchRequests(on: Listen) {
   const running = new Map<string, string>()
   const state = {
     running,
-    /** The page has received an input, or another document, since the last look. */
+    /** The page has received an input, or another address, since the last look. */
     mayHaveStarted: false,
     /** A look has waited for these in vain. The next ones don't wait for them. */
     late: [] as string[],

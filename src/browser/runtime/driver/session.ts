@@ -86,6 +86,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
   function invalidate() {
     generation++
     refs.replace(new Map())
+    requests.mayHaveStarted = true
     setDialog()
   }
 
