@@ -119,6 +119,13 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /옛 글/,
   },
+  'an editor that marks its empty lines': {
+    page: `<div contenteditable role="textbox" aria-label="본문"
+      oninput="if (/셋째/.test(innerText)) saved = innerText = innerText.replace(/\\n\\n+/, '\\n\\u200b\\n')"></div>`,
+    use: ({ fill }) => fill('본문', '첫 줄\n\n셋째 줄'),
+    saved: '첫 줄\n\u200b\n셋째 줄',
+    reports: /^(첫|"본문"에 입력했어요)/,
+  },
   'a field whose list opens at a click': {
     page: `<input id="kind" role="combobox" aria-label="카테고리" aria-expanded="false" onclick="kinds.hidden = false" onblur="kinds.hidden = true">
       <div id="kinds" role="listbox" hidden onmousedown="return false"><div role="option" onclick="chosen = kind.value = '입욕제'">입욕제</div></div>

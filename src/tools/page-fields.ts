@@ -216,12 +216,13 @@ const READ_BACK = `async function () {
   return { value, isMoved }
 }`
 
+/** Some editors hold an empty line open with a character that isn't seen. */
 const bare = (text: string) =>
   text
-    .trim()
     .toLowerCase()
-    .replace(/\s*\n\s*/g, '\n')
     .replace(/[^\p{L}\p{N}\n]/gu, '')
+    .replace(/\n+/g, '\n')
+    .trim()
 const digitsOf = (text: string) => text.replace(/\D/g, '').replace(/^0(?=\d$)/, '')
 const amountOf = (text: string) => Number(text.replace(/[^\d.-]/g, ''))
 
