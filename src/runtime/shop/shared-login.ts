@@ -52,7 +52,7 @@ export function createSharedLogins({ shell, config, uiState }: { shell: Shell; c
   function end(login: OpenLogin) {
     // An answer on its way could set her cookies once more.
     login.stop()
-    login.memberId = undefined
+    login.memberId = null
     login.memberLeft()
     return removeLogin(login.cookies, wrenfieldUrl)
   }
