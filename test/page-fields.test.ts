@@ -210,6 +210,13 @@ const CASES: Record<string, Case> = {
     use: ({ click }) => click('택배사'),
     saved: '열림',
   },
+  'a field that a table keeps outside the window for its clipboard': {
+    page: `<div id="clipboard" contenteditable role="textbox" aria-label="재고" style="position: fixed; left: -999px">0</div>
+      <script>saved = ''; clipboard.focus()</script>`,
+    use: ({ fill }) => fill('재고', '5'),
+    saved: '',
+    reports: /element_unavailable|값을 넣지 못했어요/,
+  },
   'a text for a button': {
     page: `<script>saved = ''</script><button onclick="saved = '눌림'">미리 보기</button>`,
     use: ({ fill }) => fill('미리 보기', '글'),

@@ -203,8 +203,10 @@ const SET_VALUE = `function (wanted, clear) {
  * What a field shows once it is left: many pages correct a value only then. It gets the focus back for the next key. A list
  * or a table would close its field.
  */
-const READ_BACK = `async function () {
+const READ_BACK = `async function (isTyped) {
   ${HAS_FOCUS}
+  // Some tables keep the focus in a field outside the window, for the clipboard, until a cell is double-clicked.
+  if (isTyped && this.getBoundingClientRect().right < 0) return { error: 'element_unavailable', message: '${UNTYPED}' }
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
@@ -260,7 +262,7 @@ export async function fillField(
   }
   async function readBack(before?: string): Promise<Kept> {
     page.filtered = pause(FILTER_MS)
-    const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK)
+    const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK, takes === 'text')
     return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }
   await willChange()
