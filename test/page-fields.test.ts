@@ -113,6 +113,20 @@ const CASES: Record<string, Case> = {
     },
     saved: ['비누 공방입니다.', '겨울에는 쉬어요.', '봄에 만나요.'],
   },
+  'an editor that pastes nothing but paragraphs as plain text': {
+    page: `<div id="post" contenteditable role="textbox" aria-label="본문">옛 글</div>${SAVE("[...post.querySelectorAll('p')].map((line) => line.textContent)")}<script>
+      post.onpaste = (event) => {
+        event.preventDefault()
+        const html = event.clipboardData.getData('text/html')
+        if (/<(?!\\/?p>)/.test(html)) post.innerHTML = html
+        else post.innerText = event.clipboardData.getData('text/plain')
+      }</script>`,
+    async use({ fill, click }) {
+      await fill('본문', '첫 줄\n둘째 줄')
+      return click('저장')
+    },
+    saved: ['첫 줄', '둘째 줄'],
+  },
   'an editor that keeps its text': {
     page: `<div contenteditable role="textbox" aria-label="본문" onbeforeinput="return false">옛 글</div><script>saved = ''</script>`,
     use: ({ fill }) => fill('본문', '새 글'),

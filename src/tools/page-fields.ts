@@ -163,7 +163,8 @@ const PASTE = `function (text) {
   })
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
-  clipboardData.setData('text/html', paragraphs.join(''))
+  // As browsers copy it: some editors take mere paragraphs for plain text.
+  clipboardData.setData('text/html', '<meta charset="utf-8">' + paragraphs.join(''))
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
   this.dispatchEvent(event)
   return event.defaultPrevented
