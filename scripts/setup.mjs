@@ -38,7 +38,16 @@ export function makeHomeFolder(name) {
   const homes = join(root, '.test-homes')
   mkdirSync(homes, { recursive: true })
   const folder = mkdtempSync(join(homes, `${name}-`))
-  return { folder, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }) }
+  const removeOnce = () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  function remove() {
+    try {
+      removeOnce()
+    } catch {
+      // An agent that outlives the app for a moment has written another file: the retries above don't delete that.
+      removeOnce()
+    }
+  }
+  return { folder, remove }
 }
 
 function onPath(names) {
