@@ -88,6 +88,11 @@ test('a running turn is steered, followed by what waits, and stopped', async () 
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   await called('agent.cancel')
+  // A click that was meant for the stop button arrives as the turn ends.
+  await page.evaluate(() => {
+    const button = document.getElementById('sendBtn')!
+    new MutationObserver(() => button.click()).observe(button, { attributeFilter: ['aria-label'] })
+  })
   endTurn({ stopReason: 'cancelled' })
   await page.locator('#sendBtn[aria-label="보내기"]').waitFor()
   expect((await messages()).at(-1)).toBe('그리고 취소')

@@ -15,6 +15,9 @@ import { bindFileDrop, pastedFiles } from './file-drop.js'
 import { createPageReference } from './page-reference.js'
 import { createSendQueue } from './send-queue.js'
 
+/** Whoever clicks within this time after a turn has ended has aimed at the stop button. */
+const AIM_MS = 500
+
 const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice: '위 카드에서 먼저 골라 주세요' }
 
 /** What a suggestion leaves for the user to fill in: "{기간}". */
@@ -33,6 +36,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   /** Enter was pressed before the page had its conversation. */
   let isEntered = false
   let isBlurred = false
+  let endedAt = Number.NEGATIVE_INFINITY
   let cardDraft: CardDraft | null = null
   let placeholder: string | null = null
   /** The message box holds dictated text. */
@@ -171,7 +175,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     if (conversation.busy) sendQueue.cancelTurn()
-    else submit(false)
+    else if (performance.now() - endedAt > AIM_MS) submit(false)
   })
   attachButton.addEventListener('click', async () => {
     try {
@@ -199,6 +203,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   conversation.onRestore(sendQueue.restoreQueue)
   conversation.onTurnStart(drawControls)
   conversation.onTurnEnd(() => {
+    endedAt = performance.now()
     drawControls()
     takeFocus()
   })
