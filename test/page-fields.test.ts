@@ -185,6 +185,22 @@ const CASES: Record<string, Case> = {
     },
     saved: '09PM',
   },
+  'the wrong word for a part of a time that takes only keys': {
+    page: `<div role="spinbutton" contenteditable aria-label="AM/PM" onkeydown="return false">AM</div><script>saved = ''</script>`,
+    use: ({ fill }) => fill('AM/PM', '오후'),
+    saved: '',
+    reports: /AM 값을|^AM unverified$/,
+  },
+  'a cell of a table that opens at the first key': {
+    page: `<textarea id="cell" aria-label="상품명" style="opacity: 0"></textarea>${SAVE('isOpen && cell.value')}<script>
+      let isOpen = false
+      cell.onkeydown = ({ key, keyCode }) => { isOpen ||= key.length === 1 && keyCode !== 229 }</script>`,
+    async use({ fill, click }) {
+      await fill('상품명', '유자청 2개')
+      return click('저장')
+    },
+    saved: '유자청 2개',
+  },
   'a tick that is only drawn': {
     page: `<script>saved = false</script><button role="checkbox" aria-label="추천" onclick="saved = !saved"></button>`,
     use: ({ click }) => click('추천'),
@@ -246,7 +262,7 @@ async function openWorkBrowser(shown: boolean) {
   const { open, act, ref, read } = await openTab({ shown })
   const step = (args: Parameters<typeof act>[0]): Promise<string> =>
     act(args).then(
-      ({ value = '' }) => value,
+      ({ value = '', verification = '' }) => `${value} ${verification}`.trim(),
       ({ code }) => code,
     )
   let last = ''

@@ -41,8 +41,9 @@ export type KeyEvent = ReturnType<typeof eventsOf>[number]
 /** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
 export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])
 
-/** Those that type a digit, a Latin letter or one of the signs `,-./`. */
+/** Those that type a sign, or a word of up to three. What no key has comes with the code 231. */
 export function signEvents(sign: string) {
-  const virtualKey = sign.toUpperCase().charCodeAt(0) + (/\w/.test(sign) ? 0 : 144)
+  const code = sign.toUpperCase().charCodeAt(0)
+  const virtualKey = /\w/.test(sign) ? code : /[,./-]/.test(sign) ? code + 144 : 231
   return eventsOf({ ...named(sign, virtualKey), code: /\d/.test(sign) ? `Digit${sign}` : '', text: sign })
 }

@@ -249,8 +249,9 @@ export interface Kept {
 }
 
 /**
- * Fills in a field that has been pressed. Words go in at once, as from an input method, but a number key by key: masks
- * and price fields count the keys. The parts of a time may take nothing but keys, also for AM and PM.
+ * Fills in a field that has been pressed. Words go in at once, as from an input method, after a key that opens the cells
+ * of tables. A number goes key by key: masks and price fields count the keys. The parts of a time may take nothing but
+ * keys, also for 오전 and 오후.
  */
 export async function fillField(
   { page, call, send, willChange }: UsedField,
@@ -284,10 +285,15 @@ export async function fillField(
   } else if (!isPasted) {
     // A line break alone would submit the field's form.
     const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
-    const signs = before === undefined ? /^[\w,./-]*/ : /^[\d,./-]*/
-    const typed = hasOneLine ? signs.exec(line)![0] : ''
-    await press([...typed].flatMap(signEvents))
-    if (typed !== line) await send('Input.insertText', { text: line.slice(typed.length) })
+    const signs = before === undefined ? /[\w,./-]|\W{1,3}/gy : /[\d,./-]/gy
+    const typed = (hasOneLine && line.match(signs)) || []
+    await press(typed.flatMap(signEvents))
+    const rest = line.slice(typed.join('').length)
+    const [first] = rest
+    if (first) {
+      await press([{ ...signEvents(first)[0], type: 'rawKeyDown' }])
+      await send('Input.insertText', { text: rest })
+    }
     await press([{ type: 'keyUp' }])
     // Some editors leave the caret before a line break at the end.
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)

@@ -127,12 +127,8 @@ export const TO_MIDDLE_FN = `function () {
 
 export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
-/**
- * The element that receives inserted text. None after a click on a locked field, or on something that covers one. Some
- * tables keep the focus in a field outside the window, for the clipboard, until a cell is double-clicked.
- */
-export const TYPED_INTO_SCRIPT = `((focused) =>
-  focused?.matches?.(':read-only') || focused?.getBoundingClientRect?.().right < 0 ? null : focused)(${FOCUSED_SCRIPT})`
+/** The element that receives inserted text. None after a click on a locked field, or on something that covers one. */
+export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.(':read-only') ? null : focused))(${FOCUSED_SCRIPT})`
 
 /** Why nothing could be typed into an element. */
 export const UNTYPED_FN = `function () {
