@@ -7,6 +7,14 @@ const SHOELACE = '/node_modules/@shoelace-style/shoelace/cdn'
 const PAGES = {
   '/flatpickr': `${using('flatpickr/dist/flatpickr.min.js', 'flatpickr/dist/flatpickr.min.css')}
     <input id="day" aria-label="발송일"><script>flatpickr(day, { defaultDate: '2026-03-02' })</script>`,
+  // It opens its list frame by frame, slowly at first.
+  '/menu': `<button onclick="grow()">정렬</button><div id="list" role="listbox" style="height: 0; overflow: hidden">
+    <div role="option" onclick="document.title = '이름순'">이름순</div></div><script>
+    let frame = 0
+    const grow = () => {
+      list.style.height = Math.max(0, ++frame - 10) * 10 + 'px'
+      if (frame < 15) requestAnimationFrame(grow)
+    }</script>`,
   '/tom-select': `${using('tom-select/dist/js/tom-select.complete.min.js', 'tom-select/dist/css/tom-select.css')}
     <label for="courier">택배사</label><select id="courier"><option value=""><option value="a">가람택배<option value="n">누리택배</select>
     <script>new TomSelect(courier)</script>`,
@@ -81,6 +89,11 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await click('발송일')
   await click('March 17, 2026')
   expect.soft(await read('day.value')).toBe('2026-03-17')
+
+  await open('/menu')
+  await click('정렬')
+  await click('이름순', 'option')
+  expect.soft(await read('document.title')).toBe('이름순')
 
   await open('/tom-select')
   await click('택배사', 'combobox')

@@ -24,12 +24,16 @@ export async function keepRendering(command: PageCommand) {
   await command.send('Emulation.setFocusEmulationEnabled', { enabled: true })
   if (activity.visible) return
   command.page.rendersHidden = true
+  // Nobody watching, it would draw one frame a second, and a list may take three to open. As no picture is acknowledged,
+  // only the first few are sent.
+  await command.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 1, maxHeight: 1 })
   // Some pages request their data only when they are first drawn.
   await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
 }
 
 export function stopRendering(page: PageSession) {
   page.rendersHidden = false
+  page.sendWithoutResult('Page.stopScreencast', {}, MAIN_SESSION)
   page.sendWithoutResult('Emulation.setFocusEmulationEnabled', { enabled: false }, MAIN_SESSION)
 }
 

@@ -89,7 +89,7 @@ export const ACTIVITY = `({ visible: document.visibilityState === 'visible', foc
 
 /**
  * Many pages fill the window and scroll in a box: then the one in the middle is meant. Tables draw their next rows one
- * or two frames later, of which a hidden page gets few.
+ * or two frames later.
  */
 export const SCROLL = `function (top) {
   ${PARENT}
