@@ -17,6 +17,9 @@ const PAGES = {
     <button disabled>저장 준비</button><button type="button" onclick="photo.click()">사진 고르기</button></form>
     <input type="file" id="photo" style="display: none">
     <div role="listbox" style="position: absolute; width: 0; overflow: hidden"><p role="option">크림</p></div>
+    <div style="position: absolute; left: 700px; top: 0"><input aria-label="브랜드" id="brand">
+    <div role="listbox" style="position: absolute"><p role="option" onclick="brand.value = '가람'">가람</p></div>
+    <input aria-label="담당자" style="position: relative"></div>
     <a href="#summer" style="position: absolute; top: 720px">여름 세일 보기</a><p style="height: 1500px">
     <div style="position: fixed; bottom: 0; height: 120px; width: 100%; background: #eee" onclick="document.title = '취소됨'"></div>
     <script>
@@ -92,6 +95,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['저장 준비', 'screen_click', {}, '실패: 비활성 상태라 누를 수 없어요.'],
     ['사진 고르기', 'screen_click', {}, '실패: 파일 선택 창은 열지 않아요.'],
     ['크림', 'screen_click', {}, '실패: 화면에 보이지 않는 선택지예요.'],
+    ['가람', 'screen_click', {}, '"가람"을 눌렀어요.'],
     ['여름 세일 보기', 'screen_click', {}, '"여름 세일 보기"을 눌렀어요.'],
   ]
   await call('screen_navigate', { path: '/sale' })
@@ -99,7 +103,11 @@ test('the screen tools reach what they name, or say why not', async () => {
     expect.soft(await on(element, tool, values), element).toContain(answer)
   }
   expect
-    .soft(await page.executeJavaScript('[from, to, rate, memo, phone, pieces, least, order].map(({ value }) => value)'))
+    .soft(
+      await page.executeJavaScript(
+        '[from, to, rate, memo, phone, pieces, least, order, brand].map(({ value }) => value)',
+      ),
+    )
     .toEqual([
       '2026-12-05',
       '2026-12-30',
@@ -109,6 +117,7 @@ test('the screen tools reach what they name, or say why not', async () => {
       '15',
       '20개',
       '이름순',
+      '가람',
     ])
   expect.soft(await page.executeJavaScript('location.hash + document.title')).toBe('#summer')
   // The user's own click opens her file chooser.

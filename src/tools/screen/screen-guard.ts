@@ -13,6 +13,7 @@ import {
 import type { Point, ScreenPage } from './screen-page.js'
 import {
   CHAIN_FN,
+  CHOOSE_FN,
   COVER_FN,
   elementAtScript,
   FOCUSED_SCRIPT,
@@ -35,9 +36,12 @@ export const UNDER_LIST: Stop = {
   refused: '열린 달력이나 목록이 가리고 있어요. Escape나 제목 클릭으로 닫고 다시 시도하세요.',
 }
 
+const UNDER_FIELD: Stop = { refused: '다른 칸이 가리고 있어요. 다시 시도하세요.' }
+
 const COVERS = {
   layer: UNDER_LAYER,
   list: UNDER_LIST,
+  field: UNDER_FIELD,
   moved: { refused: '요소가 움직이고 있어 누르지 못했어요. 잠시 뒤 다시 시도하세요.' },
 }
 
@@ -120,6 +124,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     async click(at: number | Point, count = 1): Promise<Stop | null> {
       const target = typeof at === 'number' ? at : null
       const point = typeof at === 'number' ? await reach(at) : ((await hitTestGate(at)) ?? at)
+      if (point === UNDER_FIELD) return deliver(() => page.callOnNode(target!, CHOOSE_FN))
       if (!('x' in point)) return point
       await page.mouseMove(point)
       // Under the pointer a row may show its buttons, and a button may change its meaning.

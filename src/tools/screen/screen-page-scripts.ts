@@ -1,4 +1,4 @@
-import { LOCKED, SQUEEZED, UNTYPED } from '../page-fields.js'
+import { LOCKED, PRESS, SQUEEZED, UNTYPED } from '../page-fields.js'
 
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
@@ -117,7 +117,17 @@ export const COVER_FN = `function (x, y) {
     if (position !== 'absolute' || node.matches('a, button, input, label')) continue
     if (!own.includes(node.offsetParent) || holdsOthers(node.offsetParent, node)) return 'list'
   }
-  return null
+  // Some pages draw their fields over an open list.
+  const choice = own.find(({ role }) => /^(option|menuitem)/.test(role))
+  return choice && !above.includes(choice) ? 'field' : null
+}`
+
+/** For a choice that the mouse cannot reach. */
+export const CHOOSE_FN = `function () {
+  ${PRESS}
+  const element = this.nodeType === 1 ? this : this.parentElement
+  press(element)
+  element.click()
 }`
 
 export const TO_MIDDLE_FN = `function () {
