@@ -26,7 +26,8 @@ export async function keepRendering(command: PageCommand) {
   command.page.rendersHidden = true
   // Nobody watching, it would draw one frame a second, and a list may take three to open. As no picture is acknowledged,
   // only the first few are sent.
-  await command.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 1, maxHeight: 1 })
+  const smallest = { format: 'jpeg', quality: 1, maxWidth: 1, maxHeight: 1 }
+  command.page.sendWithoutResult('Page.startScreencast', smallest, MAIN_SESSION)
   // Some pages request their data only when they are first drawn.
   await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
 }

@@ -282,7 +282,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
       return sent.finally(() => inputs--)
     },
 
-    /** For clean-up: sends without waiting for a result, and does nothing once the session is detached. */
+    /** Sends without waiting for a result, as for clean-up, and does nothing once the session is detached. */
     sendWithoutResult(method: string, params: object, sessionId: string) {
       if (!isSetUp || (sessionId && !children.has(sessionId))) return
       post(method, params, sessionId).catch(() => {})
