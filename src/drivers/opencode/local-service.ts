@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { randomInt, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { listenOnLoopback } from '../../base/loopback.js'
@@ -8,9 +8,13 @@ interface Change {
   body: object
 }
 
+/**
+ * The service takes its port seconds later. Until then the system could give a higher one to any connection that a program
+ * opens.
+ */
 async function findFreePort(): Promise<number> {
   const server = createServer()
-  const port = await listenOnLoopback(server)
+  const port = await listenOnLoopback(server, randomInt(20_000, 32_000)).catch(() => listenOnLoopback(server))
   await once(server.close(), 'close')
   return port
 }
