@@ -163,6 +163,31 @@ const CASES: Record<string, Case> = {
     },
     saved: ['유자', '동백'],
   },
+  'a list that follows a moment after one has chosen what to filter by': {
+    page: `<div role="listbox"><div role="option" onclick="setTimeout(() => { first.textContent = '초안' }, 300)">쓰는 중</div></div>
+      <button id="first" onclick="saved = textContent">공지</button><script>saved = ''</script>`,
+    async use({ click }) {
+      await click('쓰는 중')
+      return click('초안')
+    },
+    saved: '초안',
+  },
+  'a date that is read when its field is left, and taken a moment later': {
+    page: `<input id="day" role="combobox" aria-haspopup="dialog" aria-label="판매일">${SAVE('kept')}<script>
+      let kept = ''
+      day.onblur = () => {
+        if (!/^\\d\\d\\//.test(day.value)) day.value = '01/01/1826'
+        setTimeout(() => { kept = day.value }, 50)
+      }</script>`,
+    async use({ fill, click }) {
+      const report = await fill('판매일', '2027-04-01')
+      await fill('판매일', '04/01/2027')
+      await click('저장')
+      return report
+    },
+    saved: '04/01/2027',
+    reports: /01\/01\/1826/,
+  },
   'cells of a table that follows the mouse': {
     page: `<table role="grid"><tr><td><input id="first" aria-label="크림" value="1"><td><input id="second" aria-label="토너" value="2"></table>${SAVE('[first.value, second.value]')}<script>
       let current

@@ -23,11 +23,15 @@ type SendInput = <Method extends keyof InputCommands>(method: Method, params: In
 const FILTER_MS = 400
 
 /**
- * Many pages filter a list only after a pause in typing. Until then a look reads the old list, and an Enter chooses from it.
- * So everything but filling in further fields awaits this.
+ * Many pages filter a list only a moment after one has typed, or chosen what to filter by. Until then a look reads the old
+ * list, and an Enter chooses from it. So everything but filling in further fields awaits this.
  */
 export interface TypedPage {
   filtered: Promise<unknown>
+}
+
+export function expectFilter(page: TypedPage) {
+  page.filtered = pause(FILTER_MS)
 }
 
 /** What a page driver offers of one field. */
@@ -211,7 +215,8 @@ const READ_BACK = `async function (isTyped) {
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
-  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest('[role=combobox], [role=grid], [role=treegrid]')
+  const opensList = '[role=combobox]:not([aria-haspopup=dialog]), [role=grid], [role=treegrid]'
+  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(opensList)
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
@@ -263,7 +268,7 @@ export async function fillField(
     await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
   }
   async function readBack(before?: string): Promise<Kept> {
-    page.filtered = pause(FILTER_MS)
+    expectFilter(page)
     const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK, takes === 'text')
     return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }

@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import type { KeyName } from '../keys.js'
+import { expectFilter } from '../page-fields.js'
 import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
@@ -70,9 +71,12 @@ export function createScreenActions(
     return isStop(outcome) ? outcome : { ...outcome, text: await settleAndSnapshot() }
   }
 
-  async function clickTarget({ node, name }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
+  async function clickTarget({ node, name, role }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
     const [stop, refused] = await Promise.all([guard.gateCheck(node), page.callOnNode<string>(node, UNCLICKABLE_FN)])
-    return stop ?? (refused ? { refused } : ((await guard.click(node, double ? 2 : 1)) ?? { name }))
+    if (stop || refused) return stop ?? { refused }
+    const prevented = await guard.click(node, double ? 2 : 1)
+    if (role === 'option') expectFilter(page)
+    return prevented ?? { name }
   }
 
   /** Fills fields of the latest snapshot, and stops at the first problem. Completed steps are not undone. */

@@ -26,6 +26,7 @@ export interface SnapshotBinding {
 export interface ScreenTarget {
   node: number
   name: string
+  role?: string
 }
 
 interface ScreenShot {
@@ -91,7 +92,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const item = latest?.documentNumber === page.documentNumber() ? refs.resolve(ref) : null
     if (item?.backendDOMNodeId === undefined) throw stale
     try {
-      return await step({ node: item.backendDOMNodeId, name: item.name })
+      return await step({ node: item.backendDOMNodeId, name: item.name, role: item.role })
     } catch (error) {
       throw NODE_GONE_RE.test(messageOf(error)) ? stale : error
     }
