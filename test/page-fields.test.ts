@@ -151,6 +151,18 @@ const CASES: Record<string, Case> = {
     },
     saved: '입욕제',
   },
+  'a field under an open list, emptied when it is left, unless the mouse is over it': {
+    page: `<div role="listbox" id="kinds" style="position: absolute; top: 0; width: 300px; height: 60px; background: #ddd"><p role="option">PC</p></div>
+      <div onmouseover="isOver = true"><input id="shop" aria-label="판매처"></div>${SAVE('shop.value')}<script>
+      let isOver = false
+      onmousedown = () => { kinds.hidden = true }
+      shop.onblur = () => isOver || setTimeout(() => { shop.value = '' }, 50)</script>`,
+    async use({ fill, click }) {
+      await fill('판매처', '모바일')
+      return click('저장')
+    },
+    saved: '모바일',
+  },
   'a search whose list follows after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => { first.textContent = value }, 300)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">
@@ -172,20 +184,22 @@ const CASES: Record<string, Case> = {
     },
     saved: '초안',
   },
-  'a date that is read when its field is left, and taken a moment later': {
-    page: `<input id="day" role="combobox" aria-haspopup="dialog" aria-label="판매일">${SAVE('kept')}<script>
-      let kept = ''
-      day.onblur = () => {
-        if (!/^\\d\\d\\//.test(day.value)) day.value = '01/01/1826'
-        setTimeout(() => { kept = day.value }, 50)
+  'a date and a time that are read when their field is left, and taken a moment later': {
+    page: `<input id="day" role="combobox" aria-haspopup="dialog" aria-label="판매일">
+      <input id="time" role="combobox" aria-autocomplete="none" aria-label="시각">${SAVE('kept')}<script>
+      const kept = {}
+      for (const field of [day, time]) field.onblur = () => {
+        if (/-/.test(field.value)) field.value = '01/01/1826'
+        setTimeout(() => { kept[field.id] = field.value }, 50)
       }</script>`,
     async use({ fill, click }) {
       const report = await fill('판매일', '2027-04-01')
       await fill('판매일', '04/01/2027')
+      await fill('시각', '10:30')
       await click('저장')
       return report
     },
-    saved: '04/01/2027',
+    saved: { day: '04/01/2027', time: '10:30' },
     reports: /01\/01\/1826/,
   },
   'cells of a table that follows the mouse': {

@@ -75,14 +75,17 @@ export const SQUEEZED = `const isSqueezed = (node) => {
     return false
   }`
 
-/** For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes. */
+/**
+ * For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes. Some
+ * widgets empty a field that is left, unless the mouse is over them.
+ */
 export const PRESS = `const press = (element) => {
     const { left, top, width, height } = element.getBoundingClientRect()
     const fields = {
       bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
       button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
     }
-    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
+    for (const type of ['pointerover', 'mouseover', 'pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
       element.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
       if (type === 'mousedown') element.focus?.({ preventScroll: true })
     }
@@ -206,7 +209,7 @@ const SET_VALUE = `function (wanted, clear) {
 
 /**
  * What a field shows once it is left: many pages correct a value only then. It gets the focus back for the next key. A list
- * or a table would close its field.
+ * that follows the text would close, as would a table's cell.
  */
 const READ_BACK = `async function (isTyped) {
   ${HAS_FOCUS}
@@ -215,8 +218,8 @@ const READ_BACK = `async function (isTyped) {
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
-  const opensList = '[role=combobox]:not([aria-haspopup=dialog]), [role=grid], [role=treegrid]'
-  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(opensList)
+  const stays = '[role=combobox]:not([aria-haspopup=dialog], [aria-autocomplete=none]), [role=grid], [role=treegrid]'
+  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(stays)
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText

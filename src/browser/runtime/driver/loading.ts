@@ -19,14 +19,19 @@ const DRAW_MS = 50
 /** The wait for a page that hasn't become idle in that time. Some never do. */
 const RESTLESS_MS = 100
 
+const PARSED_AND_IDLE = `new Promise((parsed) => {
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', parsed)
+  else parsed()
+}).then(() => ${IDLE_SCRIPT})`
+
 /** Tracks the requests that a page is waiting for. */
 export function watchRequests(on: Listen) {
   /** By request: the session that has reported it. */
   const running = new Map<string, string>()
   const state = {
     running,
-    /** The page has received an input, or another address, since the last look. */
-    mayHaveStarted: false,
+    /** The page is new, or has received an input or another address since the last look. */
+    mayHaveStarted: true,
     /** A look has waited for these in vain. The next ones don't wait for them. */
     late: [] as string[],
     idleMs: LOAD_MS,
@@ -50,7 +55,7 @@ export function watchRequests(on: Listen) {
 
 async function untilIdle(command: PageCommand) {
   const { requests } = command.page
-  const idle = keepRendering(command).then(() => command.read<undefined>(IDLE_SCRIPT))
+  const idle = keepRendering(command).then(() => command.read<undefined>(PARSED_AND_IDLE))
   const isRestless = await Promise.race([
     command.sleep(requests.idleMs).then(() => true),
     idle.catch(() => command.sleep(DRAW_MS)),
