@@ -218,7 +218,8 @@ const READ_BACK = `async function (isTyped) {
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
-  const stays = '[role=combobox]:not([aria-haspopup=dialog], [aria-autocomplete=none]), [role=grid], [role=treegrid]'
+  const stays = '[role=combobox]:not([aria-haspopup=dialog], [aria-autocomplete=none]), ' +
+    '[aria-haspopup=listbox]:not([role]), [role=grid], [role=treegrid]'
   const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(stays)
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
