@@ -141,20 +141,22 @@ const CASES: Record<string, Case> = {
     reports: /^(첫|"본문"에 입력했어요)/,
   },
   ...Object.fromEntries(
-    ['role="combobox"', 'aria-haspopup="listbox"'].map((kind): [string, Case] => [
-      `a field whose list opens at a click, ${kind}`,
-      {
-        page: `<input id="kind" ${kind} aria-label="카테고리" aria-expanded="false" onclick="kinds.hidden = false" onblur="kinds.hidden = true">
+    ['role="combobox"', 'role="combobox" aria-autocomplete="none"', 'aria-haspopup="listbox"'].map(
+      (kind): [string, Case] => [
+        `a field whose list opens at a click, ${kind}`,
+        {
+          page: `<input id="kind" ${kind} aria-label="카테고리" aria-expanded="false" onclick="kinds.hidden = false" onblur="kinds.hidden = true">
       <div id="kinds" role="listbox" hidden onmousedown="return false"><div role="option" onclick="chosen = kind.value = '입욕제'">입욕제</div></div>
       <script>chosen = ''</script>${SAVE('chosen')}`,
-        async use({ fill, click }) {
-          await fill('카테고리', '입욕')
-          await click('입욕제')
-          return click('저장')
+          async use({ fill, click }) {
+            await fill('카테고리', '입욕')
+            await click('입욕제')
+            return click('저장')
+          },
+          saved: '입욕제',
         },
-        saved: '입욕제',
-      },
-    ]),
+      ],
+    ),
   ),
   'a field under an open list, emptied when it is left, unless the mouse is over it': {
     page: `<div role="listbox" id="kinds" style="position: absolute; top: 0; width: 300px; height: 60px; background: #ddd"><p role="option">PC</p></div>

@@ -21,6 +21,7 @@ interface InputCommands {
 type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
 
 const FILTER_MS = 400
+const HOLD_MS = 100
 
 /**
  * Many pages filter a list only a moment after one has typed, or chosen what to filter by. Until then a look reads the old
@@ -28,6 +29,8 @@ const FILTER_MS = 400
  */
 export interface TypedPage {
   filtered: Promise<unknown>
+  /** The field that was filled in last hasn't been left yet. */
+  isInField: boolean
 }
 
 export function expectFilter(page: TypedPage) {
@@ -46,11 +49,19 @@ export interface UsedField {
 
 /**
  * Releases the mouse where the element is by then: when the press leaves a field, the page may show a hint for that, and
- * move what is pressed.
+ * move what is pressed. It may also take the field's value only a moment later, and needs it at the release.
  */
-export async function pressMouse(send: SendInput, point: Point, clickCount: number, measure?: () => Promise<Point>) {
+export async function pressMouse(
+  page: TypedPage,
+  send: SendInput,
+  point: Point,
+  clickCount: number,
+  measure?: () => Promise<Point>,
+) {
   const button = { button: 'left', clickCount } as const
   await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point, ...button })
+  if (page.isInField) await pause(HOLD_MS)
+  page.isInField = false
   const { x, y } = (await measure?.().catch(() => point)) ?? point
   await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
 }
@@ -218,14 +229,14 @@ const READ_BACK = `async function (isTyped) {
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
-  const stays = '[role=combobox]:not([aria-haspopup=dialog], [aria-autocomplete=none]), ' +
-    '[aria-haspopup=listbox]:not([role]), [role=grid], [role=treegrid]'
+  const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
+    '[role=grid], [role=treegrid]'
   const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(stays)
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
   if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
-  return { value, isMoved }
+  return { value, isMoved, isLeft }
 }`
 
 /** Some editors hold an empty line open with a character that isn't seen. */
@@ -273,7 +284,9 @@ export async function fillField(
   }
   async function readBack(before?: string): Promise<Kept> {
     expectFilter(page)
-    const { value, isMoved } = await call<{ value: string; isMoved: boolean }>(READ_BACK, takes === 'text')
+    type Shown = Pick<Kept, 'value' | 'isMoved'> & { isLeft: boolean }
+    const { value, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text')
+    page.isInField = !isLeft
     return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }
   await willChange()

@@ -91,6 +91,7 @@ export function createScreenPage(view: ShellWebContents) {
 
   return {
     filtered: Promise.resolve() as TypedPage['filtered'],
+    isInField: false,
     send,
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
@@ -171,8 +172,10 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     /** Clicks at a point, where the given element is. */
-    mouseClick: (point: Point, clickCount: number, target: number | null) =>
-      pressMouse(send, point, clickCount, target === null ? undefined : async () => (await measure(target)).centre),
+    mouseClick(point: Point, clickCount: number, target: number | null): Promise<void> {
+      const centre = target === null ? undefined : async () => (await measure(target)).centre
+      return pressMouse(this, send, point, clickCount, centre)
+    },
 
     async keyPress(key: KeyName) {
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)

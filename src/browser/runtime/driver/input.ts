@@ -41,7 +41,7 @@ export function stopRendering(page: PageSession) {
 /** Always on the main session: the browser routes the input into the right frame. */
 export async function mouseClick(command: PageCommand, point: Point, measure?: () => Promise<Point>) {
   command.willChange()
-  await pressMouse(command.send, point, 1, measure)
+  await pressMouse(command.page, command.send, point, 1, measure)
 }
 
 /** Moves the mouse to a point of the main viewport and clicks there. */

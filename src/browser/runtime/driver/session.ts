@@ -224,6 +224,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     /** The page is out of sight, but renders for the agent. */
     rendersHidden: false,
     filtered: Promise.resolve() as TypedPage['filtered'],
+    isInField: false,
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
     allContexts: () => [...contexts.values()],
