@@ -68,7 +68,8 @@ export function prepareTasks() {
         state,
         ask: <Answer>(name: string, ...values: unknown[]) => app.ask(chat, name, ...values) as Promise<Answer>,
         until: (status: AppState['agent']['status']) => vi.waitUntil(() => state().agent.status === status),
-        session: () => app.agents.sessions.at(-1)!,
+        /** The one that answers, or else the newest: that may be another task's, which starts again after a login, too. */
+        session: () => app.agents.sessions.find(({ turn }) => turn) ?? app.agents.sessions.at(-1)!,
         notices: () => chat.received('agent.onNotice') as string[],
       }
     },
