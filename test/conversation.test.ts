@@ -30,12 +30,6 @@ async function start(env: Record<string, string> = {}) {
   return app
 }
 
-/** The chat page of a task that is opened besides the known ones. */
-async function newChat(app: RunningApp, ...known: Page[]) {
-  const find = () => app.views('chat').find((page) => !known.includes(page))
-  await expect.poll(find, { timeout: 20_000 }).toBeTruthy()
-  return find()!
-}
 /** The model's answer to a request for pieces. */
 const pieces = (count: number) => '조각을 '.repeat(count).trim()
 function storedConversations() {
@@ -64,7 +58,7 @@ it('answers, and a restart finds the conversation and the unsent text of a new o
   await log(chat).getByText('샘플 모델이에요').waitFor()
   await finished(chat)
   await chat.getByRole('button', { name: '새 대화' }).click()
-  await messageBox(await newChat(first, chat)).fill('아직 보내지 않은 글')
+  await messageBox(await first.view('chat', [chat])).fill('아직 보내지 않은 글')
   await first.quit()
 
   const second = await start()
@@ -72,10 +66,10 @@ it('answers, and a restart finds the conversation and the unsent text of a new o
   const rail = await second.view('tasks')
   // The first one is the empty task of this start.
   await rail.getByText('새 작업', { exact: true }).nth(1).click()
-  const unsent = await newChat(second, empty)
+  const unsent = await second.view('chat', [empty])
   await expect.poll(() => messageBox(unsent).inputValue()).toBe('아직 보내지 않은 글')
   await rail.getByText('안녕하세요').click()
-  const reopened = await newChat(second, empty, unsent)
+  const reopened = await second.view('chat', [empty, unsent])
   await log(reopened).getByText('샘플 모델이에요').waitFor()
   await write(reopened, '아까 뭐라고 했지?')
   await log(reopened).getByText('아까 "안녕하세요"라고 하셨어요.').waitFor()
@@ -105,7 +99,7 @@ it('answers in two tasks at once, and the hidden one loses nothing', async () =>
   await write(chat, '조각 2000')
   await log(chat).getByText('조각을').first().waitFor()
   await chat.getByRole('button', { name: '새 대화' }).click()
-  const other = await newChat(app, chat)
+  const other = await app.view('chat', [chat])
   await write(other, '질문 카드 견본')
   await other.getByRole('button', { name: /지난달/ }).click()
   await log(other).getByText('지난달 기준으로 볼게요.').waitFor()
@@ -187,7 +181,7 @@ it('keeps tasks where the user has put them', async () => {
   await rail.getByLabel('작업 이름').press('Enter')
   await chooseFor(rail, '쿠폰 정리', '하위 작업 추가')
   await rail.getByRole('button', { name: '같은 작업공간에서 시작' }).click()
-  const child = await newChat(first, chat)
+  const child = await first.view('chat', [chat])
   await write(child, '쿠폰 문구')
   await finished(child)
   await chooseFor(rail, '쿠폰 정리', '맨 위에 고정')

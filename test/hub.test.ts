@@ -87,8 +87,7 @@ it('after the password login a conversation goes to Vexly and comes back', async
   await button(chat, '대화 기록').click()
   await button(chat, '벡슬리 대화 이어 받기').click()
   await button(chat, '광고 성과 좀 알려줘').click()
-  await expect.poll(() => app.views('chat').length).toBe(2)
-  const taken = app.views('chat').find((page) => page !== chat)!
+  const taken = await app.view('chat', [chat])
   await taken.getByText('광고 성과 현황이에요').waitFor()
   await (await app.view('tasks')).getByText('벡슬리: 광고 성과 좀 알려줘').waitFor()
   expect(await chat.evaluate(`hub.fromVexly('../${'a'.repeat(21)}', '', 'saebomgyeol')`)).toEqual({

@@ -64,9 +64,9 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
   const app = await runApp(folder, { env: { WRENFIELD_URL: 'http://127.0.0.1:9' } })
   const soon = { timeout: 30_000 }
   try {
+    const empty = await app.view('chat')
     await (await app.view('tasks')).getByText('배너 보여 줘').click()
-    await expect.poll(() => app.views('chat').length, soon).toBe(2)
-    const chat = await app.view('chat')
+    const chat = await app.view('chat', [empty])
     await chat.getByRole('button', { name: '여름 배너' }).waitFor()
     const loaded = () =>
       chat.evaluate("[document.querySelector('figure img').naturalWidth, document.querySelector('audio').duration]")

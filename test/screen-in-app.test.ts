@@ -75,8 +75,7 @@ it('works in a task that is not shown, and leaves the focus and the text of the 
   const { app, chat, product } = await startSampleApp()
   const [snapshot = ''] = await callTools(chat, ['screen_navigate', { path: '/orders/alerts' }])
   await chat.getByRole('button', { name: '새 대화' }).click()
-  await expect.poll(() => app.views('chat').length, { timeout: 30_000 }).toBe(2)
-  const shown = app.views('chat').find((page) => page !== chat)!
+  const shown = await app.view('chat', [chat])
   await untilReady(shown, 'connected')
   const window = await app.openWindow()
   const box = shown.getByRole('textbox', { name: '메시지' })

@@ -26,9 +26,10 @@ interface StartedApp {
 export interface RunningApp extends StartedApp {
   browser: Browser
   /**
-   * A view's page: "titlebar", "tasks", "chat", or the start of a web address. The newest one when there are several.
+   * A view's loaded page: "titlebar", "tasks", "chat", or the start of a web address. The newest one besides the known
+   * ones when there are several.
    */
-  view(name: string): Promise<Page>
+  view(name: string, known?: Page[]): Promise<Page>
   views(name: string): Page[]
   /** Opens the live window in a browser, as the user would. */
   openWindow(size?: { width: number; height: number }): Promise<Page>
@@ -115,9 +116,9 @@ export async function runApp(userData: string, { values = [], ...options }: Opti
     ...app,
     browser,
     views,
-    async view(name) {
+    async view(name, known = []) {
       for (;;) {
-        const page = views(name).at(-1)
+        const page = views(name).findLast((one) => !known.includes(one))
         if (page) {
           await page.waitForLoadState()
           return page
