@@ -7,9 +7,10 @@ afterEach(() => void vi.useRealTimers())
 
 const member = (memberId: string, tenantId: string) => ({ memberId, tenant: { tenantId } })
 
-test('another account or shop is noticed, a renewed login is not', async () => {
+test('another account or shop is noticed, a renewed login is not, and an expired one is no sign-out', async () => {
   const cookies = Object.assign(new EventEmitter(), { get: async () => [] })
   let changes = 0
+  let hasEnded = false
   let answer: object | number = 401
   const watch = createIdentityWatch({
     wrenfieldUrl: 'https://shop.test',
@@ -17,7 +18,7 @@ test('another account or shop is noticed, a renewed login is not', async () => {
     request: async () =>
       typeof answer === 'number' ? new Response(null, { status: answer }) : new Response(JSON.stringify(answer)),
     onCookie() {},
-    onAnswer() {},
+    onAnswer: (_answer, step) => void (hasEnded = step.hasEnded),
     onIdentityChange: () => void (changes += 1),
   })
   const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test' }
@@ -41,7 +42,10 @@ test('another account or shop is noticed, a renewed login is not', async () => {
   expect(watch.isOutdated()).toBe(false)
   expect(await change(500, false)).toBe(0)
   expect(await change(member('1', '8'), false)).toBe(1)
-  expect(await change(401, true)).toBe(1)
+  cookies.emit('changed', {}, cookie, 'expired', true)
+  expect([await change(401), hasEnded]).toEqual([1, true])
+  expect(await change(member('1', '8'), false)).toBe(1)
+  expect([await change(401, true), hasEnded]).toEqual([1, false])
   expect(await change(member('2', '8'), false)).toBe(1)
   watch.dispose()
   expect(await change(member('1', '8'), false)).toBe(0)

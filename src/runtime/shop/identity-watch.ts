@@ -20,7 +20,7 @@ const LONGEST_RETRY_MS = 60_000
 export interface IdentityStep {
   previous: string | null | undefined
   key: string | null
-  /** The server refuses a login that the task still holds. */
+  /** Nobody has signed out: the server refuses a login that the task still holds, or its cookie has expired. */
   hasEnded: boolean
 }
 
@@ -54,6 +54,8 @@ export function createIdentityWatch({
   let hasSignedOut = false
   /** The login has changed since the server last confirmed the member. */
   let isOutdated = false
+  /** The browser has removed the login, as its time is over. */
+  let hasExpired = false
   /** The login for which the server gave its last answer. */
   let checkedLogin: string | undefined
   let retryTimer: NodeJS.Timeout | undefined
@@ -95,7 +97,8 @@ export function createIdentityWatch({
 
   /** Stores an answer, and returns whether the member or the shop has changed. */
   function applyAnswer(answer: IdentityAnswer | null) {
-    const step = { previous: key, key: sessionIdentityKey(answer), hasEnded: answer === null && checkedLogin !== '' }
+    const hasEnded = answer === null && (checkedLogin !== '' || hasExpired)
+    const step = { previous: key, key: sessionIdentityKey(answer), hasEnded }
     const isOther = shouldRestartForIdentity(step.previous, step.key)
     // The cookie's change event may arrive after the server's answer.
     if (isOther) onCookie()
@@ -161,7 +164,9 @@ export function createIdentityWatch({
   const onChanged = (_event: ShellEvent, cookie: ShellCookie, cause: string, removed: boolean) => {
     // The server sets the same cookie with every answer.
     if (cause === 'inserted-no-change-overwrite') return
-    if (isWrenfieldSessionCookie(cookie, wrenfieldUrl)) loginChanged(removed && cause !== 'overwrite')
+    if (!isWrenfieldSessionCookie(cookie, wrenfieldUrl)) return
+    hasExpired = cause === 'expired'
+    loginChanged(removed && cause !== 'overwrite')
   }
   cookies.on('changed', onChanged)
 

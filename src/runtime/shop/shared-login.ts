@@ -128,8 +128,8 @@ export function createSharedLogins({ shell, config, uiState }: { shell: Shell; c
         if (own.memberId === null) renew().catch(warn)
       },
       /**
-       * Called with each answer of the server about who is signed in, and with the conversation's member. `hasEnded`: the
-       * server refuses the login that the task still holds.
+       * Called with each answer of the server about who is signed in, and with the conversation's member. `hasEnded`:
+       * nobody has signed out.
        */
       checked(memberId: string | null, { hasEnded, owner: next }: { hasEnded: boolean; owner: string | null }) {
         const before = own.memberId
