@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { RESUME_HEAD, RESUME_TAIL } from '../sessions/resume-context.js'
 import type { ConversationRecord } from '../shared/tasks.js'
 import { createTaskConversation } from './task-conversation.js'
 
@@ -66,8 +67,30 @@ test.each([
   const record = { id: 'a-1', items } as unknown as ConversationRecord
   const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, record)
   expect(conversation.record()?.items.slice(-1)).toEqual([{ id: 'i3', kind: 'note', text }])
-  expect([conversation.takeResumeContext(), conversation.takeResumeContext()]).toEqual([
+  expect([conversation.takeResumeContext('다음은?'), conversation.takeResumeContext('다음은?')]).toEqual([
     expect.stringContaining(text),
     '',
+  ])
+})
+
+test.each([
+  { way: 'handOver', next: { running: true } },
+  { way: 'summarize', next: { tag: '대기' } },
+] as const)('a summary by $way has what was said before the request that it precedes, not that', ({ way, next }) => {
+  const store = { save: () => ({ saved: false as const }), setReadOutside() {} }
+  const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, null)
+  const items = [
+    { id: 'i1', kind: 'user', text: '계속' },
+    { id: 'i2', kind: 'agent', markdown: '했어요.' },
+    { id: 'i3', kind: 'user', text: '계속' },
+    { id: 'i4', kind: 'user', text: '계속', ...next },
+  ]
+  conversation.save({ id: 'a-1', items }, {} as never)
+  conversation[way]()
+  expect(conversation.takeResumeContext('계속').split('\n')).toEqual([
+    RESUME_HEAD,
+    '사용자: 계속',
+    '에이전트: 했어요.',
+    RESUME_TAIL,
   ])
 })

@@ -23,8 +23,8 @@ export function createTaskConversation(
 ) {
   let stored = record
   let { items, reminder } = closeCutOffTurn(record?.items ?? [])
-  /** Prepended to the next prompt, once. */
-  let resumeContext = ''
+  /** Makes the summary of what was said before the next prompt, which begins with it, once. */
+  let summaryOf: typeof buildHandoffContext = () => ''
   /** The part of the conversation for which that was last taken. */
   let takenFor = 0
   /** Set while the last save has failed. It is repeated: the user may have made room on the disk. */
@@ -123,7 +123,8 @@ export function createTaskConversation(
       if (present().memberId === null) owner.memberId = id
       if (present().memberId === id) return false
       visitor = owner.memberId === id ? null : { memberId: id, memberFrom: items.length, part: ++parts }
-      resumeContext = reminder = ''
+      summaryOf = () => ''
+      reminder = ''
       return true
     },
     /** Called when the page has saved what was said until the other member signed in. */
@@ -174,26 +175,32 @@ export function createTaskConversation(
 
     /** For another agent, or the same one in another folder: the task's goal and progress. */
     handOver() {
-      resumeContext = buildHandoffContext(ownItems()) || resumeContext
+      const before = summaryOf
+      summaryOf = (said) => buildHandoffContext(said) || before(said)
     },
     /** For an agent whose own session is lost. */
     summarize() {
-      resumeContext = buildResumeContext(ownItems())
+      summaryOf = (said) => buildResumeContext(said)
     },
     history: () => buildHandoffContext(ownItems()),
     /** What the signed-in member and the agent have said to each other. */
     ownItems,
 
-    hasResumeContext: () => resumeContext !== '',
-    takeResumeContext() {
-      const taken = [resumeContext, reminder].filter(Boolean).join('\n\n')
-      resumeContext = reminder = ''
+    hasResumeContext: () => summaryOf(ownItems()) !== '',
+    /** For the prompt with this request, which the page may have saved already, also from an attempt that failed. */
+    takeResumeContext(request: string) {
+      const items = ownItems()
+      const answered = items.findLastIndex((item) => item?.kind !== 'user')
+      const said = items.filter((item, index) => index <= answered || item.kind !== 'user' || item.text !== request)
+      const taken = [summaryOf(said), reminder].filter(Boolean).join('\n\n')
+      summaryOf = () => ''
+      reminder = ''
       takenFor = present().part
       return taken
     },
     /** For a prompt that failed before any output. Another member may have signed in since. */
     giveBack(taken: string) {
-      if (takenFor === present().part) resumeContext ||= taken
+      if (takenFor === present().part && !summaryOf(ownItems())) summaryOf = () => taken
     },
   }
 }

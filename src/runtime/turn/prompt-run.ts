@@ -122,7 +122,7 @@ export function createPromptRun(
     if (!isCurrent()) return { error: CHANGED }
     if (wasStopped()) return { stopReason: 'cancelled' }
 
-    const resumeContext = conversation.takeResumeContext()
+    const resumeContext = conversation.takeResumeContext(text)
     let outcome: TurnOutcome = { failed: true }
     /** Why the loop correction has stopped the turn; empty when it hasn't. */
     let loopReason = ''
