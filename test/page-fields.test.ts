@@ -209,6 +209,25 @@ const CASES: Record<string, Case> = {
     saved: { day: '04/01/2027', time: '10:30' },
     reports: /01\/01\/1826/,
   },
+  'a date that is dropped when its field is left, unless it is written in one way': {
+    page: `<input id="day" aria-label="출고일" onclick="isOpen = true">${SAVE('kept')}<script>
+      let kept = ''
+      let isOpen = false
+      day.onblur = () => {
+        if (/^\\d{4}\\.\\d\\d\\.\\d\\d$/.test(day.value)) kept = day.value
+        // The field is drawn anew when its calendar closes.
+        if (isOpen) day.value = kept
+        isOpen = false
+      }</script>`,
+    async use({ fill, click }) {
+      const report = await fill('출고일', '2026-09-04')
+      await fill('출고일', '2026.09.04')
+      await click('저장')
+      return report
+    },
+    saved: '2026.09.04',
+    reports: /^unverified$|칸이 비어 있어요/,
+  },
   'cells of a table that follows the mouse': {
     page: `<table role="grid"><tr><td><input id="first" aria-label="크림" value="1"><td><input id="second" aria-label="토너" value="2"></table>${SAVE('[first.value, second.value]')}<script>
       let current

@@ -229,14 +229,15 @@ const READ_BACK = `async function (isTyped) {
   // Not the value that a mask has defined on the element.
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
+  const typed = this.value
   const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
     '[role=grid], [role=treegrid]'
-  const isLeft = this.value !== undefined && hasFocus(this) && !this.closest(stays)
+  const isLeft = typed !== undefined && hasFocus(this) && !this.closest(stays)
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
   if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
-  return { value, isMoved, isLeft }
+  return { value, typed, isMoved, isLeft }
 }`
 
 /** Some editors hold an empty line open with a character that isn't seen. */
@@ -260,8 +261,8 @@ const isSame = (value: string, text: string) =>
 export interface Kept {
   /** That of a field, or the text of an editor. */
   value: string
-  /** The page has moved the text into a list, or on to the next field. */
-  isMoved: boolean
+  /** The page has had the text, and may have moved it into a list, or on to the next field. */
+  isTaken: boolean
   /** The page has made something else of what was typed. */
   isChanged: boolean
   /** Undefined for an editor. */
@@ -284,10 +285,11 @@ export async function fillField(
   }
   async function readBack(before?: string): Promise<Kept> {
     expectFilter(page)
-    type Shown = Pick<Kept, 'value' | 'isMoved'> & { isLeft: boolean }
-    const { value, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text')
+    type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean }
+    const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text')
     page.isInField = !isLeft
-    return { value, isMoved, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
+    const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
+    return { value, isTaken, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }
   await willChange()
   if (takes === 'value') {
@@ -321,8 +323,7 @@ export async function fillField(
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
   }
   const kept = await readBack(before)
-  const isTaken = text ? kept.isMoved || (kept.value && isSameNumber(kept.value, text)) : !kept.value
-  if (before === undefined || !clear || isTaken) return kept
+  if (before === undefined || !clear || kept.isTaken) return kept
 
   // Some masks take a value only as a whole, and only into an empty field.
   await willChange()
