@@ -28,7 +28,8 @@ function candidates(use: ToolUse, request: ModelRequest): Call[] {
     const escalation = use.outside && { sandbox_permissions: 'require_escalated', justification: use.outside }
     return [
       ['Bash', { command: use.shell, description: '명령 실행' }],
-      ['exec_command', { cmd: use.shell, ...escalation }],
+      // By default Codex answers after ten seconds, without the output of a command that still runs.
+      ['exec_command', { cmd: use.shell, yield_time_ms: 30_000, ...escalation }],
       ['bash', { command: use.shell, description: '명령 실행' }],
     ]
   }
