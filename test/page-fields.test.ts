@@ -228,6 +228,24 @@ const CASES: Record<string, Case> = {
     saved: '2026.09.04',
     reports: /^unverified$|칸이 비어 있어요/,
   },
+  'a calendar and a list that a press elsewhere closes': {
+    page: `<input id="day" aria-label="예약일"><input id="maker" aria-label="공방" oninput="makers.hidden = false">
+      <button id="makers" onclick="maker.value = textContent" hidden>가람공방</button>${SAVE('[day.value, maker.value]')}<script>
+      document.onmousedown = ({ target }) => {
+        // Of a date in words, the calendar has read the year.
+        if (target !== day) day.value = day.value && parseInt(day.value) + '-01-01'
+        if (target !== maker && target !== makers) makers.hidden = true
+      }</script>`,
+    async use({ fill, click }) {
+      const report = await fill('예약일', '2027년 4월 15일')
+      await fill('공방', '가람')
+      await click('가람공방')
+      await click('저장')
+      return report
+    },
+    saved: ['2027-01-01', '가람공방'],
+    reports: /2027-01-01/,
+  },
   'cells of a table that follows the mouse': {
     page: `<table role="grid"><tr><td><input id="first" aria-label="크림" value="1"><td><input id="second" aria-label="토너" value="2"></table>${SAVE('[first.value, second.value]')}<script>
       let current
