@@ -284,6 +284,12 @@ const CASES: Record<string, Case> = {
     },
     saved: '유자청 2개',
   },
+  'a full cell of a table, whose field is empty until the cell opens': {
+    page: `<div role="treegrid"><textarea aria-label="재고" onkeydown="if (event.key === 'Backspace') saved = ''"></textarea></div>
+      <script>saved = '12'</script>`,
+    use: ({ fill }) => fill('재고', ''),
+    saved: '',
+  },
   'a tick that is only drawn': {
     page: `<script>saved = false</script><button role="checkbox" aria-label="추천" onclick="saved = !saved"></button>`,
     use: ({ click }) => click('추천'),

@@ -166,7 +166,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     selection.selectAllChildren(this)
     await isNoticed
   }
-  return { before, hasOneLine: this.matches('input, [role=spinbutton]') }
+  const isCell = !!this.closest('[role=grid], [role=treegrid]')
+  return { before, isCell, hasOneLine: this.matches('input, [role=spinbutton]') }
 }`
 
 /**
@@ -302,7 +303,7 @@ export async function fillField(
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  const { before, hasOneLine } = await call<{ before?: string; hasOneLine: boolean }>(
+  const { before, isCell, hasOneLine } = await call<{ before?: string; isCell: boolean; hasOneLine: boolean }>(
     PLACE_CARET,
     text,
     clear,
@@ -310,8 +311,8 @@ export async function fillField(
   )
   const isPasted = before === undefined && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
   if (!text) {
-    // In an empty field it would remove the last of the choices in front of it.
-    if (clear && before !== '') await press(keyEvents('Backspace'))
+    // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
+    if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
   } else if (!isPasted) {
     // A line break alone would submit the field's form.
     const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
