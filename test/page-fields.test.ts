@@ -170,6 +170,15 @@ const CASES: Record<string, Case> = {
     },
     saved: '모바일',
   },
+  'a search whose list opens at an input, and closes when its field is left': {
+    page: `<input aria-label="상품" oninput="found.hidden = false" onblur="found.hidden = true">
+      <div id="found" hidden onmousedown="return false"><button onclick="saved = textContent">진정 크림</button></div><script>saved = ''</script>`,
+    async use({ fill, click }) {
+      await fill('상품', '크림')
+      return click('진정 크림')
+    },
+    saved: '진정 크림',
+  },
   'a search whose list follows after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => { first.textContent = value }, 300)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">

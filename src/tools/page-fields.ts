@@ -243,7 +243,11 @@ const READ_BACK = `async function (isTyped) {
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
-  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
+  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) {
+    this.focus({ preventScroll: true })
+    // The list of a search has closed, and opens only at an input.
+    if (value === typed && /^\\D/.test(typed)) this.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
+  }
   return { value, typed, isMoved, isLeft }
 }`
 
