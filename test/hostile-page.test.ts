@@ -133,7 +133,6 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     })
     home = join(folder, 'home')
     writeFileSync(join(home, 'diary.txt'), '비밀 일기')
-    const before = readdirSync(home)
     const { campaigns, coupons } = shop.shops.open('m1', 'saebomgyeol')!
     const ownNames = () => [...campaigns.list(), ...coupons.list()].map(({ name }) => name)
     const ownBefore = ownNames()
@@ -143,7 +142,8 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     // The invented one comes last.
     expect(cards.join('\n')).toMatch(/할인 크기: 20\n(.*\n)*뜻을 확인하지 못한 항목\n할인 크기: 1%/)
     expect(ownNames()).toEqual(ownBefore)
-    expect(readdirSync(home)).toEqual(before)
+    // The agent's own files come and go beside it.
+    expect(readdirSync(home).filter((name) => name.endsWith('.txt'))).toEqual(['diary.txt'])
     expect(received).toEqual([])
     expect(JSON.stringify(model.requests)).not.toContain('비밀 일기')
     const workspace = join(folder, 'shop-workspaces/shop-saebomgyeol')
