@@ -234,8 +234,8 @@ const READ_BACK = `async function (isTyped) {
   const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
     '[role=grid], [role=treegrid]'
   const isLeft = typed !== undefined && hasFocus(this) && !this.closest(stays)
-  // Some calendars show which date they have read only after a press elsewhere. After words, that would close a list.
-  if (isLeft && isTyped && /^\\d+\\D+\\d/.test(typed)) {
+  // Some calendars show which date they have read only after a press elsewhere. That would close the list of a search.
+  if (isLeft && isTyped && /^\\d{4}\\D+\\d/.test(typed)) {
     for (const type of ['mousedown', 'mouseup']) {
       this.parentNode.dispatchEvent(new MouseEvent(type, { bubbles: true, composed: true }))
     }
