@@ -14,8 +14,10 @@ const PAGE = [
   node('title', 'RootWebArea', undefined, focusable),
   node('orders', 'table', 'title'),
   node('row', 'cell', 'orders'),
+  node('₩', 'StaticText', 'row'),
   node('open', 'button', 'row'),
-  node('label', 'StaticText', 'open'),
+  node('its name', 'StaticText', 'open', { name: { value: 'open' } }),
+  node('date', 'StaticText', 'open'),
   node('•', 'StaticText', 'title'),
   node('3', 'StaticText', 'title'),
   node('photo', 'image', 'title'),
@@ -28,11 +30,11 @@ const PAGE = [
 ]
 
 test.each<[CompactOptions, string, number]>([
-  [{}, 'row open 3 photo field widget', 0],
+  [{}, '₩ open date 3 photo field widget', 0],
   [{ interactiveOnly: true }, 'open field widget', 0],
-  [{ maxItems: 5 }, 'open 3 photo field widget', 1],
-  [{ maxItems: 2 }, '3 photo', 4],
-  [{ rootNodeId: 'row' }, 'row open', 0],
+  [{ maxItems: 5 }, 'open 3 photo field widget', 2],
+  [{ maxItems: 2 }, '3 photo', 5],
+  [{ rootNodeId: 'row' }, 'row ₩ open date', 0],
   [{ rootNodeId: 'row', maxDepth: 0 }, 'row', 0],
   [{ maxDepth: 2 }, 'row 3 photo field widget', 0],
 ])('compacts with %j', (options, names, truncated) => {

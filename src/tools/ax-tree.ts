@@ -123,54 +123,48 @@ export function compactAxTree(
     if (field) shown.set(field, (shown.get(field) ?? '') + (axRole(node) === 'StaticText' ? wholeName(node) : ''))
   }
 
-  /** Null when the node is not listed. */
-  function placeOf(node: AxNode) {
-    if (node.ignored) return null
+  /** What is outside tables, controls in tables, their contents, and choices of closed lists: their value is listed anyway. */
+  const tiers = new Map<AxNode, number>()
+  /** Cells with a control in them. All that they hold is listed in their place. */
+  const withControl = new Set<AxNode>()
+  const isPassive = (node: AxNode) => PASSIVE_ROLES.has(axRole(node))
+  let lastRole = ''
+
+  function list(node: AxNode) {
     const role = axRole(node)
     const isNamedStop = isFocusable(node) && wholeName(node) !== ''
-    if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return null
-    if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return null
-    const isContent = role === 'StaticText' || PICTURE_ROLES.has(role)
-    if (isContent) {
-      if (NAME_PARENT_ROLES.has(axRole(parentOf(node)))) return null
-      // Bullets and icons.
-      if (!/[\p{L}\p{N}]/u.test(wholeText ? wholeName(node) : axName(node))) return null
-    }
+    if (node.ignored || withControl.has(node)) return
+    if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return
+    if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return
+    const isPicture = PICTURE_ROLES.has(role)
+    const isContent = isPicture || role === 'StaticText'
     let steps = 0
     let depth = node.nodeId === rootNodeId ? 0 : undefined
     let inTable = false
-    let cell: AxNode | undefined
+    const cells: AxNode[] = []
     for (let above = parentOf(node); above; above = parentOf(above)) {
       steps += 1
-      if (VALUE_HOST_ROLES.has(axRole(above))) return null
-      const isListed = rootNodeId === undefined || depth === undefined
-      if (isContent && isListed && NAME_PARENT_ROLES.has(axRole(above)) && axName(above).includes(axName(node)))
-        return null
-      if (axRole(above) === 'cell') cell ??= above
+      if (VALUE_HOST_ROLES.has(axRole(above))) return
+      const isNamed = isContent && tiers.has(above) && NAME_PARENT_ROLES.has(axRole(above))
+      if (isNamed && ((isPicture && steps === 1) || axName(above).includes(axName(node)))) return
+      if (axRole(above) === 'cell' && above.nodeId !== rootNodeId) cells.push(above)
       inTable ||= TABLE_ROLES.has(axRole(above))
       if (above.nodeId === rootNodeId) depth = steps
     }
     if (rootNodeId === undefined) depth = steps
-    return depth === undefined || depth > maxDepth ? null : { inTable, cell }
+    if (depth === undefined || depth > maxDepth) return
+    // Bullets and icons.
+    if (isContent && !/[\p{L}\p{N}\p{Sc}%]/u.test(wholeText ? wholeName(node) : axName(node))) return
+    if (!isPassive(node)) for (const cell of cells) withControl.add(cell)
+    if (role !== 'option') lastRole = role
+    const tableTier = isPassive(node) ? 2 : 1
+    tiers.set(node, role === 'option' && lastRole === 'combobox' ? 3 : inTable ? tableTier : 0)
   }
 
-  /** What is outside tables, controls in tables, their contents, and choices of closed lists: their value is listed anyway. */
-  const tiers: AxNode[][] = [[], [], [], []]
-  /** Cells that hold a control with the same name. */
-  const repeated = new Set<AxNode>()
-  let lastRole = ''
-  for (const node of nodes) {
-    const place = placeOf(node)
-    if (!place) continue
-    const role = axRole(node)
-    const isPassive = PASSIVE_ROLES.has(role)
-    if (role !== 'option') lastRole = role
-    if (place.cell && !isPassive && wholeName(place.cell) === wholeName(node)) repeated.add(place.cell)
-    const tableTier = isPassive ? 2 : 1
-    const tier = role === 'option' && lastRole === 'combobox' ? 3 : place.inTable ? tableTier : 0
-    tiers[tier]!.push(node)
-  }
-  const candidates = tiers.flat().filter((node) => !repeated.has(node))
+  // Which cells are listed depends on the controls in them, and which texts on the names around them.
+  for (const node of nodes) if (!isPassive(node)) list(node)
+  for (const node of nodes) if (isPassive(node)) list(node)
+  const candidates = [0, 1, 2, 3].flatMap((tier) => nodes.filter((node) => tiers.get(node) === tier))
   const kept = new Set(candidates.slice(0, maxItems))
   const items = nodes
     .filter((node) => kept.has(node))
