@@ -69,7 +69,11 @@ const wholeName = (node: AxNode) =>
 /** The last sign shows that there is more. */
 const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1)}…` : text)
 
-export const axName = (node: AxNode) => cut(wholeName(node), MAX_NAME)
+const axName = (node: AxNode) => cut(wholeName(node), MAX_NAME)
+
+/** Pages use their elements again, for another row for instance: one that is read anew must still be what was listed. */
+export const isStill = ({ role, name }: Pick<AxItem, 'role' | 'name'>, node?: AxNode) =>
+  node !== undefined && !node.ignored && roleOf(node) === role && axName(node) === name
 
 /** `shown` is the text in a field, where that is more reliable than the value. */
 export function readProps(node: AxNode, shown?: string): AxProps {

@@ -37,24 +37,17 @@ export function formatSnapshot(snapshot: {
   return lines.join('\n')
 }
 
-/** A reviewer may look several times before the agent acts on its own snapshot. */
-const KEPT_SNAPSHOTS = 5
-
-/** Stores the references of the latest snapshots. Numbers are never reused for another element. */
+/** Stores the references of the latest snapshot. Numbers are never reused for another element. */
 export function createRefStore() {
   let lastNumber = 0
-  let snapshots: Map<string, AxItem>[] = []
+  let current = new Map<string, AxItem>()
   return {
     /** Returns the items with their final references. */
     commit(items: AxItem[]) {
       const numbered = items.map((item) => ({ ...item, ref: `ref_${++lastNumber}` }))
-      snapshots = [new Map(numbered.map((item) => [item.ref, item])), ...snapshots.slice(0, KEPT_SNAPSHOTS - 1)]
+      current = new Map(numbered.map((item) => [item.ref, item]))
       return numbered
     },
-    resolve: (ref: string) => snapshots.find((refs) => refs.has(ref))?.get(ref) ?? null,
-    /** Called when the page has changed: an element may have got another meaning. */
-    clear() {
-      snapshots = []
-    },
+    resolve: (ref: string) => current.get(ref) ?? null,
   }
 }

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
-import { compactAxTree, inTreeOrder, roleOf } from '../ax-tree.js'
+import { compactAxTree, inTreeOrder, isStill, roleOf } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
 import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
 import { messageNote, TAKE_MESSAGES } from '../page-messages.js'
@@ -62,7 +62,6 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   async function snapshot(maxItems = 300, isLoading = false) {
     await page.ensureDomains()
     const documentNumber = page.documentNumber()
-    if (documentNumber !== latest?.documentNumber) refs.clear()
     const binding = await currentBinding()
     const [{ nodes }, hasUndrawnRows, messages] = await Promise.all([
       page.send('Accessibility.getFullAXTree'),
@@ -90,9 +89,12 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   async function withRef<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
     const stale = new Error(`ref가 오래됐어요(${ref}). screen_snapshot을 다시 부르세요.`)
     const item = latest?.documentNumber === page.documentNumber() ? refs.resolve(ref) : null
-    if (item?.backendDOMNodeId === undefined) throw stale
+    const backendNodeId = item?.backendDOMNodeId
+    if (!item || backendNodeId === undefined) throw stale
     try {
-      return await step({ node: item.backendDOMNodeId, name: item.name, role: item.role })
+      const read = await page.send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false })
+      if (!isStill(item, read.nodes[0])) throw stale
+      return await step({ node: backendNodeId, name: item.name, role: item.role })
     } catch (error) {
       throw NODE_GONE_RE.test(messageOf(error)) ? stale : error
     }
@@ -107,7 +109,6 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
 
     /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
-      refs.clear()
       // Retried once: the action may have replaced the document during the first attempt.
       return settledSnapshot().catch(() => settledSnapshot())
     },

@@ -1,4 +1,4 @@
-import { axName, roleOf } from '../../../tools/ax-tree.js'
+import { isStill } from '../../../tools/ax-tree.js'
 import type { PageCommand, Remote } from './command.js'
 import { mouseClick, type Point } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
@@ -26,9 +26,7 @@ async function liveElement(command: PageCommand, ref: string): Promise<PageEleme
   const read = await command
     .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, frame.sessionId)
     .catch(unlessEnded)
-  const node = read?.nodes[0]
-  const isSame = node && !node.ignored && roleOf(node) === item.role && axName(node) === item.name
-  if (!isSame || !command.page.refs.get(ref)) throw refusal('stale_ref')
+  if (!isStill(item, read?.nodes[0]) || !command.page.refs.get(ref)) throw refusal('stale_ref')
   return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
 }
 
