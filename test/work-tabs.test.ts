@@ -73,13 +73,18 @@ test('a page that never answers holds up neither the user nor the agent', async 
   expect((await waiting).status).toBe('canceled')
 })
 
-test('the first look at a pop-up waits for its page', async () => {
+test('the first look at a pop-up waits for its page, and one too many is reported as refused', async () => {
   const { panel, open, onTab } = await start()
   const { data } = await open('/order')
-  await onTab(data?.tabId, { action: 'clickText', text: '상품 찾기' })
+  const search = () => onTab(data?.tabId, { action: 'clickText', text: '상품 찾기' })
+  expect((await search()).data?.popup).toEqual({ url: expect.stringContaining('/products'), windowName: '_blank' })
   await vi.waitUntil(() => panel.state().tabs.length === 2)
   const look = await panel.host.execute('browser_snapshot', { tabId: panel.state().tabs[1]!.tabId })
   expect(JSON.stringify(look)).toContain('라벤더 비누')
+
+  for (let tabs = 2; tabs < 12; tabs++) await panel.newTab()
+  expect((await search()).data?.popup).toMatchObject({ refused: true })
+  expect(panel.state().tabs).toHaveLength(12)
 })
 
 test('a page with unsaved input is left and closed only when the person agrees, and never for the agent', async () => {

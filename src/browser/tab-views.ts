@@ -111,8 +111,9 @@ export function createTabViews(
       if (isMainFrame && !isSameDocument) listeners.onNavigation(tab)
     })
     page.on('will-navigate', (details) => isWebAddress(details.url) || details.preventDefault())
+    const mayOpenPopup = (url: string) => (url === BLANK || isWebAddress(url)) && listeners.mayOpenPopup(tab)
     page.setWindowOpenHandler(({ url }) => {
-      if ((url !== BLANK && !isWebAddress(url)) || !listeners.mayOpenPopup(tab)) return { action: 'deny' }
+      if (!mayOpenPopup(url)) return { action: 'deny' }
       return {
         action: 'allow',
         outlivesOpener: true,
@@ -123,6 +124,7 @@ export function createTabViews(
     const driver = createDriver(page, {
       onChange: listeners.onChange,
       onPersonWrite: listeners.onPersonWrite,
+      mayOpenPopup,
     })
     const tab: TabDriver = {
       ...driver,

@@ -41,7 +41,7 @@ export interface BrowserSnapshotItem {
 }
 
 interface Started {
-  popup?: { url: string; windowName: string }
+  popup?: { url: string; windowName: string; refused?: true }
   download?: { url: string; suggestedFilename: string }
   /** The action would have left the page, which has unsaved input and refused. */
   unsavedInput?: true
@@ -154,6 +154,8 @@ export interface DriverOptions {
   onChange?: () => void
   /** A person writes or pastes in the page. */
   onPersonWrite?: () => void
+  /** Whether a window that the page asks for will open. */
+  mayOpenPopup?: (url: string) => boolean
 }
 
 export type CreateBrowserDriver = (webContents: ShellWebContents, options?: DriverOptions) => TabDriver

@@ -22,9 +22,9 @@ async function takeMessages(command: PageCommand) {
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (
   webContents,
-  { onChange = () => {}, onPersonWrite = () => {} } = {},
+  { onChange = () => {}, onPersonWrite = () => {}, mayOpenPopup = () => true } = {},
 ) => {
-  const page = createPageSession(webContents, onChange, onPersonWrite)
+  const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
 
   async function run<Result>(

@@ -5,7 +5,7 @@ import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-fields.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
-import type { ActResult, BrowserDialog, TabInfo } from '../tab-driver.js'
+import type { ActResult, BrowserDialog, DriverOptions, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
 import { watchRequests } from './loading.js'
 import { watchPerson } from './person-use.js'
@@ -22,7 +22,10 @@ const STUCK_MS = 1_000
 type Events = ProtocolMapping.Events
 
 /** A tab's DevTools sessions (its own and those of cross-site iframes) and the state that their events report. */
-export function createPageSession(webContents: ShellWebContents, onChange: () => void, onPersonWrite: () => void) {
+export function createPageSession(
+  webContents: ShellWebContents,
+  { onChange, onPersonWrite, mayOpenPopup }: Required<DriverOptions>,
+) {
   const devTools = webContents.debugger
   const events = new EventEmitter()
   const refs = createRefTable()
@@ -168,7 +171,7 @@ export function createPageSession(webContents: ShellWebContents, onChange: () =>
     if (frameId === mainFrameId && disposition === 'currentTab') isNavigatingAway = true
   })
   on('Page.windowOpen', ({ url = '', windowName = '' }) => {
-    started.popup = { url, windowName }
+    started.popup = { url, windowName, ...(!mayOpenPopup(url) && { refused: true }) }
   })
   const noteDownload = ({ url = '', suggestedFilename = '' }: Protocol.Page.DownloadWillBeginEvent) => {
     started.download = { url, suggestedFilename }
