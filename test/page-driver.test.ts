@@ -115,6 +115,9 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
       ['저장', '/inner'],
       ['발송', other],
     ] as const) {
+      await expect(act({ action: 'clickText', text })).rejects.toEqual(
+        refused('selector_not_found', { message: expect.stringContaining('주 문서에서') }),
+      )
       await click(text)
       await act({ action: 'clickText', text, frame })
       expect(await read('document.querySelector("button").textContent', frame)).toBe(`${text} 완료 완료`)

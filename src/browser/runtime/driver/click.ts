@@ -26,6 +26,8 @@ const CHECK_PAUSE_MS = 50
 const OPTION_COPY =
   '화면에 보이지 않는 항목이에요. 목록을 열고, 새 snapshot에서 이 항목 뒤에 나오는 같은 이름의 StaticText를 누르세요.'
 
+const NOT_IN_MAIN = '주 문서에서 그 글을 찾지 못했어요. iframe 안의 요소는 snapshot의 ref로 누르세요.'
+
 async function verifyChecked(command: PageCommand, element: Remote, before: CheckState) {
   for (let read = 0; read < CHECK_READS; read++) {
     await command.sleep(CHECK_PAUSE_MS)
@@ -83,7 +85,7 @@ export async function clickText(
   if (!text.trim()) throw refusal('invalid_arguments')
   const where = await frameTarget(command, frame)
   const found = await command.evalObject(invocation(FIND_BY_TEXT, text, exact, selector, nth), where)
-  if (!found) throw refusal('selector_not_found')
+  if (!found) throw refusal('selector_not_found', frame ? undefined : NOT_IN_MAIN)
   return domClick(command, found).then(
     (target) =>
       report(command, {
