@@ -331,9 +331,6 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       lastTabId = PRODUCT_TAB
       notice = { text: '' }
       host.setScope(scopeKey)
-      // The shop comes to the front alone. Tabs that this profile has kept are no new ones.
-      opened = false
-      knownTabs = new Set(host.list().map(({ tabId }) => tabId))
       closeDeadTabs()
       changed()
       return true
