@@ -1,5 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { create, propose, readProposal } from '../sample/model/scenarios/coupon-requests.js'
+import type { Scenario } from '../sample/model/scenarios/scenario.js'
+import { SCENARIOS } from '../sample/model/scenarios/scenarios.js'
 import { startSampleModel } from '../sample/model/server.js'
 import { type SampleShop, startSampleShop } from '../sample/shop/server.js'
 import { ask, callTools, send, untilReady } from './support/chat-page.js'
@@ -15,8 +18,15 @@ let folder: ReturnType<typeof makeTestFolder>
 let app: RunningApp
 let chat: Page
 
+/** Leaves time for a correction. */
+const SLOW_COUPON: Scenario = {
+  name: 'slow coupon',
+  when: /^재고를 세고 쿠폰을 만들어 줘$/,
+  steps: (turn) => [{ call: [{ shell: 'sleep 8' }] }, ...create(readProposal(propose('10% 쿠폰'))!, turn)],
+}
+
 beforeAll(async () => {
-  model = await startSampleModel()
+  model = await startSampleModel({ scenarios: [SLOW_COUPON, ...SCENARIOS] })
 })
 afterAll(() => model.close())
 beforeEach(async () => {
@@ -48,6 +58,15 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     expect(await ask(chat, '새 쿠폰을 만들어 줘')).toContain('쿠폰 확정')
     expect(await ask(chat, '쿠폰 확정')).toContain('쿠폰을 만들었어요')
     await product.getByText('대화에서 만든 쿠폰').waitFor()
+
+    const coupons = () => shop.shops.open('m1', 'saebomgyeol')!.coupons.list().length
+    const before = coupons()
+    await send(chat, '재고를 세고 쿠폰을 만들어 줘')
+    await chat.getByText('sleep 8 실행 중').waitFor()
+    await send(chat, '아니, 만들지 마')
+    await chat.getByRole('log').getByText('그대로 둘게요. 바뀐 것은 없어요.').waitFor()
+    await chat.getByRole('button', { name: '보내기' }).waitFor()
+    expect(coupons()).toBe(before)
   },
 )
 

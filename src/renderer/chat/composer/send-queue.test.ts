@@ -120,16 +120,29 @@ test.each<{
     calls: ['send 가', 'steer 라'],
   },
   {
-    name: 'an agent that takes nothing into its turn finishes it, and the message goes first',
+    name: 'an agent that takes nothing into its turn is stopped without a notice, and the message goes first',
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
       (p) => p.write('다'),
       (p) => p.steerEnds('unsupported'),
-      (p) => p.turnEnds(),
+      (p) => p.turnStops(),
     ],
     items: ['가', '다', '나 [대기]'],
-    calls: ['send 가', 'steer 다', 'send 다'],
+    calls: ['send 가', 'steer 다', 'cancel', 'send 다'],
+  },
+  {
+    name: 'the user stops the turn that is being stopped for a message',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.write('나'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.stop(),
+      (p) => p.turnStops(),
+    ],
+    items: ['가', '나 [취소]'],
+    calls: ['send 가', 'steer 나', 'cancel', 'cancel'],
+    notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {
     name: 'the turn was over already when the agent refused',

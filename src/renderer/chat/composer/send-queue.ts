@@ -21,8 +21,8 @@ interface WaitingMessage {
 const NOT_TAKEN: SteerResult['outcome'][] = ['unsupported', 'promptRequired', 'failed']
 
 /**
- * Sends messages to the agent, one turn at a time: into the running turn if the agent accepts that, otherwise after it,
- * in the order in which they were written. While the agent starts, they wait too.
+ * Sends messages to the agent, one turn at a time: into the running turn or after it, in the order in which they were
+ * written. An agent that accepts nothing into its turn is stopped for them. While the agent starts, they wait too.
  */
 export function createSendQueue(
   conversation: Pick<
@@ -79,7 +79,8 @@ export function createSendQueue(
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
-      if (wasStopped) endNotice = notice('요청이 중지됐어요. 다시 보내 주세요.')
+      // After a correction, the next turn shows why this one has stopped.
+      if (wasStopped && !queue[0]?.wasSteer) endNotice = notice('요청이 중지됐어요. 다시 보내 주세요.')
       // An agent that is gone for good has a card of its own.
       else if (answer.error !== undefined && !answer.closed) endNotice = notice(answer.error, true)
     } catch (error) {
@@ -131,6 +132,8 @@ export function createSendQueue(
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
     queue.splice(at, 0, { text, content, item, wasSteer: true })
+    // It may take back what the turn is about to do.
+    if (answer.outcome === 'unsupported' && conversation.busy) void stopTurn()
     drainQueue()
   }
 
