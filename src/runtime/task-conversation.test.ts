@@ -73,24 +73,25 @@ test.each([
   ])
 })
 
-test.each([
-  { way: 'handOver', next: { running: true } },
-  { way: 'summarize', next: { tag: '대기' } },
-] as const)('a summary by $way has what was said before the request that it precedes, not that', ({ way, next }) => {
-  const store = { save: () => ({ saved: false as const }), setReadOutside() {} }
-  const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, null)
-  const items = [
-    { id: 'i1', kind: 'user', text: '계속' },
-    { id: 'i2', kind: 'agent', markdown: '했어요.' },
-    { id: 'i3', kind: 'user', text: '계속' },
-    { id: 'i4', kind: 'user', text: '계속', ...next },
-  ]
-  conversation.save({ id: 'a-1', items }, {} as never)
-  conversation[way]()
-  expect(conversation.takeResumeContext('계속').split('\n')).toEqual([
-    RESUME_HEAD,
-    '사용자: 계속',
-    '에이전트: 했어요.',
-    RESUME_TAIL,
-  ])
-})
+test.each(['handOver', 'summarize'] as const)(
+  'a summary by %s has what was said before the request that it precedes, and nothing that still waits',
+  (way) => {
+    const store = { save: () => ({ saved: false as const }), setReadOutside() {} }
+    const conversation = createTaskConversation(store, { id: 'a-1', notice() {} }, null)
+    const items = [
+      { id: 'i1', kind: 'user', text: '계속' },
+      { id: 'i2', kind: 'agent', markdown: '했어요.' },
+      { id: 'i3', kind: 'user', text: '계속' },
+      { id: 'i4', kind: 'user', text: '계속', running: true },
+      { id: 'i5', kind: 'user', text: '쿠폰도 만들어 줘', tag: '대기' },
+    ]
+    conversation.save({ id: 'a-1', items }, {} as never)
+    conversation[way]()
+    expect(conversation.takeResumeContext('계속').split('\n')).toEqual([
+      RESUME_HEAD,
+      '사용자: 계속',
+      '에이전트: 했어요.',
+      RESUME_TAIL,
+    ])
+  },
+)
