@@ -60,6 +60,8 @@ const SENTENCES: Readonly<Record<StartFailureCode, string>> = {
 
 /** Returns why an agent can't start, if that is known and another login can't help. */
 export function describeCause(error: unknown, label: string): string | null {
+  const path = unwritablePath(error)
+  if (path !== null) return `앱의 폴더에 쓰지 못했어요. 권한과 남은 저장 공간을 확인해 주세요${path && `: ${path}`}`
   const isKnown = classifyStartError(error) === 'handshake_failed' && /settings|connection/.test(reasonOf(error))
   return isKnown ? describeFailure(error, label) : null
 }
@@ -67,9 +69,5 @@ export function describeCause(error: unknown, label: string): string | null {
 /** The chat's text for an agent that can't start, without the program's own words. */
 export function describeStartFailure(error: unknown, label: string): { code: StartFailureCode; message: string } {
   const code = classifyStartError(error)
-  const path = unwritablePath(error)
-  if (path !== null) {
-    return { code, message: `앱의 폴더에 쓰지 못했어요. 권한과 남은 저장 공간을 확인해 주세요${path && `: ${path}`}` }
-  }
   return { code, message: describeCause(error, label) ?? label + SENTENCES[code] }
 }

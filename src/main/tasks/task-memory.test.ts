@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
 import { chooseVendor } from '../../runtime/task-state.js'
+import { failureOf } from '../../sessions/failure-words.js'
 
 const { place, store, open } = prepareTasks()
 const PAST = { sessionId: 'saved-7', memberId: '1' }
@@ -53,22 +54,25 @@ test('an agent that goes on without the tools of the shop remembers the conversa
 })
 
 const SUMMARY = expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)
+const TIMEOUT = new Error('에이전트가 30초 안에 준비되지 않았어요.')
+const BROKEN_SETTINGS = failureOf('settings', '/home/a/opencode.json')
 test.each([
-  [1, true, { sessionId: 'saved-7' }, '다음은?'],
-  [1, false, { sessionId: 'saved-7' }, SUMMARY],
-  [2, true, null, SUMMARY],
+  [1, TIMEOUT, true, { sessionId: 'saved-7' }, '다음은?'],
+  [1, TIMEOUT, false, { sessionId: 'saved-7' }, SUMMARY],
+  [2, TIMEOUT, true, null, SUMMARY],
+  [2, BROKEN_SETTINGS, true, { sessionId: 'saved-7' }, '다음은?'],
 ])(
-  'the start after %i failed ones remembers the conversation; the agent finds its session: %s',
-  async (failures, resumes, resume, prompt) => {
+  'the start after %i failures (%s) remembers the conversation; the agent finds its session: %s',
+  async (failures, error, resumes, resume, prompt) => {
     const { until, ask, agents, session, promptAfter } = await openPast({
       resumes,
       start({ opts }) {
-        if (opts.resume) throw new Error('에이전트가 30초 안에 준비되지 않았어요.')
+        if (opts.resume) throw error
       },
     })
     await until('failed')
     if (failures === 2) await ask('agent.restart')
-    else agents.script.start = undefined
+    agents.script.start = undefined
     await ask('agent.restart')
     expect(session().opts.resume).toEqual(resume)
     expect(await promptAfter('다음은?')).toEqual(prompt)

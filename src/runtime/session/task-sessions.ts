@@ -3,7 +3,7 @@ import { DISCONNECTED } from '../../product/product-link.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import { type PendingResume, takePendingResume } from '../../sessions/resume-context.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
-import { startWithin } from '../../setup/start-failures.js'
+import { describeCause, startWithin } from '../../setup/start-failures.js'
 import { messageOf } from '../../shared/message-of.js'
 import { SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
 import type { StartRefusal } from '../features/task-features.js'
@@ -31,7 +31,7 @@ interface SavedSession {
   part: number
   /** Where it has worked. Null for a stored conversation, whose folder was compared when the task opened. */
   cwd: string | null
-  /** A start that resumed it has failed. After a second one it is given up. */
+  /** A start that resumed it has failed for no known cause. After a second one it is given up. */
   hasFailed?: boolean
 }
 
@@ -191,8 +191,9 @@ export function createTaskSessions(
       // Still the same start: the next executable resumes the same saved session.
       else if (failed && steps.shouldRetry(failed, error)) return tryStart(isNewest, resume)
       else report.failed(error, { isPrivate: failed?.privateDiagnostics })
-      // Not for a missing login or program: with that, the session can be resumed.
-      if (failed?.opts.resume && state.get().agent.status === 'failed') {
+      // Once a known cause is mended, such as a missing login or a broken settings file, the session can be resumed.
+      const { agent, vendorLabel } = state.get()
+      if (failed?.opts.resume && agent.status === 'failed' && !describeCause(error, vendorLabel)) {
         saved = saved?.hasFailed ? null : saved && { ...saved, hasFailed: true }
       }
       const { source } = shop.link
