@@ -18,13 +18,22 @@ export const COUPON_SCENARIO: Scenario = {
   ],
 }
 
-/** A password-protected server with one tool. */
-export async function startCouponServer(): Promise<{ entry: McpServerEntry; close(): void }> {
+/**
+ * A password-protected server with one tool. At `accountUrl` Codex finds it without a password, as a service that is
+ * connected to a ChatGPT account.
+ */
+export async function startCouponServer(): Promise<{ entry: McpServerEntry; accountUrl: string; close(): void }> {
   const server = createServer(async (request, response) => {
-    if (request.headers.authorization !== AUTHORIZATION) return void response.writeHead(401).end()
+    const isConnected = request.url === '/backend-api/ps/mcp'
+    if (!isConnected && request.headers.authorization !== AUTHORIZATION) return void response.writeHead(401).end()
     const tools = new McpServer({ name: 'coupons', version: '1' })
-    const inputSchema = { month: z.string() }
-    tools.registerTool('list_coupons', { description: '쿠폰 목록', inputSchema }, ({ month }) => ({
+    const tool = {
+      description: '쿠폰 목록',
+      inputSchema: { month: z.string() },
+      annotations: { readOnlyHint: true },
+      _meta: { connector_id: 'coupons', connector_name: 'Coupons' },
+    }
+    tools.registerTool('list_coupons', tool, ({ month }) => ({
       content: [{ type: 'text', text: `${month} 쿠폰: 첫 구매 10%` }],
     }))
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
@@ -37,6 +46,7 @@ export async function startCouponServer(): Promise<{ entry: McpServerEntry; clos
   const headers = [{ name: 'Authorization', value: AUTHORIZATION }]
   return {
     entry: { name: 'wrenfield', type: 'http', url: `http://127.0.0.1:${port}/mcp`, headers },
+    accountUrl: `http://127.0.0.1:${port}/backend-api`,
     close() {
       server.closeAllConnections()
       server.close()

@@ -157,6 +157,7 @@ export async function startAgentRig({ vendor, options }: AgentColumn) {
     homes,
     home,
     folder,
+    accountUrl: coupons.accountUrl,
     open,
     /** The agent's processes that run now. */
     living,

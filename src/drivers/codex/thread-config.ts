@@ -86,6 +86,8 @@ export function buildThreadConfig({
       ...(reportsTools && NO_TYPING),
       ...NO_GOALS,
     },
+    // Services that are connected to the user's ChatGPT account.
+    ...(reportsTools && { apps: withDefault(extra.apps, '_default', ASK_FOR_ALL) }),
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
       mcp_servers: { ...fieldsOf(extra.mcp_servers), ...Object.fromEntries(servers) },
