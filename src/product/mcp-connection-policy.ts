@@ -13,7 +13,6 @@ export function createMcpConnectionPolicy({
 } = {}) {
   function set(value: boolean) {
     disabled = value
-    webSessionPinned = false
     onDisabledChange(value)
   }
   return {
@@ -22,6 +21,10 @@ export function createMcpConnectionPolicy({
     /** A task that has used its web login never switches to another login by itself. */
     selectSource(source: TokenSource) {
       if (source === 'web') webSessionPinned = true
+    },
+    /** The user has consented to another login in this task. */
+    consented() {
+      webSessionPinned = false
     },
     canConnect: () => !disabled,
     canFallbackToOAuth: () => !disabled && !webSessionPinned,

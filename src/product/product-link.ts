@@ -207,6 +207,7 @@ export function createProductLink({
         closeWindow = openWindow(url, (reason) => givenUp.abort(reason))
       }
       login.save(await authorize(mcpUrl, open, undefined, AbortSignal.any([givenUp.signal, closed.signal])))
+      policy.consented()
     } finally {
       closeWindow()
     }
