@@ -85,6 +85,8 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   await openShop(product, 'saebomgyeol')
   const otherShop = chat.getByText("이 대화는 '담솔리빙' 일을 이어서 해요.")
   await otherShop.waitFor()
+  await chat.evaluate("agent.openExternal('ftp://127.0.0.1')")
+  await chat.getByText('이 링크는 앱에서 열 수 없어요.').waitFor()
   expect(await ask(chat, '지난주 쿠폰 이용 현황 알려줘')).toContain(lastWeekOf('damsol'))
   expect(await otherShop.isVisible()).toBe(true)
   const [seen, pressed, filled] = await callTools(

@@ -45,6 +45,11 @@ export function createConversationShop(
     return { own: pin.shopName, shown: nameOf(shown) }
   }
 
+  function noticeOtherShop() {
+    const other = otherShop()
+    if (other) notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
+  }
+
   return {
     /** The conversation's shop; before its first request, the one on screen. */
     current: () => conversation.pinnedShop() ?? shown,
@@ -62,15 +67,14 @@ export function createConversationShop(
       const before = otherShop()
       shown = next
       writeProxyShopFile()
-      const other = otherShop()
       if (shown && isChange && ranWithoutShop) {
         notice(
           `다음 요청부터 이 대화는 '${nameOf(shown)}' 일을 해요. 다른 쇼핑몰 일이었다면 먼저 그 쇼핑몰을 열어 주세요.`,
           new Promise<void>((done) => (requestSent = done)),
         )
-      } else if (other && isChange) {
-        notice(`이 대화는 '${other.own}' 일을 이어서 해요. '${other.shown}' 일은 새 대화에서 부탁해 주세요.`)
-      } else if (before && shown && !other) {
+      } else if (otherShop()) {
+        if (isChange) noticeOtherShop()
+      } else if (before && shown) {
         notice('이 대화의 쇼핑몰이 다시 열렸어요.')
       }
     },
@@ -87,6 +91,8 @@ export function createConversationShop(
     pinToShownShop() {
       isLate = ranWithoutShop && shown !== null
       requestSent()
+      // Other notices have replaced it.
+      noticeOtherShop()
       if (conversation.pinnedShop() || !shown) return
       ranWithoutShop = false
       conversation.pinShop(shown)
