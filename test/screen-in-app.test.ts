@@ -54,7 +54,8 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     expect([audience, name]).toEqual([expect.stringMatching(/"size": \d+/), expect.stringContaining('[봄] 신상')])
     expect(pressed).toContain('사람이 직접 눌러야 해요')
     expect(left).toContain('저장하지 않은 내용이 있어')
-    await chat.getByText('에이전트가 "예약 등록" 버튼은 누르지 않았어요. 직접 눌러 주세요.').waitFor()
+    const unpressed = chat.getByText('에이전트가 "예약 등록" 버튼은 누르지 않았어요. 직접 눌러 주세요.')
+    await unpressed.waitFor()
 
     // The count of the audience waits until the user has pressed the stop button.
     await product.route('**/api/crm/segments', async (route) => {
@@ -67,6 +68,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
       ['form_set_field', { field_id: 'name', value: '늦은 글' }],
     )
     expect(refused).toContain('이번 요청에서는 폼을 더 만지지 않아요.')
+    expect(await unpressed.isVisible()).toBe(false)
     expect(await product.getByLabel('캠페인 이름').inputValue()).toBe('[봄] 신상')
   },
 )
