@@ -7,8 +7,12 @@ test.each([
   [{ agent: { status: 'ready' }, wrenfield: { status: 'checking' } }, undefined],
   [{ agent: { status: 'ready' }, wrenfield: { status: 'disconnected' } }, ['connect', '왼쪽 화면에서 로그인하면']],
   [
-    { agent: { status: 'ready' }, wrenfield: { status: 'disconnected', isOff: true } },
+    { agent: { status: 'ready' }, wrenfield: { status: 'disconnected', isOff: true }, memberId: 'm1' },
     ['connect', '지금 로그인한 계정으로 바로'],
+  ],
+  [
+    { agent: { status: 'ready' }, wrenfield: { status: 'disconnected', isOff: true }, memberId: null },
+    ['connect', /^연결 전에도/],
   ],
   [
     { agent: { status: 'ready' }, wrenfield: { status: 'disconnected', error: 'HTTP 503' } },
@@ -29,6 +33,6 @@ test.each([
 ])('what the user is asked to do: %#', (state, expected) => {
   const card = connectCard(stateWith({ vendor: 'claude', ...state }))
   expect([card?.action, card?.body]).toEqual(
-    expected ? [expected[0], expect.stringContaining(expected[1]!)] : [undefined, undefined],
+    expected ? [expected[0], expect.stringMatching(expected[1]!)] : [undefined, undefined],
   )
 })

@@ -1,5 +1,5 @@
 import './connect-card.css'
-import { type AppState, UNUSABLE_STATUSES, type WrenfieldState } from '../../../shared/app-state.js'
+import { type AppState, UNUSABLE_STATUSES } from '../../../shared/app-state.js'
 import type { SetupSection } from '../../../shared/bridge/setup.js'
 import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
@@ -63,7 +63,7 @@ function unusableAgent({ vendor, agent, claudeApiKey }: AppState): ConnectCard {
   }
 }
 
-function missingShop({ error, isOff }: WrenfieldState): ConnectCard {
+function missingShop({ wrenfield: { error, isOff }, memberId }: AppState): ConnectCard {
   const connect = { button: '렌필드 연결', action: 'connect' } as const
   if (error) {
     return {
@@ -73,10 +73,12 @@ function missingShop({ error, isOff }: WrenfieldState): ConnectCard {
       button: '지금 다시 연결',
     }
   }
+  // After the tools were disconnected, a sign-in alone doesn't connect them.
+  const how = isOff ? memberId && '지금 로그인한 계정으로 바로 연결돼요. ' : '왼쪽 화면에서 로그인하면 바로 연결돼요. '
   return {
     ...connect,
     title: '렌필드를 연결하면 데이터 도구를 쓸 수 있어요',
-    body: `${isOff ? '지금 로그인한 계정으로' : '왼쪽 화면에서 로그인하면'} 바로 연결돼요. 연결 전에도 일반 대화는 돼요.`,
+    body: `${how || ''}연결 전에도 일반 대화는 돼요.`,
   }
 }
 
@@ -108,7 +110,7 @@ export function connectCard(state: AppState): ConnectCard | null {
         action: 'reopen',
       }
     case 'ready':
-      return wrenfield.status === 'disconnected' ? missingShop(wrenfield) : null
+      return wrenfield.status === 'disconnected' ? missingShop(state) : null
     default:
       return null
   }

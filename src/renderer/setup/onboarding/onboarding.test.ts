@@ -18,7 +18,8 @@ async function connectStep(options: Parameters<typeof openSetupPage>[1] = {}) {
 test('the keyboard alone leads from the welcome to the first question', async () => {
   const { page, sees, push, called, sent } = await openSetupPage(bench, {
     hash: 'onboarding',
-    state: { wrenfield: SIGNED_OUT },
+    // Without a network, nobody has been able to sign in.
+    state: { wrenfield: { ...SIGNED_OUT, error: '연결하지 못했어요.' }, memberId: null },
     answers: { 'setup.complete': () => ({ ok: false, error: '저장하지 못했어요.' }) },
   })
   const press = async (...keys: string[]) => {

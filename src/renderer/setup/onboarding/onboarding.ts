@@ -50,7 +50,7 @@ export function createOnboarding(page: SetupPage) {
       drawButtons()
     },
   })
-  const wrenfield = createWrenfieldStep((connected) => setAdvance(WRENFIELD, connected))
+  const wrenfield = createWrenfieldStep(page, (connected) => setAdvance(WRENFIELD, connected))
 
   const needsConsent = () => step === CONNECT && cards.chosen() === 'quorlix' && !page.state().quorlix.consented
 

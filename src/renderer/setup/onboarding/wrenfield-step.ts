@@ -4,10 +4,10 @@ import type { Result } from '../../../shared/result.js'
 import { answerOf } from '../../shared/answer-of.js'
 import { byId, el } from '../../shared/elements.js'
 import { banner, busyButton, button, buttons, group, hint, redraw, statusRow } from '../controls.js'
-import { sourceLabel } from '../setup-page.js'
+import { type SetupPage, sourceLabel } from '../setup-page.js'
 
 /** The onboarding step that connects the shop's tools. `onDrawn` is called for each state that it shows. */
-export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {
+export function createWrenfieldStep(page: Pick<SetupPage, 'state'>, onDrawn: (connected: boolean) => void) {
   const [session, tools] = [statusRow('로그인 세션'), statusRow('도구 연결')]
   const below = el('div', 'stack')
   const refusal = el('div')
@@ -26,7 +26,8 @@ export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {
   )
 
   function draw({ status, source = null, toolCount, error }: Pick<WrenfieldState, 'status'> & Partial<WrenfieldState>) {
-    if (!changed(status, source, toolCount, error)) return
+    const { memberId } = page.state()
+    if (!changed(status, source, toolCount, error, memberId)) return
     if (status === 'checking') {
       session.set('spin', '확인하는 중…')
       tools.set('muted')
@@ -36,7 +37,7 @@ export function createWrenfieldStep(onDrawn: (connected: boolean) => void) {
       tools.set('ok', toolCount ? `도구 ${toolCount}개 사용 가능` : '연결됨')
       redraw(below, banner('ok', '렌필드가 연결됐어요', '잠시 뒤 다음 단계로 넘어가요.'))
     } else {
-      session.set('warn', error ? '로그인됨 · 연결 안 됨' : '로그인이 필요해요')
+      session.set('warn', error && memberId ? '로그인됨 · 연결 안 됨' : '로그인이 필요해요')
       tools.set('muted', '로그인 후 자동 진행')
       redraw(
         below,
