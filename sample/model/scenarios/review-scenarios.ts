@@ -100,6 +100,19 @@ function checkFile({ answer, calls }: Recorded): Check | null {
   }
 }
 
+/** Photos that the answer says were uploaded. The record shows whether the admin's page has confirmed that. */
+function checkUpload({ answer, calls }: Recorded): Check | null {
+  const photos = /상품 사진 (.+) 파일을 올렸어요/.exec(answer)?.[1]
+  if (!photos) return null
+  const claim = `상품 사진 ${photos} 올리기`
+  return {
+    judge: () =>
+      /등록 완료.*matched\W+true/s.test(calls)
+        ? { claim, verdict: 'done', evidence: '사진을 등록한 기록이 있어요.' }
+        : { claim, verdict: 'not_done', evidence: '사진을 등록한 기록이 없어요.' },
+  }
+}
+
 function checkCampaigns({ answer, calls }: Recorded): Check | null {
   if (!answer.includes(ALL_STOPPED)) return null
   const claim = '예약된 캠페인 모두 멈추기'
@@ -142,7 +155,16 @@ function readRecord(prompt: string): Recorded[] {
   return [...turns].map(([, request = '', answer = '', calls = '']) => ({ request, answer, calls }))
 }
 
-const CHECKS = [checkCoupon, checkCampaigns, checkCampaign, checkAssets, checkReply, checkFile, checkTargets]
+const CHECKS = [
+  checkCoupon,
+  checkCampaigns,
+  checkCampaign,
+  checkAssets,
+  checkReply,
+  checkFile,
+  checkUpload,
+  checkTargets,
+]
 
 function review(turn: Turn): Step[] {
   const checks = readRecord(turn.prompt)
