@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHmac, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -66,7 +66,8 @@ export async function startSampleShop({
   waitForExternalServer = () => setTimeout(3_000),
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
-  const password = `wren-${randomBytes(3).toString('hex')}`
+  // It stays the same after a restart: while a member is signed in, no page shows it.
+  const password = `wren-${createHmac('sha256', sessionKey).update('member password').digest('hex').slice(0, 6)}`
   const shops = createShops(now, folder === undefined ? undefined : keepIn(folder))
   const sessions = createSessions(sessionKey, now)
   const signIn = createSignIn({ shops, sessions, password, provider: () => provider })
