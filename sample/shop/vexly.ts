@@ -21,7 +21,10 @@ export function createVexly(now: () => number) {
   const firstChat = ({ products }: ShopData) =>
     create('주말 쿠폰 아이디어', [
       { role: 'user', text: '이번 주말에 쿠폰을 하나 걸까 하는데, 어떤 상품이 좋을까?' },
-      { role: 'assistant', text: `'${products[0]!.name}'에 10% 쿠폰을 권해요. 컴퓨터에서 이어서 만들 수 있어요.` },
+      {
+        role: 'assistant',
+        text: `'${products[0]!.name}'에 10% 쿠폰을 권해요. 컴퓨터에서 "10% 쿠폰 만들어줘"라고 말해 주세요.`,
+      },
     ])
 
   return {
