@@ -78,6 +78,7 @@ it.each([
   ['이번주 쿠폰 몇개나갔어?', /^이번 주 쿠폰 사용 현황/],
   ['쿠폰 언제끝나', /마지막 날/],
   ['쿠폰 뭐있어', /마지막 날/],
+  ['쿠폰 지금 뭐뭐 있어', /마지막 날/],
   ['답장안한거있음?', /^답장을 기다리는 문의 현황/],
   ['어제 뭐팔렸어', /^어제 상품 판매 현황/],
   ['어제주문 누구누구야', /^어제 마지막 주문 10건.*\| 고객 \|/s],
@@ -97,6 +98,7 @@ it.each([
   ['캠페인 멈추지 말고 목록만 보여줘', /캠페인 현황/],
   ['쿠폰은 어디서 만들어?', /이 화면들을 살펴보세요/],
   ['whats selling best rn', /product sales for the last 7 days/],
+  ['stop the newest campaign', /^I can't do that. Nothing has changed/],
   ['네이버 광고 성과는?', /연결되어 있지 않아요/],
   // Words that turn the order, or ask for an opinion.
   ['roas 제일 낮은 광고 뭐임', /\| 0\.\d+ \|\n.*\| 1\.\d+ \|/],

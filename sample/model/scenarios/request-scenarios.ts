@@ -240,7 +240,7 @@ function change(clause: Clause, turn: Turn, meaning: Meaning): Step[] {
   const isReply =
     name === 'reply' || (writes && /답장|답변|회신/.test(clause.text)) || (name === 'write' && about.has('inquiries'))
   if (isReply && !about.has('campaigns') && !about.has('coupons')) return draftReply(turn, clause)
-  if (name === 'stop' || name === 'cancel') {
+  if (!english && (name === 'stop' || name === 'cancel')) {
     const stopped = new Set([...topics, ...clause.exceptTopics])
     const isAllBut = clause.except !== '' && topics.every((one) => one === 'campaigns')
     const areCampaigns = stopped.has('campaigns') && !stopped.has('ads')
