@@ -40,8 +40,14 @@ const SWITCHES = {
   // The first answer waits for the user's own tool servers: half a minute for one that hangs. The rest connect later.
   CLAUDE_CODE_MCP_STARTUP_WAIT_MS: '5000',
 }
-/** Tools that would resume the agent later and can't be switched off by a variable. */
-const RESUMING_TOOLS = ['Monitor', 'ScheduleWakeup']
+const DISABLED_TOOLS = [
+  // They would resume the agent later.
+  'Monitor',
+  'ScheduleWakeup',
+  // Claude Code's other sessions on this computer would act on a message without their user.
+  'ListAgents',
+  'SendMessage',
+]
 /** A review only reads. The user's own settings could let other tools run without asking. */
 const REVIEW_TOOLS = ['Read', 'Glob', 'Grep', 'ToolSearch']
 
@@ -90,6 +96,7 @@ export async function buildQueryOptions(
     settings: {
       disableAutoMode: 'disable',
       env: exemptionsOverSettings(cwd, env),
+      crossSessionInbound: 'refuse',
       ...(strictMcp && { disableAllHooks: true }),
     },
     // The user's own Claude Code may not support the other way.
@@ -97,7 +104,7 @@ export async function buildQueryOptions(
     strictMcpConfig: strictMcp,
     // A review is no conversation of the user's own.
     persistSession: !strictMcp,
-    disallowedTools: RESUMING_TOOLS,
+    disallowedTools: DISABLED_TOOLS,
     // The SDK passes exactly this to the child, without its own environment.
     env: { ...env, ...SWITCHES },
     ...(strictMcp ? { tools: REVIEW_TOOLS } : (await usesBrowser(env)) && { extraArgs: { chrome: null } }),
