@@ -270,7 +270,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(existsSync(join(rig.folder, 'greeting.txt'))).toBe(false)
   })
 
-  itIf(column.vendor === 'claude')('takes no orders of other sessions, and gives them none', async () => {
+  itIf(column.vendor === 'claude')('takes no orders of other sessions, and gives none for later', async () => {
     const sdk = await loadSdk()
     // As in a terminal, without what the app sets.
     const query: ClaudeSdk['query'] = ({ prompt, options }) =>
@@ -284,8 +284,14 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     await expect.poll(delivery).toContain('was refused')
     terminal.session.dispose()
 
-    const { text } = await ask('도구 SendMessage {"to":"main","message":"안녕","summary":"인사"}')
-    expect(text).toContain('No such tool available')
+    for (const call of [
+      'SendMessage {"to":"main","message":"안녕","summary":"인사"}',
+      'RemoteTrigger {"action":"list"}',
+      'Skill {"skill":"schedule"}',
+      'Skill {"skill":"update-config"}',
+    ]) {
+      expect((await ask(`도구 ${call}`)).text).toMatch(/No such tool available|is disabled/)
+    }
   })
 
   // OpenCode waits for it at its start, Codex not at all.

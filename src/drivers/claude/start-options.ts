@@ -41,9 +41,10 @@ const SWITCHES = {
   CLAUDE_CODE_MCP_STARTUP_WAIT_MS: '5000',
 }
 const DISABLED_TOOLS = [
-  // They would resume the agent later.
+  // They would resume the agent later, the last one in its maker's cloud.
   'Monitor',
   'ScheduleWakeup',
+  'RemoteTrigger',
   // Claude Code's other sessions on this computer would act on a message without their user.
   'ListAgents',
   'SendMessage',
@@ -97,6 +98,8 @@ export async function buildQueryOptions(
       disableAutoMode: 'disable',
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
+      // What these leave behind acts later: a task in the maker's cloud, and a hook for whoever works in the folder next.
+      skillOverrides: { schedule: 'off', 'update-config': 'off' },
       ...(strictMcp && { disableAllHooks: true }),
     },
     // The user's own Claude Code may not support the other way.
