@@ -5,6 +5,7 @@ import { listProcesses } from '../src/base/process-tree.js'
 import type { ClaudeSdkSession, ClaudeSessionOptions } from '../src/drivers/claude/claude-sdk-session.js'
 import { type ClaudeSdk, loadSdk } from '../src/drivers/claude/sdk.js'
 import { prepareWorkspace } from '../src/product/agent-workspace.js'
+import type { AgentSessionOptions } from '../src/sessions/agent-session-options.js'
 import { describeFailure, describeSessionError } from '../src/sessions/failure-words.js'
 import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
@@ -268,6 +269,32 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     await review.session.prompt('명령을 실행해 줘')
     review.session.dispose()
     expect(existsSync(join(rig.folder, 'greeting.txt'))).toBe(false)
+  })
+
+  itIf(column.vendor === 'claude')('has the memory of its member in a conversation, and none elsewhere', async () => {
+    const note = '파란고래'
+    const readsNote = async (options: Partial<AgentSessionOptions>) => {
+      const other = await rig.open(options)
+      await other.session.prompt('안녕')
+      other.session.dispose()
+      return JSON.stringify(rig.model.newestBody).includes(note)
+    }
+    const memoryFolder = join(rig.home, 'memory')
+    mkdirSync(memoryFolder)
+    writeFileSync(join(memoryFolder, 'MEMORY.md'), `- ${note}`)
+    expect(await readsNote({ memoryFolder })).toBe(true)
+
+    // The place that Claude Code chooses itself.
+    const path = join(rig.home, '.claude/settings.json')
+    const settings = readFileSync(path, 'utf8')
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(settings), autoMemoryDirectory: memoryFolder }))
+    expect(await readsNote({})).toBe(true)
+    expect(await readsNote({ memoryFolder: null })).toBe(false)
+    expect(await readsNote({ memoryFolder: join(rig.home, 'other') })).toBe(false)
+    expect(await readsNote(column.review!.options)).toBe(false)
+    await (agent.session as ClaudeSdkSession).rewriteAnswer({ text: 'PR #12를 머지했어요.' })
+    expect(JSON.stringify(rig.model.newestAside)).not.toContain(note)
+    writeFileSync(path, settings)
   })
 
   itIf(column.vendor === 'claude')('takes no orders of other sessions, and gives none for later', async () => {

@@ -23,6 +23,8 @@ export interface SampleModel {
   requests: ModelRequest[]
   /** The newest one of a turn, as the agent wrote it. */
   readonly newestBody: unknown
+  /** The newest secondary request, likewise. */
+  readonly newestAside: unknown
   close(): Promise<void>
 }
 
@@ -94,6 +96,7 @@ export async function startSampleModel({
 } = {}): Promise<SampleModel> {
   const requests: ModelRequest[] = []
   let newestBody: unknown
+  let newestAside: unknown
   const server = createServer(async (request, response) => {
     if (answerVendorApi(request, response)) return
     const path = request.url ?? '/'
@@ -112,7 +115,8 @@ export async function startSampleModel({
       const refusal = refusalOf(body)
       if (refusal) return sendJson(response, 400, refusal)
       const asked = format.read(body)
-      if (!asked.aside) newestBody = body
+      if (asked.aside) newestAside = body
+      else newestBody = body
       requests.push(asked)
       let writer: AnswerWriter | null = null
       const write = () => (writer ??= format.answer(response, asked))
@@ -146,6 +150,9 @@ export async function startSampleModel({
     requests,
     get newestBody() {
       return newestBody
+    },
+    get newestAside() {
+      return newestAside
     },
     close: () => closeServer(server),
   }

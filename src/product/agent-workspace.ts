@@ -15,6 +15,10 @@ export const shopWorkspace = (userDataDir: string, tenantId: string | null) =>
 export const tenantOfWorkspace = (name: string) =>
   name.startsWith(SHOP) ? decodeURIComponent(name.slice(SHOP.length)) : null
 
+/** What Claude Code remembers for a member in a shop. All members' agents read the shop's folder, so it isn't in there. */
+export const claudeMemory = (userDataDir: string, memberId: string, tenantId: string) =>
+  join(userDataDir, 'claude-memory', `member-${encodeURIComponent(memberId)}`, SHOP + encodeURIComponent(tenantId))
+
 /**
  * Writes the instructions into a folder where agents work when their task has no project, and returns that folder.
  * Claude Code reads CLAUDE.md and the settings, the other agents read AGENTS.md. All other files there are the user's.

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { isInsideReal } from '../base/path-containment.js'
 import { isShopPage } from '../browser/shop-pages.js'
 import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
@@ -86,7 +87,12 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     conversation,
     wasInProject: Boolean(record && sessionPathOf(record)),
     renderer: creativeCommand(services),
-    place: () => (project.folder() ? null : { folder: shop.workspace(), mayRead: userInput.mayRead }),
+    place() {
+      if (project.folder()) return null
+      const memory = shop.memoryFolder()
+      const mayRead = (path: string) => userInput.mayRead(path) || (memory !== null && isInsideReal(memory, path))
+      return { folder: shop.workspace(), mayRead }
+    },
     request: userInput.requests,
     isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
     // The session withdraws the card when its turn ends.

@@ -42,6 +42,8 @@ export interface AgentSessionOptions {
   askBeforeChanges?: boolean
   /** Claude: only the given servers. */
   strictMcp?: boolean
+  /** Claude: where it keeps its memory; null: it has none. Otherwise it chooses a place for each working folder. */
+  memoryFolder?: string | null
   /** Codex thread policy. */
   sandbox?: string
   approvalPolicy?: string

@@ -4,7 +4,7 @@ import { humanize, type RewriteRequest } from '../../sessions/answer-rewrite/hum
 import { readConnectionSettings } from './connection-settings.js'
 import { DEFAULT_VALUE } from './model-settings.js'
 import type { ClaudeSdk } from './sdk.js'
-import { chooseExecutable } from './start-options.js'
+import { chooseExecutable, WITHOUT_MEMORY } from './start-options.js'
 
 /**
  * Rewrites an answer in plain words with a separate Claude process: same account and model, but without tools and not
@@ -26,7 +26,7 @@ export function createAnswerRewriter(
         own.signal.throwIfAborted()
         const options: Options = {
           cwd,
-          ...readConnectionSettings(cwd, childEnv),
+          ...readConnectionSettings(cwd, { ...childEnv, ...WITHOUT_MEMORY }),
           persistSession: false,
           strictMcpConfig: true,
           mcpServers: {},

@@ -40,6 +40,7 @@ const SWITCHES = {
   // The first answer waits for the user's own tool servers: half a minute for one that hangs. The rest connect later.
   CLAUDE_CODE_MCP_STARTUP_WAIT_MS: '5000',
 }
+export const WITHOUT_MEMORY = { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }
 const DISABLED_TOOLS = [
   // They would resume the agent later, the last one in its maker's cloud.
   'Monitor',
@@ -83,7 +84,7 @@ export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, '
 
 /** The options of a session's query. Model and effort are set once it runs. */
 export async function buildQueryOptions(
-  { cwd, strictMcp = false }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp'>,
+  { cwd, strictMcp = false, memoryFolder }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp' | 'memoryFolder'>,
   { env, executable }: { env: Environment; executable: VendorBinary },
 ): Promise<Options> {
   return {
@@ -100,6 +101,8 @@ export async function buildQueryOptions(
       crossSessionInbound: 'refuse',
       // What these leave behind acts later: a task in the maker's cloud, and a hook for whoever works in the folder next.
       skillOverrides: { schedule: 'off', 'update-config': 'off' },
+      // Its tidying-up reads the folder's other conversations.
+      ...(memoryFolder && { autoMemoryDirectory: memoryFolder, autoDreamEnabled: false }),
       ...(strictMcp && { disableAllHooks: true }),
     },
     // The user's own Claude Code may not support the other way.
@@ -109,7 +112,7 @@ export async function buildQueryOptions(
     persistSession: !strictMcp,
     disallowedTools: DISABLED_TOOLS,
     // The SDK passes exactly this to the child, without its own environment.
-    env: { ...env, ...SWITCHES },
+    env: { ...env, ...SWITCHES, ...((strictMcp || memoryFolder === null) && WITHOUT_MEMORY) },
     ...(strictMcp ? { tools: REVIEW_TOOLS } : (await usesBrowser(env)) && { extraArgs: { chrome: null } }),
     ...(executable.ok && { pathToClaudeCodeExecutable: executable.command }),
   }

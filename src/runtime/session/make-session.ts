@@ -7,6 +7,7 @@ import { makeDevPermissionPolicy } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
+import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import { createMetricsLog } from './agent-metrics.js'
 import type { AgentOptions } from './agent-options.js'
@@ -15,6 +16,7 @@ import type { SessionValues } from './session-steps.js'
 export interface SessionParts {
   options: AgentOptions
   project: TaskProject
+  shop: Pick<TaskShop, 'memoryFolder'>
   outside: Pick<OutsideReading, 'allows' | 'mustAsk' | 'sessionBegins'>
   /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
@@ -36,7 +38,7 @@ interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
 export function createSessionMaker(
   services: Pick<Services, 'userDataDir' | 'createSession' | 'lastRateLimit'>,
   { notice, features }: TaskContext,
-  { options, project, outside, onUpdate, ask }: SessionParts,
+  { options, project, shop, outside, onUpdate, ask }: SessionParts,
 ) {
   const onMetrics = createMetricsLog(services.userDataDir)
 
@@ -58,6 +60,8 @@ export function createSessionMaker(
       // The free engine has no other way to ask.
       askBeforeChanges: Boolean(devProject) || vendor === 'quorlix',
       ...(!devProject && { mustAsk: outside.mustAsk }),
+      // In a project Claude Code keeps the developer's own.
+      memoryFolder: devProject ? undefined : shop.memoryFolder(),
       decidePermission: devProject
         ? makeDevPermissionPolicy({
             projectPath: devProject.path,

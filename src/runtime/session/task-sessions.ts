@@ -36,7 +36,7 @@ interface SavedSession {
 }
 
 interface TaskSessionsOptions extends SessionParts {
-  shop: Pick<TaskShop, 'link' | 'identity' | 'workspace'>
+  shop: Pick<TaskShop, 'link' | 'identity' | 'workspace' | 'memoryFolder'>
   conversation: Pick<TaskConversation, 'part' | 'handOver'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { withTimeout } from '../../base/with-timeout.js'
-import { commonWorkspace, shopWorkspace } from '../../product/agent-workspace.js'
+import { claudeMemory, commonWorkspace, shopWorkspace } from '../../product/agent-workspace.js'
 import { buildCookieHeader } from '../../product/login/desktop-token.js'
 import { type IdentityAnswer, tenantLabel } from '../../product/login/member-identity.js'
 import { createProductLink, type ProductLinkOptions } from '../../product/product-link.js'
@@ -148,6 +148,12 @@ export function createTaskShop(
     workspace() {
       givenFolder = workspaceFolder()
       return givenFolder
+    },
+    /** Where Claude Code keeps its memory; null without a member or a shop. */
+    memoryFolder() {
+      const { memberId } = conversation
+      const tenantId = getTenantId()
+      return memberId && tenantId ? claudeMemory(userDataDir, memberId, tenantId) : null
     },
     current: conversationShop.current,
     otherShop: conversationShop.otherShop,
