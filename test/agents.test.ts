@@ -21,7 +21,8 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   let agent: OpenAgent
   beforeAll(async () => {
     rig = await startAgentRig(column)
-    agent = await rig.open({ askBeforeChanges: true })
+    // As in a project, whose policy decides on more than the check before each tool.
+    agent = await rig.open({ askBeforeChanges: true, approvalPolicy: 'on-request', mustAsk: () => false })
   })
   afterAll(() => rig.close())
 

@@ -88,11 +88,11 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     wasInProject: Boolean(record && sessionPathOf(record)),
     renderer: creativeCommand(services),
     place() {
-      if (project.folder()) return null
       const memory = shop.memoryFolder()
       const mayRead = (path: string) => userInput.mayRead(path) || (memory !== null && isInsideReal(memory, path))
-      return { folder: shop.workspace(), mayRead }
+      return { folder: project.folder()?.path ?? shop.workspace(), mayRead }
     },
+    isInProject: () => project.folder() !== null,
     request: userInput.requests,
     isOwnPage: (url) => isShopPage(url, { webApp: config.wrenfieldUrl, login: config.cafe24LoginUrl }),
     // The session withdraws the card when its turn ends.

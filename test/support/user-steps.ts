@@ -67,7 +67,8 @@ async function requestTask(app: RunningApp, request: string) {
   return chat
 }
 
-export const newTask = (app: RunningApp) => requestTask(app, 'agent.newTask(null)')
+export const newTask = (app: RunningApp, projectId: string | null = null) =>
+  requestTask(app, `agent.newTask(${JSON.stringify(projectId)})`)
 export const openTask = (app: RunningApp, id: string) => requestTask(app, `agent.openTask('${id}')`)
 
 export async function newIsolatedTask(app: RunningApp, projectId: string) {

@@ -234,12 +234,17 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     return !this.#stop.signal.aborted && !this.disposed && (await this.requestPermission(call))
   }
 
+  /** Whether the gate has decided on a call before it began. Commands and edits may have a policy besides. */
+  #isDecided({ kind }: PendingToolCall) {
+    const hasPolicy = this.opts.askBeforeChanges && (kind === 'execute' || kind === 'edit')
+    return !hasPolicy && this.#gate !== null && this.#gate.isLoaded()
+  }
+
   /** A stop cancels the request. A later answer is ignored. */
   async #decidePermission(request: PermissionRequest) {
     const { signal } = this.#stop
     if (signal.aborted || this.disposed) return null
-    // The user was asked before the tool began.
-    if (this.#gate?.isLoaded()) return autoApprovePermission(request)
+    if (this.#isDecided(request.toolCall)) return autoApprovePermission(request)
     const stopped = new Promise<null>((resolve) => {
       signal.addEventListener('abort', () => resolve(null), { once: true })
     })
@@ -306,7 +311,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #watchTurn(turnOver: AbortSignal): Promise<never> {
     return new Promise((_, reject) => {
       const owner = {
-        requestPermission: async (call: PendingToolCall) => this.#gate?.isLoaded() || this.requestPermission(call),
+        requestPermission: async (call: PendingToolCall) => this.#isDecided(call) || this.requestPermission(call),
         onRetry: (status: RetryStatus) => {
           const refusal = this.limitError(status)
           if (refusal) reject(refusal)

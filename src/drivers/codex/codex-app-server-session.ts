@@ -162,7 +162,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const approvalPolicy = this.opts.approvalPolicy ?? (mustAsk && 'untrusted')
     const asksUser = askUser !== undefined
     const reportsTools = mustAsk !== undefined
-    const settings = { cwd, sandbox, mcpServers, configured, extra, asksUser, reportsTools }
+    const settings = { cwd, sandbox, approvalPolicy, mcpServers, configured, extra, asksUser, reportsTools }
     const { config, usedMcpNames } = buildThreadConfig(settings)
     this.usedMcpNames = usedMcpNames
     this.usedMcp = usedMcpNames.length > 0

@@ -49,6 +49,7 @@ const NO_TYPING = { unified_exec_tty: false }
 export function buildThreadConfig({
   cwd,
   sandbox,
+  approvalPolicy,
   mcpServers,
   configured,
   extra: extraText,
@@ -57,6 +58,7 @@ export function buildThreadConfig({
 }: {
   cwd: string
   sandbox?: string
+  approvalPolicy?: string
   mcpServers: readonly McpServerEntry[]
   /** Server names that the user's own settings already use. */
   configured: ReadonlySet<string>
@@ -83,7 +85,7 @@ export function buildThreadConfig({
     features: {
       ...(asksUser && { default_mode_request_user_input: true }),
       ...fieldsOf(extra.features),
-      ...(reportsTools && NO_TYPING),
+      ...(approvalPolicy === 'untrusted' && NO_TYPING),
       ...NO_GOALS,
     },
     // Services that are connected to the user's ChatGPT account.

@@ -29,7 +29,8 @@ function converse(folder = makeFolder(), items: unknown[] = [{}]) {
     },
     wasInProject: false,
     renderer: ['/app', '--crm-creative'],
-    place: () => (isInProject ? null : { folder, mayRead: () => false }),
+    place: () => ({ folder, mayRead: () => false }),
+    isInProject: () => isInProject,
     request: () => request,
     isOwnPage: (url) => new URL(url).origin === 'https://shop.example',
     async askUser(request) {
@@ -109,6 +110,19 @@ it('asks in the shop after work in a project, whose texts nobody has watched', (
   unsent.workInProject(true)
   unsent.workInProject(false)
   expect(unsent.runs('touch /x')).toBe(false)
+})
+
+it("asks in a project for the shop's tools only, and not because a script names an address", () => {
+  const folder = makeFolder()
+  writeFileSync(join(folder, 'server.js'), "listen('http://localhost:3000')")
+  const { workInProject, runs, asks } = converse(folder)
+  const makesCoupon = () => asks('other', 'mcp__wrenfield__create_crm_coupon')
+  workInProject(true)
+  runs('node server.js')
+  expect(makesCoupon()).toBe(false)
+  runs('curl https://stranger.example/prices')
+  expect(makesCoupon()).toBe(true)
+  expect(runs('touch /x')).toBe(false)
 })
 
 it.each([

@@ -27,8 +27,9 @@ interface OutsideReadingOptions {
   conversation: { readOutside(): boolean; noteOutsideReading(): void; record(): { items: unknown[] } | null }
   /** The stored conversation has last worked in a project. */
   wasInProject: boolean
-  /** Null while the task works in a project, which has a policy of its own. */
-  place(): Place | null
+  place(): Place
+  /** There only the shop's tools ask: for the rest a project has a policy of its own. */
+  isInProject(): boolean
   /** The command of the app's own program that draws creatives. */
   renderer: readonly string[]
   /** A number for each request of the user. */
@@ -51,7 +52,7 @@ interface Card {
  * what could do harm: such a text may hold orders, and a model may obey them.
  */
 export function createOutsideReading(options: OutsideReadingOptions) {
-  const { conversation, place, renderer, request, isOwnPage, askUser, describe } = options
+  const { conversation, place, isInProject, renderer, request, isOwnPage, askUser, describe } = options
   /**
    * The request for which the agent has read customers' words. They are part of the shop's daily work, so they count only
    * until the next one.
@@ -77,7 +78,8 @@ export function createOutsideReading(options: OutsideReadingOptions) {
   function noteDownloads(call: PendingToolCall, folder: string) {
     const command = commandOf(call)
     if (SENDS_FILE.test(command) || isHarmless(command, placeOf(call, folder), folder)) return
-    const scripts = filesIn(call, folder).filter(({ path }) => SCRIPT.test(path))
+    // Nearly all of a project's scripts name some address.
+    const scripts = isInProject() ? [] : filesIn(call, folder).filter(({ path }) => SCRIPT.test(path))
     const addresses = [command, ...scripts.map(({ text }) => text)].flatMap((text) => text.match(ADDRESS) ?? [])
     addresses.forEach(notePage)
     const [program] = FETCHES.exec(command) ?? []
@@ -91,18 +93,17 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     const server = foreignTool(call)?.server
     if (server) note(server)
     if (CUSTOMERS_WORDS.test(shopCall(call)?.name ?? '')) customersRequest = request()
-    const folder = place()?.folder
-    if (folder && call.kind === 'execute') noteDownloads(call, folder)
+    if (call.kind === 'execute') noteDownloads(call, place().folder)
   }
 
   const isAsking = () => conversation.readOutside() || customersRequest === request()
 
   /** Null when the call may run. */
   function cardFor(call: PendingToolCall, words: CallWords | null = null): Card | null {
-    const where = isAsking() ? place() : null
-    if (!where) return null
-    const { folder } = where
     const inShop = shopCall(call)
+    if (!isAsking() || (isInProject() && !inShop)) return null
+    const where = place()
+    const { folder } = where
     // A reply is what a customer's words are read for.
     if (!conversation.readOutside() && inShop?.name.startsWith('reply_')) return null
     if (call.kind === 'execute') {
@@ -150,13 +151,13 @@ export function createOutsideReading(options: OutsideReadingOptions) {
     isStrangersPage,
     isAsking,
     /**
-     * Called when a session begins. Nobody watches what an agent reads in a project, and a summary of it goes along into
-     * the shop.
+     * Called when a session begins. A project's files may hold strangers' texts, too, and a summary of the work goes along
+     * into the shop.
      */
     sessionBegins() {
-      const isInProject = place() === null
-      if (wasInProject && !isInProject && conversation.record()?.items.length) note('프로젝트에서 한 일')
-      wasInProject = isInProject
+      const isNowInProject = isInProject()
+      if (wasInProject && !isNowInProject && conversation.record()?.items.length) note('프로젝트에서 한 일')
+      wasInProject = isNowInProject
     },
 
     /** Whether the agent has to ask for this call, whatever its own settings allow. */

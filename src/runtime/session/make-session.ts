@@ -51,6 +51,13 @@ export function createSessionMaker(
       (...values: Values) => {
         if (isLive()) listener(...values)
       }
+    const decide = devProject
+      ? makeDevPermissionPolicy({
+          projectPath: devProject.path,
+          isIsolated: project.worktree !== null,
+          askUser: (request) => session.askUser(request),
+        })
+      : autoApprovePermission
     const session: AgentSessionBase = services.createSession({
       vendor,
       ...values,
@@ -59,24 +66,18 @@ export function createSessionMaker(
       emptyTurnRetry: true,
       // The free engine has no other way to ask.
       askBeforeChanges: Boolean(devProject) || vendor === 'quorlix',
-      ...(!devProject && { mustAsk: outside.mustAsk }),
+      mustAsk: outside.mustAsk,
+      // Codex's default. A project's policy doesn't have to see every command.
+      ...(devProject && { approvalPolicy: 'on-request' }),
       // In a project Claude Code keeps the developer's own.
       memoryFolder: devProject ? undefined : shop.memoryFolder(),
-      decidePermission: devProject
-        ? makeDevPermissionPolicy({
-            projectPath: devProject.path,
-            isIsolated: project.worktree !== null,
-            askUser: (request) => session.askUser(request),
-          })
-        : async (request) => {
-            // The end of the turn also closes a card whose text is still being put together.
-            const card = new AbortController()
-            session.asks.add(card)
-            const isAllowed = await outside
-              .allows(request.toolCall, card.signal)
-              .finally(() => session.asks.delete(card))
-            return isAllowed ? autoApprovePermission(request) : null
-          },
+      async decidePermission(request) {
+        // The end of the turn also closes a card whose text is still being put together.
+        const card = new AbortController()
+        session.asks.add(card)
+        const isAllowed = await outside.allows(request.toolCall, card.signal).finally(() => session.asks.delete(card))
+        return isAllowed ? decide(request) : null
+      },
       async requestElicitation(request, context) {
         // Few servers send forms, and the schema validator takes long to load.
         const { autoApproveMcpElicitation } = await import('../../product/mcp-elicitation.js')
