@@ -37,6 +37,7 @@ it.each([
   ['mkdir -p 2026 && mv a.csv 2026/b.csv', false],
   ['mv notes.md ..', true],
   ['cp -t.. notes.md', true],
+  ['cd drafts && cp -s ../notes.md a.md && mv a.md ..', true],
   ['cp notes.md .claude/settings.json', true],
   ['echo {} > .mcp.json', true],
   ['echo x > ../notes.md', true],

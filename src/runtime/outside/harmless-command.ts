@@ -57,8 +57,8 @@ const PRINTERS: Record<string, RegExp | null> = {
 }
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
-/** Other folders could follow it without a space. */
-const TARGET = /t/
+/** Another folder can follow `-t` without a space, and a link that `-s` makes leads elsewhere once it is moved. */
+const LEADS_OUT = /[st]/
 
 /** `.*` can also stand for the folder above. */
 const mayExpand = (pattern: string, program = '') => PRINTERS[program] === null && !/(^|\/)\.[^/]*[*?]/.test(pattern)
@@ -115,7 +115,7 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (!isWriter && !Object.hasOwn(PRINTERS, program)) return false
   if (program === 'echo' || program === 'printf') return true
   if (program === '>' && values.length !== 1) return false
-  const refused = isWriter ? TARGET : PRINTERS[program]
+  const refused = isWriter ? LEADS_OUT : PRINTERS[program]
   const isOption = (value: string) => value.startsWith('-')
   const options = values.filter(isOption)
   if (options.some((option) => /[/=]|:./.test(option))) return false
