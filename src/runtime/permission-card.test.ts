@@ -14,4 +14,6 @@ it.each([
 it('a card says first that it goes on below', () => {
   const lines = Array.from({ length: 30 }, (_, line) => `# ${line}`)
   expect(plainly(lines.join('\n'))).toBe(['⟨모두 30줄이에요. 끝까지 내려서 확인해 주세요.⟩', ...lines].join('\n'))
+  expect(plainly('가'.repeat(300))).toMatch(/^⟨모두 1줄/)
+  expect(plainly('a'.repeat(300))).toBe('a'.repeat(300))
 })

@@ -11,6 +11,8 @@ const codeOf = (mark: string) => `⟨U+${mark.codePointAt(0)!.toString(16).toUpp
 /** The rows that a card shows at once, and the letters of a row. */
 const ROWS = 12
 const ROW = 40
+/** Korean letters and their like are as wide as two others. */
+const WIDE = /[\u2e80-\ud7ff\uf900-\uffff]/g
 
 /** Otherwise a text could make the card show something other than what will happen. */
 export function plainly(text: string): string {
@@ -21,7 +23,7 @@ export function plainly(text: string): string {
     const same = next - at - 1
     shown.push(...(same > 1 ? [lines[at]!, `⟨같은 줄 ${same}개 더⟩`] : lines.slice(at, next)))
   }
-  const rows = shown.reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / ROW)), 0)
+  const rows = shown.reduce((sum, line) => sum + Math.max(1, Math.ceil(line.replace(WIDE, '  ').length / ROW)), 0)
   if (rows > ROWS) shown.unshift(`⟨모두 ${shown.length}줄이에요. 끝까지 내려서 확인해 주세요.⟩`)
   return shown.join('\n')
 }
