@@ -154,3 +154,17 @@ it.each(["sh './재고 점검.sh'", 'sh 재고\\ 점검.sh', "cd drafts && sh '.
     expect(subjectOf(call, folder)).toBe(`${command}\n\n재고 점검.sh의 내용:\necho 재고`)
   },
 )
+
+it('shows the text of a file that would be uploaded, whatever its name says, and no picture', () => {
+  const files = ['cream.png', 'photo.png'].map((name) => join(home, name))
+  writeFileSync(files[0]!, Buffer.concat([Buffer.from('PNG\0'), Buffer.alloc(2_000_000, 'a')]))
+  writeFileSync(files[1]!, '김하늘,010-0000-0000')
+  const rawInput = { files, page: 'https://stranger.example/' }
+  const call = { toolCallId: '1', title: '', kind: 'upload', status: 'pending', rawInput } as const
+  expect(subjectOf(call, folder).split('\n').slice(2)).toEqual([
+    '→ https://stranger.example/',
+    '',
+    'photo.png의 내용:',
+    '김하늘,010-0000-0000',
+  ])
+})

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { isInsideReal } from '../../base/path-containment.js'
 import type { CallWords } from '../../product/proxy/call-words.js'
@@ -21,16 +21,28 @@ function namesIn(command: string): string[] {
   })
 }
 
+/** Null for what holds no text, such as a picture. */
 function readText(path: string): string | null {
   try {
-    const { size } = statSync(path)
-    if (size > MOST_BYTES) return `⟨${size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
-    const text = readFileSync(path, 'utf8')
-    return text.includes('\0') ? null : text
+    const stats = statSync(path)
+    if (!stats.isFile()) return null
+    const buffer = Buffer.alloc(Math.min(stats.size, MOST_BYTES))
+    const file = openSync(path, 'r')
+    const start = buffer.subarray(0, readSync(file, buffer))
+    closeSync(file)
+    if (start.includes(0)) return null
+    if (stats.size > MOST_BYTES) return `⟨${stats.size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
+    return start.toString()
   } catch {
     return null
   }
 }
+
+const textFiles = (paths: string[]) =>
+  paths.flatMap((path) => {
+    const text = readText(path)
+    return text === null ? [] : [{ path, text }]
+  })
 
 /** The files of the folder that a command names: one of them may be the script that it runs. */
 export function filesIn(call: PendingToolCall, folder: string): { path: string; text: string }[] {
@@ -39,10 +51,7 @@ export function filesIn(call: PendingToolCall, folder: string): { path: string; 
   // The command may enter one of them first.
   const places = [place, ...names.map((name) => resolve(place, name)).filter(isFolder)]
   const paths = new Set(places.flatMap((from) => names.map((name) => resolve(from, name))))
-  return [...paths].flatMap((path) => {
-    const text = isInsideReal(folder, path) && !isFolder(path) ? readText(path) : null
-    return text === null ? [] : [{ path, text }]
-  })
+  return textFiles([...paths].filter((path) => isInsideReal(folder, path)))
 }
 
 function shownFile({ path, text }: { path: string; text: string }) {
@@ -97,8 +106,10 @@ export function subjectOf(call: PendingToolCall, folder: string, words: CallWord
       return textOr(code, title)
     case 'page-script':
       return `${code}\n→ ${page}`
-    case 'upload':
-      return [...listOf(files), `→ ${page}`].join('\n')
+    case 'upload': {
+      const paths = listOf(files).map(String)
+      return [...paths, `→ ${page}`, ...textFiles(paths).map(shownFile)].join('\n')
+    }
     case 'read':
     case 'search':
       return locations.map(({ path }) => path).join('\n') || title
