@@ -333,6 +333,13 @@ const CASES: Record<string, Case> = {
     saved: 'draft',
     reports: /invalid_value|이름이 같은 선택지/,
   },
+  'one more choice in a list of several, and a click on one': {
+    page: `<select multiple aria-label="분류" onchange="saved.push([...selectedOptions].map(({ text }) => text))">
+      <option selected>신상품<option>기획전<option>비누</select><script>saved = []</script>`,
+    use: async ({ select, click }) => `${await select('분류', '기획전')} ${await click('비누')}`,
+    saved: [['신상품', '기획전'], ['비누']],
+    reports: /신상품, 기획전.* 비누$/,
+  },
   'a list whose field takes no pointer': {
     page: `<div onclick="saved = '열림'"><input role="combobox" aria-label="택배사" style="pointer-events: none"></div>`,
     use: ({ click }) => click('택배사'),
@@ -371,7 +378,7 @@ async function openWorkBrowser(shown: boolean) {
       return step({ action: 'click', ref: last })
     },
     clickAgain: () => step({ action: 'click', ref: last }),
-    select: async (name, value) => step({ action: 'select', ref: await ref(name, 'combobox'), value }),
+    select: async (name, value) => step({ action: 'select', ref: await ref(name, '(combobox|listbox)'), value }),
     press: (key) => step({ action: 'press', key: key as 'Escape' }),
   }
   return { open, read, used }

@@ -344,7 +344,7 @@ export async function fillField(
   return readBack(before)
 }
 
-/** `isReset`: the list holds another value than the chosen one. */
+/** `isReset`: the list holds another value than the chosen one. Of several choices, the others are named as well. */
 export interface Chosen {
   value: string
   label: string
@@ -370,9 +370,19 @@ export const SELECT = `async function (wanted, advice) {
   ${HAS_FOCUS}
   ${PRESS}
   if (!hasFocus(this)) press(this)
-  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
+  if (this.multiple) option.selected = true
+  else Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
   // A page may refuse the choice, or carry it out at once and reset the list.
   await ${NEXT_TASK_SCRIPT}
-  return { value: this.value, label: option.text.trim(), isReset: this.value !== option.value }
+  const chosen = [...this.selectedOptions]
+  const names = chosen.map(({ text }) => text.trim()).join(', ')
+  const isReset = !chosen.some(({ value }) => value === option.value)
+  return { value: this.multiple ? names : this.value, label: isReset ? option.text.trim() : names, isReset }
+}`
+
+/** All that is chosen in a list of several choices after a click on one, which drops the others. */
+export const CHOSEN = `function () {
+  const list = this.closest?.('select[multiple]')
+  return list ? [...list.selectedOptions].map(({ text }) => text.trim()).join(', ') : undefined
 }`

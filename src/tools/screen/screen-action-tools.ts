@@ -47,7 +47,7 @@ export const buildActionTools = (actions: ScreenActions) => [
     run: async ({ ref, double }) =>
       actionOutcome(
         await actions.click(refArg(ref), { double: double === true }),
-        ({ name }) => `"${name}"을 눌렀어요.`,
+        ({ name, chosen }) => `"${name}"을 눌렀어요.${chosen === undefined ? '' : ` 목록에서 지금 고른 것: ${chosen}`}`,
       ),
   }),
   defineTool({

@@ -1,7 +1,7 @@
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import type { KeyName } from '../keys.js'
-import { expectFilter } from '../page-fields.js'
+import { CHOSEN, expectFilter } from '../page-fields.js'
 import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
@@ -20,6 +20,12 @@ export type BatchOperation = { ref: string } & (
   | { type: 'type'; text: string; clear: boolean }
   | { type: 'select'; value: string }
 )
+
+interface Clicked {
+  name: string
+  /** All that is chosen now, in a list of several choices. */
+  chosen?: string
+}
 
 interface ScreenBatchStep extends Partial<Filled> {
   index: number
@@ -71,12 +77,14 @@ export function createScreenActions(
     return isStop(outcome) ? outcome : { ...outcome, text: await settleAndSnapshot() }
   }
 
-  async function clickTarget({ node, name, role }: ScreenTarget, double: boolean): Promise<Stop | { name: string }> {
+  async function clickTarget({ node, name, role }: ScreenTarget, double: boolean): Promise<Stop | Clicked> {
     const [stop, refused] = await Promise.all([guard.gateCheck(node), page.callOnNode<string>(node, UNCLICKABLE_FN)])
     if (stop || refused) return stop ?? { refused }
     const prevented = await guard.click(node, double ? 2 : 1)
-    if (role === 'option') expectFilter(page)
-    return prevented ?? { name }
+    if (prevented || role !== 'option') return prevented ?? { name }
+    expectFilter(page)
+    // The click may have removed the list, or left the page.
+    return { name, chosen: await page.callOnNode<string>(node, CHOSEN).catch(() => undefined) }
   }
 
   /** Fills fields of the latest snapshot, and stops at the first problem. Completed steps are not undone. */
@@ -128,7 +136,7 @@ export function createScreenActions(
     batch,
 
     async click(ref: string, { double = false } = {}) {
-      return finish<{ name: string }>(await onTarget(ref, (target) => clickTarget(target, double)))
+      return finish<Clicked>(await onTarget(ref, (target) => clickTarget(target, double)))
     },
 
     async type(ref: string, text: string, { clear = true, submit = false } = {}) {

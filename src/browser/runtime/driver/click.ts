@@ -1,4 +1,4 @@
-import { expectFilter } from '../../../tools/page-fields.js'
+import { CHOSEN, expectFilter } from '../../../tools/page-fields.js'
 import { isBrowserError } from '../browser-error.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { recoverClick } from './click-recovery.js'
@@ -58,7 +58,10 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
       fields = { inputMode: 'dom', verification: 'unverified' }
       await domClick(command, element)
     } else await clickElement(command, element, centre)
-    if (element.item.role === 'option') expectFilter(command.page)
+    if (element.item.role === 'option') {
+      expectFilter(command.page)
+      fields = { ...fields, value: await command.call(element, CHOSEN) }
+    }
     if (before.checkable) await verifyChecked(command, element, before)
   } catch (error) {
     if (element.item.role === 'option' && hasCode(error, 'element_not_visible')) {
