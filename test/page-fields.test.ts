@@ -171,7 +171,7 @@ const CASES: Record<string, Case> = {
     saved: '모바일',
   },
   'a search whose list opens at an input, and closes when its field is left': {
-    page: `<input aria-label="상품" oninput="found.hidden = false" onblur="found.hidden = true">
+    page: `<input aria-label="상품" oninput="found.hidden = false" onblur="setTimeout(() => { found.hidden = true }, 200)">
       <div id="found" hidden onmousedown="return false"><button onclick="saved = textContent">진정 크림</button></div><script>saved = ''</script>`,
     async use({ fill, click }) {
       await fill('상품', '크림')
@@ -179,6 +179,16 @@ const CASES: Record<string, Case> = {
     },
     saved: '진정 크림',
   },
+  ...Object.fromEntries(
+    ['input', 'textarea'].map((kind): [string, Case] => [
+      `a note that is saved when its field is left, ${kind}`,
+      {
+        page: `<${kind} id="note" aria-label="메모"></${kind}><script>saved = new Promise((save) => { note.onblur = () => save(note.value) })</script>`,
+        use: ({ fill }) => fill('메모', '문 앞에'),
+        saved: '문 앞에',
+      },
+    ]),
+  ),
   'a search whose list follows after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => { first.textContent = value }, 300)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">

@@ -22,6 +22,8 @@ type SendInput = <Method extends keyof InputCommands>(method: Method, params: In
 
 const FILTER_MS = 400
 const HOLD_MS = 100
+/** By then a search has shown its list, also from a slow server. */
+const REACTION_MS = 1500
 
 /**
  * Many pages filter a list only a moment after one has typed, or chosen what to filter by. Until then a look reads the old
@@ -131,6 +133,10 @@ export const FIELD_KIND = `function () {
   return { takes, hasFocus: element.ownerDocument.hasFocus() && hasFocus(element) }
 }`
 
+/** Leaving these would close a list, or a table's cell. Of a date, only the calendar closes. */
+const STAYS = `'[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
+    '[role=grid], [role=treegrid]'`
+
 /**
  * Selects what a field holds, or puts the caret behind it: the press has left it in the middle. In an editor that had the
  * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters.
@@ -165,6 +171,20 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     })
     selection.selectAllChildren(this)
     await isNoticed
+  }
+  // Some pages save a line of words only when its field is left. It may be a search as well, whose list would close.
+  if (this.matches('input') && /^\\D/.test(text) && !this.closest(${STAYS})) {
+    let hasReacted = false
+    const reactions = new MutationObserver((changes) => { hasReacted ||= changes.some(({ target }) => target !== this) })
+    for (const root of [this.ownerDocument, this.getRootNode()]) {
+      reactions.observe(root, { subtree: true, childList: true, attributes: true })
+    }
+    setTimeout(() => {
+      reactions.disconnect()
+      if (hasReacted || !hasFocus(this)) return
+      this.blur()
+      this.focus({ preventScroll: true })
+    }, ${REACTION_MS})
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   return { before, isCell, hasOneLine: this.matches('input, [role=spinbutton]') }
@@ -220,8 +240,8 @@ const SET_VALUE = `function (wanted, clear) {
 }`
 
 /**
- * What a field shows once it is left: many pages correct a value only then. It gets the focus back for the next key. A list
- * that follows the text would close, as would a table's cell.
+ * What a field shows once it is left: many pages correct a number or a date only then, and save a note. It gets the focus
+ * back for the next key. A line of words may be a search, whose list would close, as would a table's cell.
  */
 const READ_BACK = `async function (isTyped) {
   ${HAS_FOCUS}
@@ -231,9 +251,8 @@ const READ_BACK = `async function (isTyped) {
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
   const typed = this.value
-  const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
-    '[role=grid], [role=treegrid]'
-  const isLeft = typed !== undefined && hasFocus(this) && !this.closest(stays)
+  const mayBeLeft = typed !== undefined && hasFocus(this) && !this.closest(${STAYS})
+  const isLeft = mayBeLeft && (!isTyped || this.matches('textarea, [aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
   // Some calendars show which date they have read only after a press elsewhere. That would close the list of a search.
   if (isLeft && isTyped && /^\\d{4}\\D+\\d/.test(typed)) {
     for (const type of ['mousedown', 'mouseup']) {
@@ -241,13 +260,10 @@ const READ_BACK = `async function (isTyped) {
     }
   }
   if (isLeft) this.blur()
+  else if (mayBeLeft) this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
-  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) {
-    this.focus({ preventScroll: true })
-    // The list of a search has closed, and opens only at an input.
-    if (value === typed && /^\\D/.test(typed)) this.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
-  }
+  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
   return { value, typed, isMoved, isLeft }
 }`
 
