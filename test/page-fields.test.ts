@@ -350,6 +350,27 @@ const CASES: Record<string, Case> = {
     saved: [['신상품', '기획전'], ['비누']],
     reports: /신상품, 기획전.* 비누$/,
   },
+  'an editor of code, which takes the keys in a hidden field': {
+    page: `<div style="overflow: hidden; position: relative; width: 3px; height: 0">
+      <textarea id="keys" aria-label="본문" style="position: absolute; width: 900px"></textarea></div>${SAVE('text')}<script>
+      let text = '옛 글'
+      keys.onkeydown = ({ key, ctrlKey, metaKey }) => {
+        if (key === 'a' && (ctrlKey || metaKey)) keys.value = text
+        if (key === 'ArrowRight') keys.value = ''
+      }
+      keys.onbeforeinput = () => { if (keys.value) text = '' }
+      keys.oninput = () => {
+        text = keys.value + text
+        keys.value = ''
+      }</script>`,
+    async use({ fill, click }) {
+      const report = await fill('본문', '새 글')
+      await click('저장')
+      return report
+    },
+    saved: '새 글',
+    reports: /^(새 글|"본문"에 입력했어요\.)$/,
+  },
   'a list whose field takes no pointer': {
     page: `<div onclick="saved = '열림'"><input role="combobox" aria-label="택배사" style="pointer-events: none"></div>`,
     use: ({ click }) => click('택배사'),

@@ -5,6 +5,8 @@ export interface KeyFields {
   windowsVirtualKeyCode: number
   nativeVirtualKeyCode: number
   text?: string
+  /** 2 for Ctrl, 4 for Cmd. */
+  modifiers?: number
 }
 
 const named = (key: string, virtualKey: number): KeyFields => ({
@@ -37,6 +39,9 @@ const eventsOf = (fields: KeyFields) =>
   ] as const
 
 export type KeyEvent = ReturnType<typeof eventsOf>[number]
+
+/** Editors of code mark their text only at this key. */
+export const SELECT_ALL = eventsOf({ ...named('a', 65), modifiers: process.platform === 'darwin' ? 4 : 2 })
 
 /** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
 export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { type KeyEvent, keyEvents, signEvents } from './keys.js'
+import { type KeyEvent, keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT } from './next-task.js'
 
 /**
@@ -142,6 +142,8 @@ const STAYS = `'[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=list
  * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters.
  */
 const PLACE_CARET = `async function (text, clear, hadFocus) {
+  ${PARENT}
+  ${SQUEEZED}
   ${HAS_FOCUS}
   ${PRESS}
   // A calendar lies over it.
@@ -187,6 +189,7 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     }, ${REACTION_MS})
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
+  if (this.matches('textarea') && isSqueezed(this)) return { isCell, hasOneLine: false, isCode: true }
   return { before, isCell, hasOneLine: this.matches('input, [role=spinbutton]') }
 }`
 
@@ -310,10 +313,12 @@ export async function fillField(
   const press = async (events: readonly InputCommands['Input.dispatchKeyEvent'][]) => {
     await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
   }
-  async function readBack(before?: string): Promise<Kept> {
+  async function readBack(before?: string, isCode = false): Promise<Kept> {
     expectFilter(page)
+    if (isCode) await press(SELECT_ALL)
     type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean }
     const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text')
+    if (isCode) await press(keyEvents('ArrowRight'))
     page.isInField = !isLeft
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
     return { value, isTaken, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
@@ -323,12 +328,9 @@ export async function fillField(
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  const { before, isCell, hasOneLine } = await call<{ before?: string; isCell: boolean; hasOneLine: boolean }>(
-    PLACE_CARET,
-    text,
-    clear,
-    hasFocus,
-  )
+  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode?: true }
+  const { before, isCell, hasOneLine, isCode } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
+  if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
   const isPasted = before === undefined && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
   if (!text) {
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
@@ -349,7 +351,7 @@ export async function fillField(
     // Some editors leave the caret before a line break at the end.
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
   }
-  const kept = await readBack(before)
+  const kept = await readBack(before, isCode)
   if (before === undefined || !clear || kept.isTaken) return kept
 
   // Some masks take a value only as a whole, and only into an empty field.

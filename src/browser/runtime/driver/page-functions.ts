@@ -74,8 +74,9 @@ export const ACTION_STATE = `function () {
   let owner = hit
   while (owner && owner !== this) owner = parentOf(owner)
   const state = {
+    // Editors of code take the keys in a text area that nobody sees.
     visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' &&
-      style.pointerEvents !== 'none' && !isSqueezed(this),
+      style.pointerEvents !== 'none' && (this.localName === 'textarea' || !isSqueezed(this)),
     disabled: this.disabled === true || this.matches(':disabled'),
     readOnly: this.readOnly === true,
     obscured: !owner && !(hit && hit === this.getRootNode().host && this.querySelector('slot')),
