@@ -20,7 +20,7 @@ interface InputCommands {
 }
 type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
 
-const FILTER_MS = 400
+const FILTER_MS = 600
 const HOLD_MS = 100
 /** By then a search has shown its list, also from a slow server. */
 const REACTION_MS = 1500

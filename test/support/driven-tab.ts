@@ -12,15 +12,18 @@ const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css' }
 
 /**
  * In a page, OTHER is replaced by the same server's address with another host name. Installed packages are below
- * /node_modules.
+ * /node_modules. With `?ms=300` the answer takes that long.
  */
 export async function openSite(pages: Record<string, string>) {
   const site = await openServer(({ url = '' }, response) => {
-    const { pathname } = new URL(url, site)
+    const { pathname, searchParams } = new URL(url, site)
     const type = TYPES[pathname.split('.').at(-1) ?? '']
     response.setHeader('content-type', `${type ?? 'text/html'}; charset=utf-8`)
     if (type) response.end(readFileSync(new URL(`../..${pathname}`, import.meta.url)))
-    else response.end(`<!doctype html>${(pages[pathname] ?? '').replaceAll('OTHER', other)}`)
+    else {
+      const text = `<!doctype html>${(pages[pathname] ?? '').replaceAll('OTHER', other)}`
+      setTimeout(() => response.end(text), Number(searchParams.get('ms')))
+    }
   })
   const other: string = site.replace('127.0.0.1', 'localhost')
   return { site, other }

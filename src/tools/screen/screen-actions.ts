@@ -57,7 +57,7 @@ export function createScreenActions(
   options: ScreenViewOptions & { wrenfieldOrigin: string; onGate(hit: ScreenGateHit): void },
 ) {
   const { view, page, wrenfieldOrigin, onGate } = options
-  const { withRef, settleAndSnapshot, currentBinding, snapshotBinding, lastShot, ...looking } =
+  const { withRef, settle, settleAndSnapshot, currentBinding, snapshotBinding, lastShot, ...looking } =
     createScreenView(options)
   const guard = createScreenGuard(page, wrenfieldOrigin, onGate)
   const inputs = createScreenInputs(page, guard)
@@ -141,8 +141,10 @@ export function createScreenActions(
 
     async type(ref: string, text: string, { clear = true, submit = false } = {}) {
       const outcome = await onTarget(ref, (target) => inputs.type(target, text, clear))
-      const stop = submit && !isStop(outcome) ? await guard.press('Enter') : null
-      return finish<Filled>(stop ?? outcome)
+      if (!submit || isStop(outcome)) return finish<Filled>(outcome)
+      // It may choose from a list that follows the text.
+      await settle()
+      return finish<Filled>((await guard.press('Enter')) ?? outcome)
     },
 
     async select(ref: string, value: string) {

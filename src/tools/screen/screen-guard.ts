@@ -136,7 +136,6 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
 
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */
     async press(key: KeyName): Promise<Stop | null> {
-      await page.filtered
       const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
       return stop ?? deliver(() => page.keyPress(key))
     },

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { compactAxTree, inTreeOrder, isStill, roleOf } from '../ax-tree.js'
@@ -13,6 +14,7 @@ import type { ScreenPage } from './screen-page.js'
 import { calloutScript } from './screen-page-scripts.js'
 import { createRefStore, formatSnapshot } from './screen-snapshot.js'
 
+const IDLE_LIMIT_MS = 1000
 const TEAL = { r: 14, g: 124, b: 107 }
 /** The protocol's messages for an element that was removed from the page. */
 const NODE_GONE_RE = /no node|find node|does not belong|detached|compute box model|layout object/i
@@ -77,13 +79,16 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return formatSnapshot(read) + messageNote(messages) + (isLoading ? STILL_LOADING : '')
   }
 
-  async function settledSnapshot(maxItems?: number, limits = { idleMs: 500, timeoutMs: 8000 }) {
+  /** Waits for what the last action has brought. Returns whether it is complete. */
+  async function settle(limits = { idleMs: 100, timeoutMs: 4000 }) {
     await page.filtered
-    // The requests that an input has started must be known before they can be waited for.
-    await page.evaluate(IDLE_SCRIPT).catch(() => {})
-    const { settled } = await capture.settle(limits)
-    return snapshot(maxItems, !settled)
+    // The requests that an input has started must be known before they can be waited for. Some pages are never idle.
+    await Promise.race([page.evaluate(IDLE_SCRIPT).catch(() => {}), pause(IDLE_LIMIT_MS)])
+    return (await capture.settle(limits)).settled
   }
+
+  const settledSnapshot = async (maxItems?: number, limits?: { idleMs: number; timeoutMs: number }) =>
+    snapshot(maxItems, !(await settle(limits)))
 
   /** Runs a step on the element of a reference. An outdated one, or one whose element was removed, fails as stale. */
   async function withRef<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
@@ -101,7 +106,8 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   }
 
   return {
-    snapshot: (maxItems?: number) => settledSnapshot(maxItems, { idleMs: 100, timeoutMs: 4000 }),
+    settle,
+    snapshot: settledSnapshot,
     withRef,
     currentBinding,
     snapshotBinding: (): SnapshotBinding | null => latest,
@@ -110,7 +116,8 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
       // Retried once: the action may have replaced the document during the first attempt.
-      return settledSnapshot().catch(() => settledSnapshot())
+      const read = () => settledSnapshot(undefined, { idleMs: 500, timeoutMs: 8000 })
+      return read().catch(read)
     },
 
     /** Returns the element's name. */

@@ -62,8 +62,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
         return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }
       }),
     async act(args, context) {
-      // Code often reads what the last action has brought.
-      if (args.action === 'evaluate') await run(context, untilLoaded)
+      // Code often reads what the last action has brought, and Enter chooses from it.
+      if (['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
