@@ -40,9 +40,10 @@ async function open({ onTestFinished }: TestContext, { mcpToken = '', tokenSecon
   })
   Object.assign(cookies, { get: async () => (world.member === null ? [] : [sessionCookie()]) })
   const notices: string[] = []
+  const state: { memberId: string | null } = { memberId: null }
   const task = {
     id: 't',
-    state: { set() {} },
+    state: { get: () => state, set: (change: object) => void Object.assign(state, change) },
     sendToChat() {},
     features: () => ({
       taskCards: { followShop() {} },
@@ -193,6 +194,16 @@ test.concurrent('a message from before the next member has signed in is not sent
   change({ member: 2 })
   expect(await shop.prepareTurn(atOnce)).toContain('다른 분이 로그인해서')
   expect(await shop.prepareTurn(atOnce)).toBeNull()
+
+  expect(shop.memoryFolder()).toContain('member-2')
+  change({ member: null })
+  await shop.identity.settled()
+  expect(shop.memoryFolder()).toBeNull()
+  const signsInMeanwhile = () => {
+    change({ member: 1 })
+    return shop.identity.settled()
+  }
+  expect(await shop.prepareTurn(signsInMeanwhile)).toContain('다른 분이 로그인해서')
 })
 
 test.concurrent('a conversation whose tools ran without a shop is told when it gets one', async (context) => {

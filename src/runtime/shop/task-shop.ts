@@ -149,9 +149,9 @@ export function createTaskShop(
       givenFolder = workspaceFolder()
       return givenFolder
     },
-    /** Where Claude Code keeps its memory; null without a member or a shop. */
+    /** Where Claude Code keeps its memory; null while nobody is signed in, or without a shop. */
     memoryFolder() {
-      const { memberId } = conversation
+      const { memberId } = state.get()
       const tenantId = getTenantId()
       return memberId && tenantId ? claudeMemory(userDataDir, memberId, tenantId) : null
     },
@@ -166,19 +166,22 @@ export function createTaskShop(
      * whatever changes later, and belongs to the member of `part`. Returns why it is refused, or null.
      */
     async prepareTurn(sessionSettled: () => Promise<void>, part: number): Promise<string | null> {
-      const isSure = await confirmLogin()
       // It was written or spoken by the member before, whose page is about to go.
-      if (conversation.part !== part) return OTHER_MEMBER
+      const isOtherMember = () => conversation.part !== part
+      const isSure = await confirmLogin()
+      if (isOtherMember()) return OTHER_MEMBER
       if (!isSure) {
         if (identity.hasAnswer()) return UNKNOWN_SHOP
         // The server has been unreachable since the task opened. An agent without its tools can't act on a wrong shop.
         await sessionSettled()
+        if (isOtherMember()) return OTHER_MEMBER
         return link.source ? UNKNOWN_SHOP : null
       }
       conversation.takeOver()
       conversationShop.pinToShownShop()
       // Another shop or member may have caused a new session just now.
       await sessionSettled()
+      if (isOtherMember()) return OTHER_MEMBER
       if (conversation.pinnedShop() || !link.source) return null
       // A web login's tools work for whichever shop is open.
       if (link.source === 'web' && (!identity.hasAnswer() || conversationShop.current())) return UNKNOWN_SHOP
