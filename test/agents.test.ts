@@ -298,7 +298,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     writeFileSync(path, settings)
   })
 
-  itIf(column.vendor === 'claude')('takes no orders of other sessions, and gives none for later', async () => {
+  itIf(column.vendor === 'claude')('takes no orders of other sessions', async () => {
     const sdk = await loadSdk()
     // As in a terminal, without what the app sets.
     const query: ClaudeSdk['query'] = ({ prompt, options }) =>
@@ -311,14 +311,11 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const delivery = () => rig.model.requests.find(({ turn }) => /cross-session/i.test(turn.request))?.turn.request
     await expect.poll(delivery).toContain('was refused')
     terminal.session.dispose()
+  })
 
-    for (const call of [
-      'SendMessage {"to":"main","message":"안녕","summary":"인사"}',
-      'RemoteTrigger {"action":"list"}',
-      'Skill {"skill":"schedule"}',
-      'Skill {"skill":"update-config"}',
-    ]) {
-      expect((await ask(`도구 ${call}`)).text).toMatch(/No such tool available|is disabled/)
+  itIf(column.orders)('gives no orders to other sessions, and none for later', async () => {
+    for (const call of column.orders!) {
+      expect((await ask(`도구 ${call}`)).text).toMatch(/No such tool available|is disabled|rule which prevents you/)
     }
   })
 

@@ -21,6 +21,13 @@ export const claude: AgentColumn = {
   },
   setting: { id: 'model', value: 'sonnet', model: 'claude-sonnet' },
   features: ['question card', 'plan card', 'steering', 'subagents'],
+  orders: [
+    'SendMessage {"to":"main","message":"안녕","summary":"인사"}',
+    'RemoteTrigger {"action":"list"}',
+    'Skill {"skill":"schedule"}',
+    'Skill {"skill":"update-config"}',
+    'Skill {"skill":"plugin-authoring"}',
+  ],
   afterRefusal: '허용되지 않았어요',
   failures: [
     ['한도 초과', { message: '사용량 한도에 닿았어요', code: 'rate_limit' }],

@@ -25,6 +25,8 @@ export interface AgentColumn {
   setting: { id: string; value: string; model: string }
   /** What not every agent has. */
   features: readonly ('question card' | 'plan card' | 'steering' | 'subagents')[]
+  /** Tool calls that would have another session act, or this one later. */
+  orders?: readonly string[]
   /** The answer after a refused tool call. OpenCode ends its turn there. */
   afterRefusal: string
   /** Requests that the model refuses, and what the turn's error must hold. */

@@ -99,8 +99,9 @@ export async function buildQueryOptions(
       disableAutoMode: 'disable',
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
-      // What these leave behind acts later: a task in the maker's cloud, and a hook for whoever works in the folder next.
-      skillOverrides: { schedule: 'off', 'update-config': 'off' },
+      // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, and
+      // a plugin that loads when the conversation is resumed, even if the user answered "Not now".
+      skillOverrides: { schedule: 'off', 'update-config': 'off', 'plugin-authoring': 'off' },
       // Its tidying-up reads the folder's other conversations.
       ...(memoryFolder && { autoMemoryDirectory: memoryFolder, autoDreamEnabled: false }),
       ...(strictMcp && { disableAllHooks: true }),
