@@ -21,6 +21,7 @@ export const opencode: AgentColumn = {
   },
   setting: { id: 'model', value: 'opencode-go/sample-mini', model: 'sample-mini' },
   features: ['subagents'],
+  orders: ['skill {"name":"customize-opencode"}'],
   afterRefusal: '명령을 실행해 볼게요.',
   failures: [
     ['로그인 오류', { message: '로그인이 필요해요' }],

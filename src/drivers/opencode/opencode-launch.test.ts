@@ -1,17 +1,18 @@
 import { expect, it } from 'vitest'
 import { opencodeConfigContent, opencodeLaunch, REVIEW_DENIED_PERMISSIONS } from './opencode-launch.js'
 
+const skill = { 'skill*': { 'customize-opencode': 'deny' } }
 const question = 'deny'
 
 it.each([
-  { title: 'no settings', own: undefined, content: { permission: { question } } },
-  { title: 'broken ones', own: '{"model":', content: { permission: { question } } },
-  { title: 'a list', own: '[1]', content: { permission: { question } } },
-  { title: 'rules that are none', own: '{"permission":"allow"}', content: { permission: { question } } },
+  { title: 'no settings', own: undefined, content: { permission: { ...skill, question } } },
+  { title: 'broken ones', own: '{"model":', content: { permission: { ...skill, question } } },
+  { title: 'a list', own: '[1]', content: { permission: { ...skill, question } } },
+  { title: 'rules that are none', own: '{"permission":"allow"}', content: { permission: { ...skill, question } } },
   {
     title: 'the user’s own',
     own: '{"model":"a/b","mcp":{"x":{}},"permission":{"question":"allow","bash":"ask","*":"allow"}}',
-    content: { model: 'a/b', mcp: { x: {} }, permission: { bash: 'ask', '*': 'allow', question } },
+    content: { model: 'a/b', mcp: { x: {} }, permission: { bash: 'ask', '*': 'allow', ...skill, question } },
   },
 ])('lays its settings over $title', ({ own, content }) => {
   // The order counts: the last matching rule applies.
@@ -47,7 +48,7 @@ it('lets a review read, whatever the user allows elsewhere', () => {
   const denied = Object.fromEntries(REVIEW_DENIED_PERMISSIONS.map((name) => [name, 'deny']))
   const content = contentOf(own, true)
   expect(content).toEqual({
-    permission: { read: 'ask', ...denied, question },
+    permission: { read: 'ask', ...skill, ...denied, question },
     agent: { ...agent, 'wrenfield-review': { mode: 'primary', permission: { '*_*': 'deny', ...denied } } },
     default_agent: 'wrenfield-review',
   })

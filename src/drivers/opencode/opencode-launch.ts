@@ -32,8 +32,14 @@ const REVIEW_AGENT = 'wrenfield-review'
 type Fields = Record<string, unknown>
 type Permissions = Record<string, 'deny' | 'allow'>
 
+/**
+ * The plugins that this skill writes run for whoever works in the folder next. A rule named "skill" would replace the
+ * user's own.
+ */
+const NO_PLUGIN_WRITING = { 'skill*': { 'customize-opencode': 'deny' } }
+
 /** The last matching rule wins in OpenCode, so a user's "*" must come before the app's own. */
-function overridePermissions(own: unknown, ours: Permissions): Fields {
+function overridePermissions(own: unknown, ours: Fields): Fields {
   const others = Object.entries(fieldsOf(own)).filter(([name]) => !Object.hasOwn(ours, name))
   return { ...Object.fromEntries(others), ...ours }
 }
@@ -55,7 +61,8 @@ export function opencodeConfigContent(
 ): string {
   const own = fieldsOf(parseJson(raw ?? ''))
   const mcp = fieldsOf(own.mcp)
-  const content: Fields = { ...own, permission: overridePermissions(own.permission, { ...extra, question: 'deny' }) }
+  const ours = { ...NO_PLUGIN_WRITING, ...extra, question: 'deny' }
+  const content: Fields = { ...own, permission: overridePermissions(own.permission, ours) }
   if (plugin) content.plugin = [...listOf(own.plugin), plugin]
   if (figma && !Object.hasOwn(mcp, FIGMA_SERVER_NAME)) {
     content.mcp = { ...mcp, [FIGMA_SERVER_NAME]: { type: 'remote', url: FIGMA_MCP_URL } }
