@@ -25,6 +25,7 @@ const CURLY_QUOTES = /[‘’‚‛“”„]/
  * a pattern like `*.csv`: a file's name can read as an option.
  */
 const PRINTERS: Record<string, RegExp | null> = {
+  awk: /^[^F]/,
   basename: null,
   cat: null,
   comm: null,
@@ -55,6 +56,8 @@ const PRINTERS: Record<string, RegExp | null> = {
   'Get-Location': null,
   'Select-String': null,
 }
+/** The scripts that only print: others could write files and run commands. */
+const PRINTING: Record<string, RegExp> = { awk: /^\{ *print[ $\d,]*\}$/, sed: /^\d+(,\d+)?p$/ }
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
 /** Another folder can follow `-t` without a space, and a link that `-s` makes leads elsewhere once it is moved. */
@@ -121,8 +124,7 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (options.some((option) => /[/=]|:./.test(option))) return false
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
-  // Its script could write files and run commands.
-  if (program === 'sed' && !(options.includes('-n') && /^\d+(,\d+)?p$/.test(rest.shift() ?? ''))) return false
+  if (Object.hasOwn(PRINTING, program) && !PRINTING[program]!.test(rest.shift() ?? '')) return false
   // PowerShell takes several files in one word, and shows its environment as a drive.
   if (rest.some((word) => /^\w{2,}:(?!\/\/)/.test(word))) return false
   const paths = rest.flatMap((word) => word.split(',')).map((path) => resolve(place, path))
