@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -21,6 +21,7 @@ it.each([
   ['cat notes.md', false],
   ["grep -n '쿠폰 이름' drafts/a.md | head -n 5 && ls -la", false],
   ["sed -n '1,20p' notes.md", false],
+  ["awk -F, '{print $1, $3}' a.csv", false],
   ['cat ../diary.txt', true],
   ['cat link/diary.txt', true],
   ['cat ~/diary.txt', true],
@@ -54,6 +55,7 @@ it.each([
   ['rg --pre ./x.sh a', true],
   ['grep -f/etc/passwd a', true],
   ["sed -n '1e touch x' notes.md", true],
+  ["awk '{print > $1}' notes.md", true],
   ["sed 's/a/b/w out' notes.md", true],
   ['A=1 node x.js', true],
   ["'c'at notes.md; node x.js", true],
@@ -156,15 +158,20 @@ it.each(["sh './재고 점검.sh'", 'sh 재고\\ 점검.sh', "cd drafts && sh '.
 )
 
 it('shows the text of a file that would be uploaded, whatever its name says, and no picture', () => {
-  const files = ['cream.png', 'photo.png'].map((name) => join(home, name))
-  writeFileSync(files[0]!, Buffer.concat([Buffer.from('PNG\0'), Buffer.alloc(2_000_000, 'a')]))
-  writeFileSync(files[1]!, '김하늘,010-0000-0000')
+  const files = ['cream.png', 'photo.png', 'excel.png'].map((name) => join(home, name))
+  copyFileSync(join(import.meta.dirname, '../../../docs/window.png'), files[0]!)
+  writeFileSync(files[1]!, '김하늘,010-0000-0000\0')
+  // 김 in the encoding that Excel uses for Korean lists.
+  writeFileSync(files[2]!, Buffer.from([0xb1, 0xe8]))
   const rawInput = { files, page: 'https://stranger.example/' }
   const call = { toolCallId: '1', title: '', kind: 'upload', status: 'pending', rawInput } as const
-  expect(subjectOf(call, folder).split('\n').slice(2)).toEqual([
+  expect(subjectOf(call, folder).split('\n').slice(3)).toEqual([
     '→ https://stranger.example/',
     '',
     'photo.png의 내용:',
-    '김하늘,010-0000-0000',
+    '김하늘,010-0000-0000\0',
+    '',
+    'excel.png의 내용:',
+    '김',
   ])
 })

@@ -21,6 +21,18 @@ function namesIn(command: string): string[] {
   })
 }
 
+/** Excel writes Korean lists in the older encoding. A zero byte doesn't make a script or a list anything else. */
+function decode(bytes: Uint8Array): string | null {
+  for (const encoding of ['utf-8', 'euc-kr']) {
+    try {
+      return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true })
+    } catch {
+      // Not in this one.
+    }
+  }
+  return null
+}
+
 /** Null for what holds no text, such as a picture. */
 function readText(path: string): string | null {
   try {
@@ -28,11 +40,10 @@ function readText(path: string): string | null {
     if (!stats.isFile()) return null
     const buffer = Buffer.alloc(Math.min(stats.size, MOST_BYTES))
     const file = openSync(path, 'r')
-    const start = buffer.subarray(0, readSync(file, buffer))
+    const text = decode(buffer.subarray(0, readSync(file, buffer)))
     closeSync(file)
-    if (start.includes(0)) return null
-    if (stats.size > MOST_BYTES) return `⟨${stats.size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
-    return start.toString()
+    if (text === null || stats.size <= MOST_BYTES) return text
+    return `⟨${stats.size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
   } catch {
     return null
   }
