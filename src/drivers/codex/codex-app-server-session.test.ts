@@ -218,6 +218,16 @@ it('stops a turn that has hardly begun', async () => {
   expect(await ended).toEqual({ stopReason: 'cancelled' })
 })
 
+it('sends a text into a turn that has hardly begun', async () => {
+  const { prompt, session, sent, answer } = await ready()
+  void prompt('안녕')
+  const steered = session.steer('그리고')
+  await answer('turn/start', { turn: { id: 'n' } })
+  expect(sent.at(-1)).toMatchObject(['turn/steer', { expectedTurnId: 'n' }])
+  await answer('turn/steer', {})
+  expect(await steered).toEqual({ outcome: 'steered' })
+})
+
 it('ends the commands that a stopped turn has begun', async () => {
   const { session, sent, tell, begin } = await ready()
   const { ended } = await begin('n')

@@ -320,6 +320,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     const { rpc, sessionId: threadId } = this
     if (!rpc || !threadId) throw new Error('에이전트 세션이 없어요.')
     const turn = this.#turns.current
+    await turn?.overOrLocked
     // A stopped turn accepts no more messages.
     if (!turn?.id || turn.over.signal.aborted) return NO_RUNNING_TURN
     try {

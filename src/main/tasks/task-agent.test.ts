@@ -288,9 +288,8 @@ test('a text that follows a request at once waits until that has reached the age
   await until('ready')
   session().steeringSupported = false
   void ask('agent.send', '하나')
-  expect(await ask('agent.steer', '둘')).toEqual({ outcome: 'promptRequired' })
-  await prompted(session)
-  expect(await ask('agent.steer', '셋')).toEqual({ outcome: 'unsupported' })
+  expect(await ask('agent.steer', '둘')).toEqual({ outcome: 'unsupported' })
+  expect(session().prompts).toEqual(['하나'])
 })
 
 test('a command that the agent leaves running keeps nobody waiting after a message into the turn', async () => {

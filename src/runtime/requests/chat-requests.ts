@@ -42,8 +42,8 @@ export function handleChatRequests(
   const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
-  /** Requests that have arrived and are not sent to the agent yet. */
-  const unsent = new Set<PromptRequest>()
+  /** Resolves when the latest request has been sent to the agent, or has ended unsent. */
+  let latestSent = Promise.resolve()
 
   function enqueue<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = promptChain.then(run)
@@ -53,25 +53,19 @@ export function handleChatRequests(
 
   async function send(
     request: PromptRequest,
-    { cardEvent, stopsBefore, part }: { cardEvent: unknown; stopsBefore: number; part: number },
+    { stopsBefore, part, onSent }: { stopsBefore: number; part: number; onSent(): void },
   ): Promise<PromptRunResult> {
     const wasStopped = () => stops !== stopsBefore
     const refusal = await shop.prepareTurn(sessions.settled, part)
     if (refusal) return { error: refusal }
     if (wasStopped()) return { stopReason: 'cancelled' }
-    return runPrompt(request, {
-      wasStopped,
-      onSent() {
-        unsent.delete(request)
-        task.features().taskCards.promptSent(cardEvent)
-      },
-    })
+    return runPrompt(request, { wasStopped, onSent })
   }
 
   async function steer(text: string): Promise<SteerResult> {
+    // Until then there is no turn to steer or stop: the text would overtake the request, or cancel it unsent.
+    await latestSent
     answerTracker.interrupt()
-    // There is no turn to steer or stop yet: the text would overtake the request, or cancel it unsent.
-    if (unsent.size > 0) return { outcome: 'promptRequired' }
     const session = sessions.current
     if (!session) return { outcome: 'failed', error: NOT_READY }
     const refusal = await turnSteps.refusal()
@@ -105,9 +99,16 @@ export function handleChatRequests(
         screen: screen === true,
         browserContext,
       }
-      unsent.add(request)
-      const arrived = { cardEvent, stopsBefore: stops, part: parts.pagePart() }
-      return enqueue(() => send(request, arrived)).finally(() => unsent.delete(request))
+      let setSent = () => {}
+      latestSent = new Promise((resolve) => {
+        setSent = resolve
+      })
+      const onSent = () => {
+        setSent()
+        task.features().taskCards.promptSent(cardEvent)
+      }
+      const arrived = { stopsBefore: stops, part: parts.pagePart(), onSent }
+      return enqueue(() => send(request, arrived)).finally(setSent)
     } catch (error) {
       return { error: messageOf(error) }
     }
