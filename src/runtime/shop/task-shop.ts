@@ -170,19 +170,17 @@ export function createTaskShop(
       const isOtherMember = () => conversation.part !== part
       const isSure = await confirmLogin()
       if (isOtherMember()) return OTHER_MEMBER
-      if (!isSure) {
-        if (identity.hasAnswer()) return UNKNOWN_SHOP
-        // The server has been unreachable since the task opened. An agent without its tools can't act on a wrong shop.
-        await sessionSettled()
-        if (isOtherMember()) return OTHER_MEMBER
-        return link.source ? UNKNOWN_SHOP : null
-      }
-      conversation.takeOver()
-      conversationShop.pinToShownShop()
+      if (isSure) {
+        conversation.takeOver()
+        conversationShop.pinToShownShop()
+      } else if (identity.hasAnswer()) return UNKNOWN_SHOP
       // Another shop or member may have caused a new session just now.
       await sessionSettled()
       if (isOtherMember()) return OTHER_MEMBER
-      if (conversation.pinnedShop() || !link.source) return null
+      // Even while the server can't be reached: an agent without its tools can't act on a wrong shop.
+      if (!link.source) return null
+      if (!isSure) return UNKNOWN_SHOP
+      if (conversation.pinnedShop()) return null
       // A web login's tools work for whichever shop is open.
       if (link.source === 'web' && (!identity.hasAnswer() || conversationShop.current())) return UNKNOWN_SHOP
       conversationShop.runWithoutShop()
