@@ -13,17 +13,12 @@ export function addScreen(
   { shell, config, userDataDir }: Pick<Services, 'shell' | 'config' | 'userDataDir'>,
   { task, webApp, shop, cleanUp }: Pick<TaskParts, 'task' | 'webApp' | 'shop' | 'cleanUp'>,
 ): ScreenFeature {
-  /** Ends the notice about a button that the user has to press. */
-  let requestSent = () => {}
   const { tools, capture, endTurn, isActing } = createScreenTools(webApp.page, {
     wrenfieldOrigin: config.wrenfieldUrl,
     workspaceDir: shop.folder,
     getOtherShop: shop.otherShop,
     onGate: ({ name }) =>
-      task.notice(
-        `에이전트가 "${name}" 버튼은 누르지 않았어요. 직접 눌러 주세요.`,
-        new Promise<void>((done) => (requestSent = done)),
-      ),
+      task.notice(`에이전트가 "${name}" 버튼은 누르지 않았어요. 직접 눌러 주세요.`, shop.nextRequest()),
   })
   cleanUp.push(capture.dispose)
   const server = createScreenMcpServer({
@@ -50,7 +45,6 @@ export function addScreen(
       }
     },
     clearData: capture.clear,
-    beginTurn: () => requestSent(),
     endTurn,
     isActing,
   }

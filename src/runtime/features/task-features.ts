@@ -52,7 +52,6 @@ export interface ScreenFeature {
   promptContext(request: { text: string; screen: boolean }): { prefix: string; directive: string }
   /** Clears the page's captured responses, which belong to the previous member. */
   clearData(): void
-  beginTurn(): void
   endTurn(): Promise<void>
   /** The agent is clicking or typing in the page. */
   isActing(): boolean

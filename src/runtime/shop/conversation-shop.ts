@@ -23,8 +23,9 @@ export function createConversationShop(
     !conversation.pinnedShop() && Boolean(conversation.record()?.items?.some((item) => item?.kind === 'tools'))
   /** The running request has pinned the conversation to its shop, after tools had run without one. */
   let isLate = false
-  /** Ends the notice about the shop of the next request. */
   let requestSent = () => {}
+  /** For the end of a notice. The newest one has replaced those before it. */
+  const nextRequest = () => new Promise<void>((done) => (requestSent = done))
 
   function writeProxyShopFile() {
     const pinned = conversation.pinnedShop()
@@ -55,6 +56,7 @@ export function createConversationShop(
     current: () => conversation.pinnedShop() ?? shown,
 
     otherShop,
+    nextRequest,
 
     /** The shop that the empty chat's cards are for. */
     cardShop(): CardShop {
@@ -70,7 +72,7 @@ export function createConversationShop(
       if (shown && isChange && ranWithoutShop) {
         notice(
           `다음 요청부터 이 대화는 '${nameOf(shown)}' 일을 해요. 다른 쇼핑몰 일이었다면 먼저 그 쇼핑몰을 열어 주세요.`,
-          new Promise<void>((done) => (requestSent = done)),
+          nextRequest(),
         )
       } else if (otherShop()) {
         if (isChange) noticeOtherShop()
@@ -91,7 +93,7 @@ export function createConversationShop(
     pinToShownShop() {
       isLate = ranWithoutShop && shown !== null
       requestSent()
-      // Other notices have replaced it.
+      // Another notice may have replaced it since.
       noticeOtherShop()
       if (conversation.pinnedShop() || !shown) return
       ranWithoutShop = false

@@ -157,6 +157,7 @@ export function createTaskShop(
     },
     current: conversationShop.current,
     otherShop: conversationShop.otherShop,
+    nextRequest: conversationShop.nextRequest,
     forgetShown: conversationShop.forgetShown,
     cardShop: conversationShop.cardShop,
     promptNote: conversationShop.promptNote,

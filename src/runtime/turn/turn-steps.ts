@@ -36,9 +36,8 @@ export function createTurnSteps(task: TaskContext, { onTurnEnd }: { onTurnEnd():
     },
 
     begin(turn: { text: string; attachments: unknown }) {
-      const { setup, screen, computer, diagnostics, review } = features()
+      const { setup, computer, diagnostics, review } = features()
       void runStep('setup', () => setup.beginTurn(turn))
-      void runStep('screen', () => screen.beginTurn())
       void runStep('computer', () => computer.beginTurn())
       void runStep('hub', () => features().hub.beginTurn())
       void runStep('diagnostics', () => diagnostics.beginTurn(turn))
