@@ -124,7 +124,7 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (options.some((option) => /[/=]|:./.test(option))) return false
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
-  if (Object.hasOwn(PRINTING, program) && !PRINTING[program]!.test(rest.shift() ?? '')) return false
+  if (PRINTING[program]?.test(rest.shift() ?? '') === false) return false
   // PowerShell takes several files in one word, and shows its environment as a drive.
   if (rest.some((word) => /^\w{2,}:(?!\/\/)/.test(word))) return false
   const paths = rest.flatMap((word) => word.split(',')).map((path) => resolve(place, path))
