@@ -189,8 +189,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     }, ${REACTION_MS})
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
-  if (this.matches('textarea') && isSqueezed(this)) return { isCell, hasOneLine: false, isCode: true }
-  return { before, isCell, hasOneLine: this.matches('input, [role=spinbutton]') }
+  const isCode = this.matches('textarea') && isSqueezed(this)
+  return { before: isCode ? undefined : before, isCell, hasOneLine: this.matches('input, [role=spinbutton]'), isCode }
 }`
 
 /**
@@ -328,7 +328,7 @@ export async function fillField(
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode?: true }
+  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean }
   const { before, isCell, hasOneLine, isCode } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
   const isPasted = before === undefined && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
