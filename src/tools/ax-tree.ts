@@ -127,7 +127,7 @@ export function compactAxTree(
     if (field) shown.set(field, (shown.get(field) ?? '') + (axRole(node) === 'StaticText' ? wholeName(node) : ''))
   }
 
-  /** What is outside tables, controls in tables, their contents, and choices of closed lists: their value is listed anyway. */
+  /** 0: outside tables, 1: controls in tables, 2: their contents, 3: choices of closed lists, whose value is listed anyway. */
   const tiers = new Map<AxNode, number>()
   /** Cells with a control in them. All that they hold is listed in their place. */
   const withControl = new Set<AxNode>()
