@@ -100,9 +100,7 @@ export function handleChatRequests(
         browserContext,
       }
       let setSent = () => {}
-      latestSent = new Promise((resolve) => {
-        setSent = resolve
-      })
+      latestSent = new Promise<void>((done) => (setSent = done))
       const onSent = () => {
         setSent()
         task.features().taskCards.promptSent(cardEvent)
