@@ -44,7 +44,7 @@ const [shop, model] = await Promise.all([
   atPort(PORTS.shop, (port) =>
     startSampleShop({ port, sessionKey, workSitePort: PORTS.workSite, folder: join(folder, 'shops') }),
   ),
-  atPort(PORTS.model, (port) => startSampleModel({ port })),
+  atPort(PORTS.model, (port) => startSampleModel({ port, keepsRequests: false })),
 ])
 const { env } = prepareAgentHomes(join(folder, 'home'), model.url)
 // A picture and a table, to attach to a message.

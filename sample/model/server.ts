@@ -19,7 +19,7 @@ const PIECE = 6
 
 export interface SampleModel {
   url: string
-  /** All model requests, newest last. */
+  /** All model requests, newest last, unless they aren't kept. */
   requests: ModelRequest[]
   /** The newest one of a turn, as the agent wrote it. */
   readonly newestBody: unknown
@@ -89,8 +89,11 @@ export async function startSampleModel({
   scenarios = SCENARIOS,
   /** How long a usage limit lasts. */
   limitMs = 3_000,
+  /** Each request holds its whole conversation: after days of use they would fill the memory. */
+  keepsRequests = true,
 }: {
   port?: number
+  keepsRequests?: boolean
   scenarios?: Scenario[]
   limitMs?: number
 } = {}): Promise<SampleModel> {
@@ -117,7 +120,7 @@ export async function startSampleModel({
       const asked = format.read(body)
       if (asked.aside) newestAside = body
       else newestBody = body
-      requests.push(asked)
+      if (keepsRequests) requests.push(asked)
       let writer: AnswerWriter | null = null
       const write = () => (writer ??= format.answer(response, asked))
       const scenario = scenarios.find(({ when }) => when.test(asked.turn.request)) ?? scenarios.at(-1)!
