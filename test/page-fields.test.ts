@@ -191,6 +191,18 @@ const CASES: Record<string, Case> = {
       },
     ]),
   ),
+  'a note in which a person types on': {
+    page: `<input id="note" aria-label="메모"><script>saved = new Promise((end) => {
+      note.onblur = () => end('left')
+      note.oninput = () => {
+        note.oninput = null
+        setTimeout(() => { note.value += ' 둬 주세' }, 500)
+        setTimeout(() => end(note.value), 2500)
+      }
+    })</script>`,
+    use: ({ fill }) => fill('메모', '문 앞에'),
+    saved: '문 앞에 둬 주세',
+  },
   'a search whose list a server sends after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => fetch('?ms=300').then(() => { first.textContent = value }), 500)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">

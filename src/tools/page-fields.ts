@@ -183,7 +183,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     }
     setTimeout(() => {
       reactions.disconnect()
-      if (hasReacted || !hasFocus(this)) return
+      // Whoever types on in it would lose the letter that is being composed.
+      if (hasReacted || !hasFocus(this) || !this.value.endsWith(text.trimEnd())) return
       this.blur()
       this.focus({ preventScroll: true })
     }, ${REACTION_MS})
