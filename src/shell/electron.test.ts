@@ -27,6 +27,7 @@ vi.mock('electron', () => ({
         return new Promise(() => {})
       },
       showOpenDialog: note('open'),
+      showSaveDialog: note('save'),
     },
     safeStorage: {},
   },
@@ -34,7 +35,9 @@ vi.mock('electron', () => ({
 
 test('what Electron leaves to the app is done for every session, page and file dialog', async () => {
   const { shell } = await import('./electron.js')
+  const session = new EventEmitter()
   app.listeners['session-created']?.({
+    on: session.on.bind(session),
     setSpellCheckerEnabled: note('spelling'),
     setSpellCheckerDictionaryDownloadURL: note('dictionaries'),
   })
@@ -54,5 +57,14 @@ test('what Electron leaves to the app is done for every session, page and file d
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'
   await shell.dialog.showOpenDialog(window, { title })
-  expect(calls).toEqual([['open', window, { title, message: title }]])
+  expect(calls.splice(0)).toEqual([['open', window, { title, message: title }]])
+
+  const filters = [{ name: 'XLSX 파일', extensions: ['xlsx'] }]
+  const defaultPath = '/home/김서연/매출 7.15.xlsx'
+  await shell.dialog.showSaveDialog(window, { defaultPath })
+  session.emit('will-download', {}, { getFilename: () => '주문.xlsx', setSaveDialogOptions: note('download') })
+  expect(calls).toEqual([
+    ['save', window, { defaultPath, filters }],
+    ['download', { filters }],
+  ])
 })

@@ -1,5 +1,6 @@
 import electron, { type BaseWindow } from 'electron'
 import { replacePageDialogs } from './electron-dialogs.js'
+import { endingOf } from './file-ending.js'
 import { requireKeychain } from './keychain.js'
 import { FULL_SCREEN_OFF } from './page-switches.js'
 import type { MessageBoxOptions, Shell, ShellDialog } from './shell.js'
@@ -16,11 +17,18 @@ declare global {
 /** Electron itself. This assignment makes the compiler check it against the interface. */
 const platform: Shell = electron
 
+/** The system's save dialog adds the ending to a name that is typed without one, but only when it has a filter. */
+function filtersFor(name = '') {
+  const ending = endingOf(name)
+  return ending ? [{ name: `${ending.toUpperCase()} 파일`, extensions: [ending] }] : []
+}
+
 // Spell checking would underline product names. Electron looks for its dictionaries with the first session, before it can
 // be switched off, and would download them from Google.
 electron.app.on('session-created', (session) => {
   session.setSpellCheckerEnabled(false)
   session.setSpellCheckerDictionaryDownloadURL('http://127.0.0.1:9/')
+  session.on('will-download', (_event, item) => item.setSaveDialogOptions({ filters: filtersFor(item.getFilename()) }))
 })
 electron.app.commandLine.appendSwitch('blink-settings', FULL_SCREEN_OFF)
 electron.app.on('web-contents-created', (_event, contents) => {
@@ -36,7 +44,8 @@ const dialog: ShellDialog = {
   showErrorBox: (title, content) => platform.dialog.showErrorBox(title, content),
   showOpenDialog: (window, options) =>
     electron.dialog.showOpenDialog(window as BaseWindow, { message: options.title, ...options }),
-  showSaveDialog: (window, options) => platform.dialog.showSaveDialog(window, options),
+  showSaveDialog: (window, options) =>
+    electron.dialog.showSaveDialog(window as BaseWindow, { ...options, filters: filtersFor(options.defaultPath) }),
 }
 
 // Not a copy: Electron loads each of its modules when it is first read.

@@ -274,6 +274,17 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('button', { name: '저장' }).click()
   expect(await saved).toEqual({ canceled: false, filePath: join(folder, '새 보고서.csv') })
   expect(existsSync(path)).toBe(true)
+
+  // The ending stays, unless another one is typed. A date is none.
+  for (const [typed, name] of [
+    ['매출 7.15', '매출 7.15.csv'],
+    ['매출.txt', '매출.txt'],
+  ] as const) {
+    const renamed = live.showSaveDialog(1, { defaultPath: path })
+    await window.getByRole('textbox', { name: '파일 이름' }).fill(typed)
+    await window.getByRole('button', { name: '저장' }).click()
+    expect(await renamed).toEqual({ canceled: false, filePath: join(folder, name) })
+  }
 })
 
 test('a see-through view shows what lies below, and a child window has the keyboard', async () => {

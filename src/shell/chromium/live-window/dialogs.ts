@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { endingOf } from '../../file-ending.js'
 import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../../shell.js'
 import { listFolder } from './folder-listing.js'
 import type { Questions } from './questions.js'
@@ -74,6 +75,8 @@ export function createDialogs(questions: Questions) {
 
   const showSaveDialog = async (window: number | null, options: SaveDialogOptions) => {
     let path = options.defaultPath
+    const ending = endingOf(path ?? '')
+    const complete = (chosen: string) => (ending && !endingOf(chosen) ? `${chosen}.${ending}` : chosen)
     while (true) {
       const { folder, name } = await beginning(path, lastFolder)
       const chosen = await questions.ask(
@@ -86,7 +89,7 @@ export function createDialogs(questions: Questions) {
           name,
         },
         '',
-        (answer) => (answer === null ? '' : isPath(answer) ? resolve(answer) : undefined),
+        (answer) => (answer === null ? '' : isPath(answer) ? complete(resolve(answer)) : undefined),
       )
       if (!chosen) return { canceled: true, filePath: '' }
       path = chosen
