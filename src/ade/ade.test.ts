@@ -175,6 +175,45 @@ withShell(
   },
 )
 
+/** A project in which two branches have changed one picture. The other branch has settings with secrets, too. */
+function makeBranches() {
+  const project = makeProject(join(temporaryFolder(), 'shop'), { 'a.png': '\0', '.env.example': 'KEY=\nSHOP=1\n' })
+  git(project, 'switch', '-c', 'other')
+  commitFiles(project, { 'a.png': '\0theirs', 'app/.env': 'KEY=1' })
+  git(project, 'switch', 'main')
+  return project
+}
+
+withShell.for<[how: string, settings: string, stage: (project: string) => void]>([
+  ['staged by an agent', '.env', () => {}],
+  ['made from an example', '.env', (project) => git(project, 'mv', '-f', '.env.example', '.env')],
+  ['merged', 'app/.env', (project) => git(project, 'merge', '--no-commit', '--no-ff', 'other')],
+  ['merged as one commit', 'app/.env', (project) => git(project, 'merge', '--squash', 'other')],
+  ['moved', 'web/.env', (project) => git(project, 'merge', 'other') && git(project, 'mv', 'app', 'web')],
+])('a commit takes no new secrets, only those that others have committed: %s', async ([, settings, stage]) => {
+  const project = makeBranches()
+  stage(project)
+  const isNew = settings === '.env'
+  if (isNew) writeFiles(project, { '.env': 'KEY=2\nSHOP=1\n' })
+  git(project, 'add', '-A')
+  const ade = open(project)
+  if (isNew) await expect(ade.commit('변경')).rejects.toThrow('.env 에 비밀 값이')
+  writeFiles(project, { '.gitignore': '.env\n' })
+  await ade.commit('변경')
+  expect(git(project, 'ls-files', '*.env')).toBe(isNew ? '' : settings)
+})
+
+withShell('of two pictures, a merge takes the one that was chosen', async () => {
+  const project = makeBranches()
+  commitFiles(project, { 'a.png': '\0ours' })
+  expect(() => git(project, 'merge', 'other')).toThrow()
+  const ade = open(project)
+  await expect(ade.commit('병합')).rejects.toThrow('a.png 는 양쪽에서 바뀌었어요.')
+  git(project, 'add', 'a.png')
+  await ade.commit('병합')
+  expect(git(project, 'status', '--porcelain')).toBe('')
+})
+
 withShell('a command has the search path that it is given, whatever the profile says', async () => {
   const folder = temporaryFolder()
   writeFiles(folder, { '.profile': 'PATH=/usr/bin:/bin' })

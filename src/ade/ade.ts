@@ -25,6 +25,7 @@ const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '
 /** Not the output of another program that the user's settings name. */
 const DIFF = ['diff', '--no-ext-diff', '--no-color']
 
+const atTop = (path: string) => `:(top,literal)${path}`
 const trimmed = (value: unknown) => textOr(value, '').trim()
 
 /** Returns the output of a successful call; throws the program's own error message otherwise, after what is `done`. */
@@ -103,6 +104,27 @@ export function createAde({
     return result.code === 1 ? result.stdout : diffText(result)
   }
 
+  /** Whether a commit would publish a file's secrets. Merges and rebases also add files, which others have committed. */
+  async function isNewSecret({ path, from, status, untracked }: AdeFile) {
+    if (!isSensitiveEnv(path)) return false
+    if (untracked) return true
+    if (from ? isSensitiveEnv(from) : status !== 'A') return false
+    if ((await read('cat-file', '-e', `MERGE_HEAD:${path}`)).code === 0) return false
+    const search = ['log', '-1', '--format=%h', `--find-object=:${path}`]
+    const everywhere = ['--exclude=refs/stash', '--all', '--', atTop(path)]
+    return !(await runProgram(git, [...search, ...everywhere], options)).stdout
+  }
+
+  async function requireNoSecret(files: AdeFile[]) {
+    const isNew = await Promise.all(files.map(isNewSecret))
+    const secrets = files.filter((_file, at) => isNew[at])
+    if (!secrets[0]) return
+    // What is staged would be committed in spite of .gitignore.
+    const staged = secrets.filter(({ untracked }) => !untracked)
+    if (staged.length > 0) await run(git, ['reset', '-q', '--', ...staged.map(({ path }) => atTop(path))])
+    throw new Error(`${secrets[0].path} 에 비밀 값이 있을 수 있어 커밋하지 않았어요. .gitignore 에 넣어 주세요.`)
+  }
+
   /** `git add` marks a conflict as solved, even with its markers still in the file. */
   async function requireSolved(files: AdeFile[]) {
     const unmerged = files.filter(({ status }) => status === 'U').map(({ path }) => path)
@@ -111,6 +133,16 @@ export function createAde({
     const marked = [...stdout.matchAll(/^(.+):\d+: leftover conflict marker$/gm)].map(([, path]) => path)
     const open = unmerged.find((path) => marked.includes(path))
     if (open) throw new Error(`${open} 에 충돌 표시가 남아 있어요. 고친 뒤 커밋해 주세요.`)
+    // A picture has no markers: git leaves one side's in the folder. Older versions don't record what they have left.
+    const touched = await read(...DIFF, '--name-only', '-z', 'AUTO_MERGE')
+    if (touched.code !== 0) return
+    const bothSides = await read('status', '--porcelain=v1', '-z', '--untracked-files=no')
+    const untouched = [...bothSides.stdout.matchAll(/(?<=^|\0)(?:UU|AA) ([^\0]+)/g)]
+      .map(([, path]) => path)
+      .find((path) => !touched.stdout.split('\0').includes(path!))
+    if (untouched) {
+      throw new Error(`${untouched} 는 양쪽에서 바뀌었어요. 쓸 파일을 골라 git add 한 뒤 커밋해 주세요.`)
+    }
   }
 
   /** A push of the base branch would publish the commits without a review. */
@@ -138,10 +170,7 @@ export function createAde({
       if (!message) throw new Error('커밋 메시지를 적어 주세요.')
       if (message.length > MAX_MESSAGE) throw new Error('커밋 메시지가 너무 길어요.')
       const { files } = await status()
-      const secret = files.find(({ path, untracked }) => untracked && isSensitiveEnv(path))
-      if (secret) {
-        throw new Error(`${secret.path} 에 비밀 값이 있을 수 있어 커밋하지 않았어요. .gitignore 에 넣어 주세요.`)
-      }
+      await requireNoSecret(files)
       const repository = files.find(({ path, untracked }) => untracked && path.endsWith('/'))
       if (repository) {
         throw new Error(

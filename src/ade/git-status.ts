@@ -24,9 +24,9 @@ export function parseStatus(output: string): AdeStatus {
     const untracked = columns === '??'
     const staged = !untracked && columns[0] !== ' '
     const status = UNMERGED_RE.test(columns) ? 'U' : columns.charAt(staged ? 0 : 1)
-    files.push({ path: piece.slice(3), status, staged, untracked })
     // The old path follows a rename or a copy.
-    if (/[RC]/.test(columns)) at++
+    const from = /[RC]/.test(columns) ? pieces[++at] : undefined
+    files.push({ path: piece.slice(3), from, status, staged, untracked })
   }
   files.sort((a, b) => collator().compare(a.path, b.path))
   return { isRepo: true, ...parseBranch(branchLine), files }

@@ -3,6 +3,8 @@
 export interface AdeFile {
   /** Relative to the repository's top folder, with forward slashes. */
   path: string
+  /** The old path of a file that was moved or copied. */
+  from?: string
   /** Git's status letter, or "?" for an untracked file. */
   status: string
   staged: boolean
