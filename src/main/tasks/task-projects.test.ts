@@ -26,7 +26,8 @@ async function setUp() {
   vi.stubEnv('SHELL', '/bin/sh')
   const userDataDir = join(home, 'data')
   mkdirSync(userDataDir)
-  const added = makeProjectRegistry(userDataDir, { home }).add(makeProject(join(home, 'shop')))
+  const projects = makeProjectRegistry(userDataDir, { home })
+  const added = projects.add(makeProject(join(home, 'shop')))
   if (!added.ok) throw new Error(added.error)
   const desktop = createFakeShell({ userDataDir })
   const { agents, newestChat } = await startScriptedApp(desktop)
@@ -58,8 +59,9 @@ async function setUp() {
     return { id, chat, state, ask, session, save, talk, row }
   }
   const first = await newestTask()
-  async function newTask(options?: object) {
-    expect(await first.ask('newTask', added.ok && added.project.id, options)).toEqual({
+  async function newTask(options?: object, path = join(home, 'shop')) {
+    const chosen = projects.add(path)
+    expect(await first.ask('newTask', chosen.ok && chosen.project.id, options)).toEqual({
       ok: true,
       id: expect.any(String),
     })
@@ -117,6 +119,8 @@ onUnix('turns and changes of the panel never overlap in one folder', async () =>
   const one = await newTask()
   const other = await newTask()
   const apart = await newTask({ isolated: true })
+  writeFiles(project.path!, { 'web/a.txt': '' })
+  const inside = await newTask({}, join(project.path!, 'web'))
   // A commit that lasts until the test ends it.
   const hook = join(project.path!, '.git/hooks/pre-commit')
   writeFiles(project.path!, { 'a.txt': 'two\n' })
@@ -136,7 +140,9 @@ onUnix('turns and changes of the panel never overlap in one folder', async () =>
   const answer = one.ask('send', '질문')
   await until(() => one.session.turn)
   expect(await one.ask('adeCommit', '변경')).toEqual(refused('진행 중인 에이전트 작업'))
-  expect(await other.ask('adeCommit', '변경')).toEqual(refused('같은 폴더에서 다른 작업이'))
+  for (const { ask } of [other, inside]) {
+    expect(await ask('adeCommit', '변경')).toEqual(refused('같은 폴더에서 다른 작업이'))
+  }
   expect(await apart.ask('adeRun', 'true')).toMatchObject({ ok: true })
   expect(await other.ask('adeStatus')).toMatchObject({ ok: true })
   const reports = () => [one, other, apart].map(({ chat }) => chat.received('agent.onFolderFiles').length)

@@ -1,3 +1,4 @@
+import { isInside } from '../../base/path-containment.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { FolderUse } from '../features/task-features.js'
 import type { TaskParts } from '../features/task-parts.js'
@@ -20,10 +21,15 @@ export function createFolderGuard({
     isChanging,
   })
 
-  function neighbours() {
+  /** A commit also takes what lies in the folders of the project. */
+  function sharesFiles(other: string | null) {
     const { path } = use()
+    return path && other && (isInside(path, other) || isInside(other, path))
+  }
+
+  function neighbours() {
     const others = tasks.present().filter((other) => other !== runtime && !other.closed)
-    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => path && ade.folderUse().path === path)
+    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => sharesFiles(ade.folderUse().path))
   }
 
   const reportFiles = () => task.sendToChat('agent.onFolderFiles')
