@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startSampleShop } from '../sample/shop/server.js'
 import { makeTestFolder, type RunningApp, runApp, startApp } from './support/run-app.js'
+import { untilFocused } from './support/until-focused.js'
 
 type Shop = Awaited<ReturnType<typeof startSampleShop>>
 
@@ -142,6 +143,7 @@ describe('the shop on the left', () => {
     await product.keyboard.type('봄')
     await product.locator('a.back').click()
     await product.getByRole('button', { name: '계속 쓰기' }).click()
+    await untilFocused(name)
     await product.keyboard.type('맞이')
     const reload = (await app.view('titlebar')).getByRole('button', { name: /새로고침/ })
     await reload.click()

@@ -6,6 +6,7 @@ import { startSampleModel } from '../sample/model/server.js'
 import { startSampleShop } from '../sample/shop/server.js'
 import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
+import { untilFocused } from './support/until-focused.js'
 
 let shop: Awaited<ReturnType<typeof startSampleShop>>
 let model: Awaited<ReturnType<typeof startSampleModel>>
@@ -124,7 +125,7 @@ it('gives the keyboard to the agent first, and then to what is clicked', async (
   const app = await start()
   const chat = await app.view('chat')
   const window = await app.openWindow()
-  await messageBox(chat).and(chat.locator(':enabled')).waitFor()
+  await untilFocused(messageBox(chat))
   await window.keyboard.type('hello')
   await expect.poll(() => messageBox(chat).inputValue()).toBe('hello')
   await window.keyboard.press('ControlOrMeta+=')

@@ -1,5 +1,6 @@
 import { stateWith } from './blank-state.js'
 import type { OpenPage, PageOptions } from './page-bench.js'
+import { untilFocused } from './until-focused.js'
 
 const choice = (value: string, name: string) => ({ value, name, description: null })
 const models = [choice('opus', 'Opus 5.5'), choice('sonnet', 'Sonnet 5.5')]
@@ -38,7 +39,7 @@ export async function openChatPage(
   })
   const { page } = chat
   await chat.send('agent.onState', READY_CHAT)
-  await page.locator('#input:focus').waitFor()
+  await untilFocused(page.locator('#input'))
   return {
     ...chat,
     input: page.locator('#input'),

@@ -4,6 +4,7 @@ import { railItems } from '../../src/shared/account-usage.js'
 import type { AppState } from '../../src/shared/app-state.js'
 import type { PageBench } from './page-bench.js'
 import { LOGGED_IN, LOGGED_OUT, openSetupPage, SETUP_STATE } from './setup-page.js'
+import { untilFocused } from './until-focused.js'
 
 /** Puts a page into each of its states in turn, and calls `look` in each. */
 type Tour = (bench: PageBench, look: (page: Page, scene: string) => Promise<void>) => Promise<void>
@@ -157,6 +158,7 @@ const chat: Tour = async (bench, look) => {
   await press('지난 쿠폰 삭제')
   await look(page, 'question before deleting')
   await press('취소')
+  await untilFocused(page.getByRole('button', { name: '지난 쿠폰 삭제' }))
   await page.keyboard.press('Escape')
 
   await send('agent.onOpenAde', {})
