@@ -142,7 +142,7 @@ it('gives the keyboard to the agent first, and then to what is clicked', async (
   expect(await chat.evaluate('document.activeElement === document.body')).toBe(true)
 })
 
-it('takes files that are dropped on the window, whatever their names', async () => {
+it('takes files that are dropped on the window, whatever their names, also beside a folder', async () => {
   const app = await start()
   const chat = await app.view('chat')
   await messageBox(chat).and(chat.locator(':enabled')).waitFor()
@@ -152,7 +152,7 @@ it('takes files that are dropped on the window, whatever their names', async () 
   const path = join(folder.folder, '쿠폰 목록.csv')
   writeFileSync(path, '쿠폰,사용\n첫 구매,41\n')
   const desktop = await window.context().newCDPSession(window)
-  const data = { items: [], files: [path], dragOperationsMask: 1 }
+  const data = { items: [], files: [path, folder.folder], dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'dragOver', 'drop'] as const) {
     await desktop.send('Input.dispatchDragEvent', { type, x: 1300, y: 400, data })
   }

@@ -60,6 +60,10 @@ export function connect(on: {
   }
 }
 
+/** What can be uploaded of a drop or of the clipboard: no folder. */
+export const filesOf = ({ items }: DataTransfer) =>
+  [...items].flatMap((item) => (item.webkitGetAsEntry()?.isDirectory ? [] : (item.getAsFile() ?? [])))
+
 /** Uploads files to the app's machine; resolves with their paths there. */
 export async function upload(files: readonly File[]): Promise<string[]> {
   return Promise.all(

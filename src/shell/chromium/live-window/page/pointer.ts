@@ -1,5 +1,5 @@
 import type { Modifiers, MouseButton, ToApp } from '../protocol.js'
-import { upload } from './connection.js'
+import { filesOf, upload } from './connection.js'
 
 const BUTTONS: MouseButton[] = ['left', 'middle', 'right', 'back', 'forward']
 const LINE = 40
@@ -110,12 +110,13 @@ export function followPointer(root: HTMLElement, send: (message: ToApp) => void,
     const element = viewOf(event.target)
     over = null
     if (!element || !event.dataTransfer) return
-    const { files, ...rest } = { files: [...event.dataTransfer.files], text: event.dataTransfer.getData('text/plain') }
+    const text = event.dataTransfer.getData('text/plain')
+    const files = filesOf(event.dataTransfer)
     const at = within(element, event)
+    if (!text && files.length === 0) return drag(element, 'leave', event)
     try {
-      send({ type: 'drop', view: idOf(element), ...at, ...rest, files: await upload(files) })
+      send({ type: 'drop', view: idOf(element), ...at, text, files: await upload(files) })
     } catch (error) {
-      // A folder, for example, can't be uploaded.
       console.warn(error)
       drag(element, 'leave', event)
     }

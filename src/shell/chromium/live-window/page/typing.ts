@@ -1,5 +1,5 @@
 import type { KeyInput, Place, ToApp } from '../protocol.js'
-import { upload } from './connection.js'
+import { filesOf, upload } from './connection.js'
 import { modifiersOf } from './pointer.js'
 
 const LATE_PICTURES_MS = 300
@@ -81,7 +81,7 @@ export function followTyping(field: HTMLTextAreaElement, send: (message: ToApp) 
     if (!event.clipboardData) return
     const text = event.clipboardData.getData('text/plain')
     const html = event.clipboardData.getData('text/html')
-    const files = [...event.clipboardData.files]
+    const files = filesOf(event.clipboardData)
     send({ type: 'paste', text, html, files: files.length > 0 ? await upload(files) : [] })
   })
 
