@@ -21,9 +21,8 @@ interface InputCommands {
 type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
 
 const FILTER_MS = 600
+/** Long enough for a page to take, or to send, the value of the field that is left. */
 const HOLD_MS = 100
-/** By then a search has shown its list, also from a slow server. */
-const REACTION_MS = 1500
 
 /**
  * Many pages filter a list only a moment after one has typed, or chosen what to filter by. Until then a look reads the old
@@ -33,6 +32,8 @@ export interface TypedPage {
   filtered: Promise<unknown>
   /** The field that was filled in last hasn't been left yet. */
   isInField: boolean
+  /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
+  mayBeInField: boolean
 }
 
 export function expectFilter(page: TypedPage) {
@@ -68,6 +69,21 @@ export async function pressMouse(
   await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
 }
 
+/**
+ * Leaves the field that was filled in last, where no press does: many pages save it only then, others a moment after the
+ * typing. The page's answer is not awaited, since one that hangs must be left as well.
+ */
+export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown) {
+  if (page.mayBeInField) {
+    page.isInField = false
+    page.mayBeInField = false
+    // Of the main document: this leaves fields in frames and in web components, too.
+    void evaluate('document.activeElement?.blur()')
+    await pause(HOLD_MS)
+  }
+  await page.filtered
+}
+
 /** The parent in the rendered tree: through slots and out of shadow roots. */
 export const PARENT =
   'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
@@ -89,23 +105,40 @@ export const SQUEEZED = `const isSqueezed = (node) => {
   }`
 
 /**
- * For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes. Some
- * widgets empty a field that is left, unless the mouse is over them.
+ * For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes, and the
+ * field before is left, unless the page prevents that. Some widgets empty a field that is left, unless the mouse is over
+ * them.
  */
 export const PRESS = `const press = (element) => {
+    ${PARENT}
+    const takesFocus = (node) => {
+      node.focus?.({ preventScroll: true })
+      return node.getRootNode().activeElement === node
+    }
     const { left, top, width, height } = element.getBoundingClientRect()
     const fields = {
       bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
       button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
     }
     for (const type of ['pointerover', 'mouseover', 'pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
-      element.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
-      if (type === 'mousedown') element.focus?.({ preventScroll: true })
+      const isAllowed = element.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
+      if (type !== 'mousedown' || !isAllowed) continue
+      let node = element
+      while (node && !takesFocus(node)) node = parentOf(node)
+      if (!node) document.activeElement?.blur()
     }
     return fields
   }`
 
 const HAS_FOCUS = `const hasFocus = (element) => element.contains(element.getRootNode().activeElement)`
+
+const ENTER = `${HAS_FOCUS}
+  ${PRESS}
+  const enter = (field) => {
+    if (hasFocus(field)) return
+    press(field)
+    field.focus({ preventScroll: true })
+  }`
 
 export const LOCKED = '잠긴 칸이라 값을 넣을 수 없어요.'
 export const UNTYPED = '값을 넣지 못했어요.'
@@ -133,10 +166,6 @@ export const FIELD_KIND = `function () {
   return { takes, hasFocus: element.ownerDocument.hasFocus() && hasFocus(element) }
 }`
 
-/** Leaving these would close a list, or a table's cell. Of a date, only the calendar closes. */
-const STAYS = `'[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
-    '[role=grid], [role=treegrid]'`
-
 /**
  * Selects what a field holds, or puts the caret behind it: the press has left it in the middle. In an editor that had the
  * focus already, a caret behind the text stays, and with it the bold type that was chosen for the next letters.
@@ -144,10 +173,9 @@ const STAYS = `'[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=list
 const PLACE_CARET = `async function (text, clear, hadFocus) {
   ${PARENT}
   ${SQUEEZED}
-  ${HAS_FOCUS}
-  ${PRESS}
+  ${ENTER}
   // A calendar lies over it.
-  if (!hasFocus(this)) press(this)
+  enter(this)
   if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
   const before = this.value
   const most = /^(text|search|tel|url|email|password|textarea)$/.test(this.type) ? this.maxLength : -1
@@ -173,21 +201,6 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     })
     selection.selectAllChildren(this)
     await isNoticed
-  }
-  // Some pages save a line of words only when its field is left. It may be a search as well, whose list would close.
-  if (this.matches('input') && /^\\D/.test(text) && !this.closest(${STAYS})) {
-    let hasReacted = false
-    const reactions = new MutationObserver((changes) => { hasReacted ||= changes.some(({ target }) => target !== this) })
-    for (const root of [this.ownerDocument, this.getRootNode()]) {
-      reactions.observe(root, { subtree: true, childList: true, attributes: true })
-    }
-    setTimeout(() => {
-      reactions.disconnect()
-      // Whoever types on in it would lose the letter that is being composed.
-      if (hasReacted || !hasFocus(this) || !this.value.endsWith(text.trimEnd())) return
-      this.blur()
-      this.focus({ preventScroll: true })
-    }, ${REACTION_MS})
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)
@@ -220,15 +233,14 @@ const PASTE = `function (text) {
  * those are refused.
  */
 const SET_VALUE = `function (wanted, clear) {
-  ${HAS_FOCUS}
-  ${PRESS}
+  ${ENTER}
   const text = (this.type === 'number' && !clear ? this.value : '') + wanted.trim()
   const refuse = (message) => ({ error: 'invalid_value', message })
   if (!text && ['range', 'color'].includes(this.type)) return refuse('이 칸은 비울 수 없어요.')
   if (this.type === 'range' && !/^-?\\d+(\\.\\d+)?$/.test(text)) {
     return refuse(JSON.stringify(wanted) + '은(는) 숫자가 아니에요. 예: 50')
   }
-  if (!hasFocus(this)) press(this)
+  enter(this)
   const { prototype } = [HTMLInputElement, HTMLTextAreaElement].find((kind) => this instanceof kind)
   const before = this.value
   Object.getOwnPropertyDescriptor(prototype, 'value').set.call(this, text)
@@ -244,10 +256,10 @@ const SET_VALUE = `function (wanted, clear) {
 }`
 
 /**
- * What a field shows once it is left: many pages correct a number or a date only then, and save a note. It gets the focus
- * back for the next key. A line of words may be a search, whose list would close, as would a table's cell.
+ * What a field shows once it is left: many pages correct a number or a date only then. It gets the focus back for the next
+ * key. Words are left by what comes next: they may be a search, whose list would close, as would a table's cell.
  */
-const READ_BACK = `async function (isTyped) {
+const READ_BACK = `async function (isTyped, isCode) {
   ${HAS_FOCUS}
   // Some tables keep the focus in a field outside the window, for the clipboard, until a cell is double-clicked.
   if (isTyped && this.getBoundingClientRect().right < 0) return { error: 'element_unavailable', message: '${UNTYPED}' }
@@ -255,8 +267,11 @@ const READ_BACK = `async function (isTyped) {
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
   const typed = this.value
-  const mayBeLeft = typed !== undefined && hasFocus(this) && !this.closest(${STAYS})
-  const isLeft = mayBeLeft && (!isTyped || this.matches('textarea, [aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
+  // Of a date, only the calendar closes.
+  const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
+    '[role=grid], [role=treegrid]'
+  const isLeft = typed !== undefined && !isCode && hasFocus(this) && !this.closest(stays) &&
+    (!isTyped || this.matches('[aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
   // Some calendars show which date they have read only after a press elsewhere. That would close the list of a search.
   if (isLeft && isTyped && /^\\d{4}\\D+\\d/.test(typed)) {
     for (const type of ['mousedown', 'mouseup']) {
@@ -264,7 +279,6 @@ const READ_BACK = `async function (isTyped) {
     }
   }
   if (isLeft) this.blur()
-  else if (mayBeLeft) this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
   if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
@@ -318,9 +332,10 @@ export async function fillField(
     expectFilter(page)
     if (isCode) await press(SELECT_ALL)
     type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean }
-    const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text')
+    const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text', isCode)
     if (isCode) await press(keyEvents('ArrowRight'))
     page.isInField = !isLeft
+    page.mayBeInField = !isLeft
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
     return { value, isTaken, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }
@@ -386,9 +401,8 @@ export const SELECT = `async function (wanted, advice) {
     return { error: 'invalid_value', message: '이름이 같은 선택지가 있어요. value로 고르세요: ' + values }
   }
   if (this.matches(':disabled') || option.matches(':disabled')) return { error: 'invalid_value', message: '${LOCKED}' }
-  ${HAS_FOCUS}
-  ${PRESS}
-  if (!hasFocus(this)) press(this)
+  ${ENTER}
+  enter(this)
   if (this.multiple) option.selected = true
   else Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value)
   for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true, composed: true }))

@@ -36,7 +36,8 @@ async function openDrivenTab(
   { shown = true, mayRunCode }: { shown?: boolean; mayRunCode?: (url: string) => boolean },
 ) {
   const { site, other } = await openSite(pages)
-  const view = new shell.WebContentsView()
+  const view = new shell.WebContentsView({ webPreferences: { focusOnNavigation: false } })
+  new shell.BaseWindow().contentView.addChildView(view)
   view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
   view.setVisible(shown)
   view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))

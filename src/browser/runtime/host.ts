@@ -237,8 +237,9 @@ export function createBrowserHost({
     active = false
     turnStartedAt = Number.POSITIVE_INFINITY
     generation += 1
-    queue.abort(({ user }) => !user)
+    // Before the commands end: their tabs may close the connection.
     for (const { driver } of tabs.all()) driver?.rest()
+    queue.abort(({ user }) => !user)
     onChange()
   }
 

@@ -140,6 +140,8 @@ export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 /** The element that receives inserted text. None after a click on a locked field, or on something that covers one. */
 export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.(':read-only') ? null : focused))(${FOCUSED_SCRIPT})`
 
+export const IS_THERE_FN = 'function () { return this.isConnected }'
+
 /** Why nothing could be typed into an element. */
 export const UNTYPED_FN = `function () {
   return this.matches?.(':disabled') || this.readOnly ? '${LOCKED}' : '${UNTYPED}'

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
-import { pressMouse, type TypedPage } from '../page-fields.js'
+import { leaveField, pressMouse, type TypedPage } from '../page-fields.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
@@ -92,6 +92,7 @@ export function createScreenPage(view: ShellWebContents) {
   return {
     filtered: Promise.resolve() as TypedPage['filtered'],
     isInField: false,
+    mayBeInField: false,
     send,
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
@@ -114,10 +115,16 @@ export function createScreenPage(view: ShellWebContents) {
     /** While the user types elsewhere, the page wouldn't hear that its fields are entered and left. Until the turn ends. */
     keepFocus: () => send('Emulation.setFocusEmulationEnabled', { enabled: true }),
 
+    leave(): Promise<void> {
+      return leaveField(this, (expression) => evaluate(expression).catch(() => {}))
+    },
+
     /** While the domain is enabled, the page keeps a second tree of elements. Overlay stays enabled for highlights. */
     async release() {
       if (!hasDomains) return
       hasDomains = false
+      // The user's next click in the page leaves the field.
+      if (!view.isFocused()) await this.leave()
       await send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
       await send('Accessibility.disable').catch(() => {})
     },

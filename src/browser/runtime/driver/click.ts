@@ -71,7 +71,9 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
     if (isBrowserError(error) && hasCode(error, 'element_obscured', 'element_unavailable', 'element_not_visible')) {
       return recoverClick(action, ref, element, error)
     }
-    return reportReaction(command, error, 'native', fields)
+    // The page asks something because a field was left: the press went no further than that.
+    const hasOnlyLeft = hasCode(error, 'dialog_open') && command.page.isInField
+    return reportReaction(command, error, 'native', { ...fields, ...(hasOnlyLeft && { verification: 'unverified' }) })
   }
   return report(command, fields)
 }

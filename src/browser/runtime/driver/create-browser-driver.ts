@@ -3,7 +3,7 @@ import { messageNote, TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
-import { stopRendering } from './input.js'
+import { leave, stopRendering } from './input.js'
 import { untilLoaded } from './loading.js'
 import { navigate } from './navigation.js'
 import { hasCode } from './refusals.js'
@@ -72,9 +72,14 @@ export const createBrowserDriver: CreateBrowserDriver = (
         return screenshot(command)
       }),
     ...page.person,
-    rest: () => stopRendering(page),
+    rest() {
+      // Her next click in the page leaves the field.
+      if (!webContents.isDestroyed() && !webContents.isFocused()) void leave(page)
+      stopRendering(page)
+    },
     cancel: page.cancel,
-    close() {
+    async close() {
+      await leave(page)
       page.cancel()
       page.dispose()
       if (!webContents.isDestroyed()) webContents.close({ waitForBeforeUnload: false })

@@ -4,11 +4,15 @@ import type { ActArguments, ActResult } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import type { FrameTarget } from './frame.js'
 import { codeTarget, frameTarget } from './frames.js'
+import { leave } from './input.js'
 import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
 const MAX_EVAL_BYTES = 65_536
+/** Code that clicks, submits or moves on. Code that only reads may read the list of a search, which would close. */
+const ACTS =
+  /\b(click|submit|requestSubmit|trigger|dispatchEvent)\(|\blocation(\.href)?\s*=[^=]|\b(location|history)\.\w+\(/
 const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
 
 async function plainValue(
@@ -33,6 +37,7 @@ async function plainValue(
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await codeTarget(command, frame)
   await command.page.connect()
+  if (ACTS.test(code)) await leave(command.page)
   command.willChange()
   let value: unknown
   try {

@@ -1,5 +1,5 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
-import { pressMouse } from '../../../tools/page-fields.js'
+import { leaveField, pressMouse } from '../../../tools/page-fields.js'
 import type { ClickTarget } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'
@@ -31,6 +31,9 @@ export async function keepRendering(command: PageCommand) {
   // Some pages request their data only when they are first drawn.
   await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
 }
+
+export const leave = (page: PageSession) =>
+  leaveField(page, (expression) => page.sendWithoutResult('Runtime.evaluate', { expression }, MAIN_SESSION))
 
 export function stopRendering(page: PageSession) {
   page.rendersHidden = false

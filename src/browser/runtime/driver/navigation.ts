@@ -2,6 +2,7 @@ import { followLoad, KEPT_BY_PAGE } from '../../../tools/page-load.js'
 import { browserUrl } from '../search-url.js'
 import type { Arrival } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
+import { leave } from './input.js'
 import { hasCode, refusal } from './refusals.js'
 
 const BLANK = 'about:blank'
@@ -9,7 +10,8 @@ const BLANK = 'about:blank'
 const LOAD_MS = 25_000
 
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
-async function attach({ page, isUsers, signal }: PageCommand) {
+async function prepare({ page, isUsers, signal }: PageCommand) {
+  await leave(page)
   if (isUsers) return
   const { webContents } = page
   // A page can't be debugged before it has a document.
@@ -47,7 +49,7 @@ async function load(command: PageCommand, start: () => Promise<void> | undefined
 export async function navigate(command: PageCommand, url: string) {
   const { page } = command
   const isFirst = !page.webContents.getURL()
-  await attach(command)
+  await prepare(command)
   page.resetStarted()
   const arrival = await load(command, () => page.webContents.loadURL(browserUrl(url)))
   if (isFirst && !command.isUsers) page.webContents.navigationHistory.clear()
@@ -60,7 +62,7 @@ export async function history(command: PageCommand, move: 'back' | 'forward' | '
   if ((move === 'back' && !past.canGoBack()) || (move === 'forward' && !past.canGoForward())) {
     throw refusal('navigation_failed')
   }
-  await attach(command)
+  await prepare(command)
   command.willChange()
   await load(command, () => {
     if (move === 'back') past.goBack()

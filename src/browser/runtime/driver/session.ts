@@ -228,6 +228,7 @@ export function createPageSession(
     rendersHidden: false,
     filtered: Promise.resolve() as TypedPage['filtered'],
     isInField: false,
+    mayBeInField: false,
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
     allContexts: () => [...contexts.values()],
