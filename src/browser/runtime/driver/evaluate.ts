@@ -36,8 +36,9 @@ async function plainValue(
 
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await codeTarget(command, frame)
-  await command.page.connect()
   if (ACTS.test(code)) await leave(command.page)
+  // Refuses when the page asks something because its field was left.
+  await command.page.connect()
   command.willChange()
   let value: unknown
   try {
