@@ -209,6 +209,25 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('메모', '문 앞에'),
     saved: '문 앞에 둬 주세',
   },
+  'a text that is written while its page gives the new record an address': {
+    page: `<textarea id="note" aria-label="메모" onfocus="history.replaceState(null, '', '?id=1')"></textarea>${SAVE('note.value')}`,
+    async use({ fill, click }) {
+      await fill('메모', '문 앞에')
+      return click('저장')
+    },
+    saved: '문 앞에',
+  },
+  'an editor that its page draws anew, and then enters the title': {
+    page: `<input id="heading" aria-label="제목"><div contenteditable role="textbox" aria-label="본문"
+      onfocus="setTimeout(() => { outerHTML += ''; heading.focus() }, 100)"></div>${SAVE('heading.value')}`,
+    async use({ fill, click }) {
+      const report = await fill('본문', '새 글')
+      await click('저장')
+      return report
+    },
+    saved: '',
+    reports: /^element_unavailable$|값을 넣지 못했어요/,
+  },
   'a search whose list a server sends after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => fetch('?ms=300').then(() => { first.textContent = value }), 500)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">

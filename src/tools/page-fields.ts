@@ -201,6 +201,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     })
     selection.selectAllChildren(this)
     await isNoticed
+    // The page may have drawn the editor anew, and entered another field.
+    if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)

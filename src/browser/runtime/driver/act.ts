@@ -45,6 +45,8 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const kind = await command.call<FieldKind>(element, FIELD_KIND)
   if (kind.takes !== 'text' && kind.takes !== 'value') throw refusal('element_unavailable')
   const isReachable = !element.state.obscured && !isOutOfReach(action, element)
+  // Many pages save a new record once its first field is left, and give it an address while the next one is filled in.
+  command.outliveAddress()
   if (kind.takes === 'text' && !kind.hasFocus && isReachable) await clickElement(command, element, element.state)
   const field = {
     page: command.page,
@@ -56,7 +58,7 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
     const { value, isChanged } = await fillField(field, kind, text)
     return { value, ...(isChanged && { verification: 'unverified' }) }
   } catch (error) {
-    return reportReaction(command, error, 'fill', {})
+    return reportReaction(command, error, 'fill', { verification: 'unverified' })
   }
 }
 

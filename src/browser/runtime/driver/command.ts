@@ -31,9 +31,10 @@ const isLastInput = (params: unknown) => ['mouseReleased', 'keyUp'].includes(Str
  * `guarded`, also that the document has not been replaced. `dispose` releases the page objects that it received.
  */
 export function createPageCommand(page: PageSession, context: CommandContext, { guarded = false } = {}) {
-  const generation = page.generation
+  const { generation, documents } = page
   const held: Remote[] = []
   let isDispatched = false
+  let outlivesAddress = false
 
   function checkAlive() {
     context.check()
@@ -42,8 +43,8 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
 
   function check() {
     checkAlive()
-    if (guarded && page.generation !== generation)
-      throw isDispatched ? uncertain('document_changed') : refusal('stale_ref')
+    const isSame = outlivesAddress ? page.documents === documents : page.generation === generation
+    if (guarded && !isSame) throw isDispatched ? uncertain('document_changed') : refusal('stale_ref')
   }
 
   async function send<Method extends keyof Commands>(
@@ -100,6 +101,10 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
     },
     get isDispatched() {
       return isDispatched
+    },
+    /** From now on, only another document ends the command. An address alone may change. */
+    outliveAddress() {
+      outlivesAddress = true
     },
 
     /** Runs a page function on an object. A result with `error` is thrown as that code, with its message if it has one. */

@@ -36,6 +36,7 @@ export function createPageSession(
   const pending = new Set<{ sessionId?: string; signal?: AbortSignal; reject(error: Error): void }>()
   let mainFrameId = ''
   let generation = 0
+  let documents = 0
   let isSetUp = false
   /** Input of the agent that the page has not acknowledged. */
   let inputs = 0
@@ -86,8 +87,9 @@ export function createPageSession(
     onChange()
   }
 
-  function invalidate() {
+  function invalidate(isSameDocument = false) {
     generation++
+    if (!isSameDocument) documents++
     refs.replace(new Map())
     requests.mayHaveStarted = true
     setDialog()
@@ -193,9 +195,9 @@ export function createPageSession(
     if (!isMainFrame) return
     hasCrashed = false
     isCutShort &&= isSameDocument
-    invalidate()
+    invalidate(isSameDocument)
   }
-  const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate()
+  const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate(true)
   function onStay(event: ShellEvent) {
     if (!event.defaultPrevented) started.unsavedInput = true
   }
@@ -234,9 +236,13 @@ export function createPageSession(
     allContexts: () => [...contexts.values()],
     on,
     interruptible,
-    /** Incremented whenever the main document is replaced or the debugger is detached. */
+    /** Incremented whenever the main document or its address changes, or the debugger is detached. */
     get generation() {
       return generation
+    },
+    /** The same, but for a mere change of address. */
+    get documents() {
+      return documents
     },
     info(): TabInfo {
       if (webContents.isDestroyed()) return { url: '', title: '닫힌 탭' }
