@@ -228,6 +228,20 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /^element_unavailable$|값을 넣지 못했어요/,
   },
+  'a search whose results have an address of their own': {
+    page: `<input id="query" aria-label="찾기"><script>
+      saved = ''
+      query.onkeydown = ({ key }) => {
+        if (key !== 'Enter') return
+        saved = query.value
+        history.pushState(null, '', '?q=' + saved)
+        // It takes a while to draw them.
+        for (const end = Date.now() + 100; Date.now() < end; );
+      }</script>`,
+    use: ({ search }) => search('찾기', '유자'),
+    saved: '유자',
+    reports: /^$|입력했어요/,
+  },
   'a search whose list a server sends after a pause in typing': {
     page: `<input aria-label="찾기" oninput="setTimeout(() => fetch('?ms=300').then(() => { first.textContent = value }), 500)"
       onkeydown="if (event.key === 'Enter') saved.push(first.textContent)">
@@ -387,6 +401,13 @@ const CASES: Record<string, Case> = {
     use: async ({ select, click }) => `${await select('분류', '기획전')} ${await click('비누')}`,
     saved: [['신상품', '기획전'], ['비누']],
     reports: /신상품, 기획전.* 비누$/,
+  },
+  'a list that loads the page anew': {
+    page: `<form><select name="kind" aria-label="분류" onchange="saved = value; form.submit(); form.reset()"><option>공지<option>소식</select></form>
+      <script>saved = new URLSearchParams(location.search).get('kind')</script>`,
+    use: ({ select }) => select('분류', '소식'),
+    saved: '소식',
+    reports: /^(공지 unverified)?$|골랐어요/,
   },
   'an editor of code, which takes the keys in a hidden field': {
     page: `<div style="overflow: hidden; position: relative; width: 3px; height: 0">

@@ -153,7 +153,10 @@ export function createScreenActions(
     },
 
     async select(ref: string, value: string) {
-      return finish<Filled>(await onTarget(ref, (target) => inputs.select(target, value)))
+      const documentNumber = page.documentNumber()
+      const chosen = await finish<Filled>(await onTarget(ref, (target) => inputs.select(target, value)))
+      // A page that loads anew has carried out the choice, whatever its list held last.
+      return isStop(chosen) || page.documentNumber() === documentNumber ? chosen : { ...chosen, isReset: false }
     },
 
     async press(key: KeyName) {

@@ -81,14 +81,15 @@ async function requirePageFocus(command: PageCommand) {
   if (kind === 'file') throw refusal('file_unsupported')
 }
 
-async function pressOn(action: ActionContext, ref: string, key: string) {
+async function press(action: ActionContext, key: string, ref?: string) {
   const { command } = action
-  const { objectId, sessionId } = await readyElement(action, ref)
+  const element = ref ? await readyElement(action, ref) : undefined
   const { generation } = command.page
   const { url } = command.page.info()
-  await command.send('DOM.focus', { objectId }, sessionId)
+  if (element) await command.send('DOM.focus', { objectId: element.objectId }, element.sessionId)
+  else await requirePageFocus(command)
   try {
-    await pressKey(command, key, sessionId)
+    await pressKey(command, key, element?.sessionId)
   } catch (error) {
     return reportReaction(command, error, 'press', { inputMode: 'keyboard' })
   }
@@ -126,10 +127,7 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
     case 'upload':
       return upload(action, args.ref, args.files)
     case 'press':
-      if (args.ref) return pressOn(action, args.ref, args.key)
-      await requirePageFocus(command)
-      await pressKey(command, args.key)
-      return report(command)
+      return press(action, args.key, args.ref)
     case 'scroll':
       await requirePageFocus(command)
       command.willChange()

@@ -15,7 +15,7 @@ import { MAIN_SESSION } from './frame.js'
 import { frameTarget } from './frames.js'
 import { clickPoint, domClick, keepRendering, type Point } from './input.js'
 import { CHECKED, type CheckState, FIND_BY_TEXT, invocation } from './page-functions.js'
-import { hasCode, refusal, uncertain } from './refusals.js'
+import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
 /** Some sites change a checkbox only after their server has responded. */
@@ -61,7 +61,7 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
     } else await clickElement(command, element, centre)
     if (element.item.role === 'option') {
       expectFilter(command.page)
-      fields = { ...fields, value: await command.call(element, CHOSEN) }
+      fields = { ...fields, value: await command.call<string>(element, CHOSEN).catch(unlessEnded) }
     }
     if (before.checkable) await verifyChecked(command, element, before)
   } catch (error) {

@@ -111,10 +111,12 @@ export async function upload(action: ActionContext, ref: string, paths: string[]
   const { command } = action
   const files = await localFiles(paths)
   const element = await resolveElement(action, ref)
-  const state = await actionState(command, element)
-  if (state.file && state.disabled) throw refusal('element_disabled')
-  const chooser = state.file ? undefined : await openChooser(action, element)
-  if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
+  // Where a picture without a name opens the chooser, the agent has only a text to point at.
+  const only = element.item.role === 'StaticText' ? await findFileInput(command, element.sessionId) : undefined
+  const state = only ? undefined : await actionState(command, element)
+  if (state?.file && state.disabled) throw refusal('element_disabled')
+  const chooser = only ?? (state?.file ? undefined : await openChooser(action, element))
+  if (files.length > 1 && !(chooser ?? state)?.multiple) throw refusal('too_many_files')
 
   const input = chooser
     ? await command.resolve(chooser.backendNodeId ?? 0, chooser.sessionId).catch(unlessEnded)
