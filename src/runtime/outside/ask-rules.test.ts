@@ -7,7 +7,7 @@ import { subjectOf } from './card-text.js'
 
 const home = mkdtempSync(join(tmpdir(), 'asking-'))
 const folder = join(home, 'shop')
-mkdirSync(join(folder, 'drafts'), { recursive: true })
+for (const name of ['drafts', '--', 'a;b']) mkdirSync(join(folder, name), { recursive: true })
 symlinkSync(home, join(folder, 'link'), 'junction')
 afterAll(() => rmSync(home, { recursive: true }))
 
@@ -21,7 +21,7 @@ it.each([
   ['cat notes.md', false],
   ["grep -n '쿠폰 이름' drafts/a.md | head -n 5 && ls -la", false],
   ["sed -n '1,20p' notes.md", false],
-  ["awk -F, '{print $1, $3}' a.csv", false],
+  [`awk -F '{print}' '{system("touch x")}' notes.md`, true],
   ['cat ../diary.txt', true],
   ['cat link/diary.txt', true],
   ['cat ~/diary.txt', true],
@@ -45,6 +45,15 @@ it.each([
   ['cd drafts && cat ../notes.md', false],
   ['cd drafts && cat ../../diary.txt', true],
   ['cd nowhere/at/all; cat ../../diary.txt', true],
+  ['cd -- && cp notes.md .profile', true],
+  ['cd drafts | cp notes.md ../a.md', true],
+  ["cd 'a 2>&1;b'; cp notes.md ../a.md", true],
+  ["printf '%s\\n' '- [ ] `SAVE10` 20%' >> notes.md", false],
+  ["printf -v 'a[$(touch x)]' x", true],
+  ["printf %d 'HOME[$(touch x)]'", true],
+  ['printf *', true],
+  ['cp notes.md =node', true],
+  ['cp -bS.md notes.md AGENTS', true],
   ['Get-Content drafts\\a.md -TotalCount 5 | Select-String 쿠폰', false],
   ['Get-Content a.md,..\\diary.txt', true],
   ['Get-Content Env:KEY', true],
@@ -73,6 +82,7 @@ it.each([
   ['edit', '.claude/settings.local.json', true],
   ['edit', 'drafts/AGENTS.md', true],
   ['edit', 'CLAUDE.local.md', true],
+  ['edit', 'AGENTſ.md', true],
   ['edit', 'drafts/CONTEXT.md', true],
   ['edit', '.claude./settings.local.json', true],
   ['edit', '', true],

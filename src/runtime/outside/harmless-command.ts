@@ -7,7 +7,7 @@ import { isInsideReal, resolveReal } from '../../base/path-containment.js'
  * HEAD the folder itself can be a git repository, whose settings name programs.
  */
 const AGENT_FILES =
-  /^(head|\.(claude|codex|opencode|agents|git|mcp\.json)|claude(\.local)?\.md|agents(\.override)?\.md|context\.md|opencode\.jsonc?)$/i
+  /^(head|\.(claude|codex|opencode|agents|git|mcp\.json)|claude(\.local)?\.md|agents(\.override)?\.md|context\.md|opencode\.jsonc?)$/iu
 /** Windows ignores dots and spaces at a name's end. */
 const isAgentFile = (name: string) => AGENT_FILES.test(name.replace(/[. ]+$/, ''))
 
@@ -25,7 +25,6 @@ const CURLY_QUOTES = /[‘’‚‛“”„]/
  * a pattern like `*.csv`: a file's name can read as an option.
  */
 const PRINTERS: Record<string, RegExp | null> = {
-  awk: /^[^F]/,
   basename: null,
   cat: null,
   comm: null,
@@ -56,15 +55,21 @@ const PRINTERS: Record<string, RegExp | null> = {
   'Get-Location': null,
   'Select-String': null,
 }
-/** The scripts that only print: others could write files and run commands. */
-const PRINTING: Record<string, RegExp> = { awk: /^\{ *print[ $\d,]*\}$/, sed: /^\d+(,\d+)?p$/ }
+/** The script of `sed` that only prints: others could write files and run commands. */
+const PRINTING = /^\d+(,\d+)?p$/
+/** Where `printf` expects a number, zsh calculates. That can also run commands and set variables. */
+const FORMULA = /[[=*?]|\+\+|--/
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
-/** Another folder can follow `-t` without a space, and a link that `-s` makes leads elsewhere once it is moved. */
-const LEADS_OUT = /[st]/
+/**
+ * Another folder can follow `-t` without a space, and a link that `-s` makes leads elsewhere once it is moved. `-S` adds
+ * an ending to a name.
+ */
+const LEADS_OUT = /[st]/i
 
-/** `.*` can also stand for the folder above. */
-const mayExpand = (pattern: string, program = '') => PRINTERS[program] === null && !/(^|\/)\.[^/]*[*?]/.test(pattern)
+/** `.*` can also stand for the folder above, and the first word of `printf` for an option. */
+const mayExpand = (pattern: string, [program = '', first = '-']: string[]) =>
+  PRINTERS[program] === null && !/(^|\/)\.[^/]*[*?]/.test(pattern) && !(program === 'printf' && first.startsWith('-'))
 
 /** Splits a line into commands and their words. Null: it holds more than plain words and quotes. */
 function wordsOf(text: string): string[][] | null {
@@ -73,7 +78,8 @@ function wordsOf(text: string): string[][] | null {
   if (/[\r\n]/.test(line) || CURLY_QUOTES.test(line)) return null
   const commands: string[][] = [[]]
   // Other white space, such as that of a web page, is part of a word for a shell.
-  const parts = /[ \t]+|(\|\||&&|>>?|[|;])|((?:'[^']*'|"[^"$`\\]*"|[^ \t'"|;&>])+)/y
+  const parts =
+    /[ \t]+(?:2>(?:&1|\/dev\/null)(?=\s*(?:$|[|;&])))?|(\|\||&&|>>?|[|;])|((?:'[^']*'|"[^"$`\\]*"|[^ \t'"|;&>])+)/y
   let at = 0
   while (at < line.length) {
     parts.lastIndex = at
@@ -81,20 +87,23 @@ function wordsOf(text: string): string[][] | null {
     if (!found) return null
     at = parts.lastIndex
     const [, separator, quoted] = found
+    const command = commands.at(-1)!
+    // Beside a pipe `cd` has no effect, and a redirection leads to where the line begins.
+    if (separator && command[0] === 'cd' && !/&&|;/.test(separator)) return null
     if (separator) commands.push(separator.startsWith('>') ? ['>'] : [])
     if (quoted === undefined) continue
-    const command = commands.at(-1)!
     const word = quoted.replace(/'([^']*)'|"([^"]*)"/g, '$1$2')
     const bare = quoted.replace(/'[^']*'|"[^"]*"/g, '')
-    if (SHELL_SIGNS.test(bare) || (/[*?]/.test(bare) && !mayExpand(word, command[0]))) return null
+    if (SHELL_SIGNS.test(bare) || (/[*?]/.test(bare) && !mayExpand(word, command))) return null
     command.push(word)
   }
   return commands
 }
 
+/** Whether there is a folder that can be entered. */
 export function isFolder(path: string): boolean {
   try {
-    return statSync(path).isDirectory()
+    return statSync(`${path}/.`).isDirectory()
   } catch {
     return false
   }
@@ -105,18 +114,25 @@ export function isFolder(path: string): boolean {
  * first, and to see or drop the errors. Neither changes what the rest does.
  */
 export function readCommands(line: string, cwd: string) {
-  const commands = wordsOf(line.trim().replace(/ 2>(&1|\/dev\/null)(?=\s*($|[|;&]))/g, '')) ?? []
-  const [program, folder, ...others] = commands[0] ?? []
-  if (program !== 'cd' || !folder || others.length > 0 || !isFolder(resolve(cwd, folder))) {
+  const commands = wordsOf(line.trim()) ?? []
+  const [program, folder = '', ...others] = commands[0] ?? []
+  // `--`, `-` and `+1` lead to other folders than those of that name.
+  if (program !== 'cd' || !/^[^-+]/.test(folder) || others.length > 0 || !isFolder(resolve(cwd, folder))) {
     return { commands, place: cwd }
   }
   return { commands: commands.slice(1), place: resolve(cwd, folder) }
 }
 
+function onlyPrints(values: string[]): boolean {
+  const [format = '', ...others] = values[0] === '--' ? values.slice(1) : values
+  return !format.startsWith('-v') && !(/%[^%bs]/.test(format) && others.some((value) => FORMULA.test(value)))
+}
+
 function isHarmlessCommand([program = '', ...values]: string[], place: string, folder: string): boolean {
   const isWriter = WRITERS.includes(program)
   if (!isWriter && !Object.hasOwn(PRINTERS, program)) return false
-  if (program === 'echo' || program === 'printf') return true
+  if (program === 'echo') return true
+  if (program === 'printf') return onlyPrints(values)
   if (program === '>' && values.length !== 1) return false
   const refused = isWriter ? LEADS_OUT : PRINTERS[program]
   const isOption = (value: string) => value.startsWith('-')
@@ -124,7 +140,9 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (options.some((option) => /[/=]|:./.test(option))) return false
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
-  if (PRINTING[program]?.test(rest.shift() ?? '') === false) return false
+  if (program === 'sed' && !PRINTING.test(rest.shift() ?? '')) return false
+  // zsh takes `=node` for the program of that name.
+  if (isWriter && rest.some((word) => word.startsWith('='))) return false
   // PowerShell takes several files in one word, and shows its environment as a drive.
   if (rest.some((word) => /^\w{2,}:(?!\/\/)/.test(word))) return false
   const paths = rest.flatMap((word) => word.split(',')).map((path) => resolve(place, path))
