@@ -157,12 +157,12 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
 
   /** Resumes the saved conversation, or starts a new one. */
   async #openThread(rpc: CodexRpcChannel, configured: ReadonlySet<string>, extra?: string): Promise<ThreadAnswer> {
-    const { cwd, sandbox, mustAsk, mcpServers, askUser, resume } = this.opts
+    const { cwd, sandbox, mustAsk, mcpServers, askUser, resume, isForShop } = this.opts
     // By itself, Codex asks only to leave its sandbox.
     const approvalPolicy = this.opts.approvalPolicy ?? (mustAsk && 'untrusted')
     const asksUser = askUser !== undefined
     const reportsTools = mustAsk !== undefined
-    const settings = { cwd, sandbox, approvalPolicy, mcpServers, configured, extra, asksUser, reportsTools }
+    const settings = { cwd, sandbox, approvalPolicy, mcpServers, configured, extra, asksUser, reportsTools, isForShop }
     const { config, usedMcpNames } = buildThreadConfig(settings)
     this.usedMcpNames = usedMcpNames
     this.usedMcp = usedMcpNames.length > 0

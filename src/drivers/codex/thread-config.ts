@@ -37,6 +37,9 @@ const REVIEW_SWITCHES = {
   features: { ...NO_GOALS, multi_agent: false, apps: false, plugins: false, image_generation: false },
 }
 
+/** What these write or install reaches every member and shop: it belongs to Codex's home folder. */
+const NO_NEW_SKILLS = { config: ['skill-creator', 'skill-installer'].map((name) => ({ name, enabled: false })) }
+
 /** By itself, Codex asks only before tools that call themselves destructive. */
 const ASK_FOR_ALL = { default_tools_approval_mode: 'prompt' }
 /** What is typed into a shell that still runs goes past every approval. */
@@ -55,6 +58,7 @@ export function buildThreadConfig({
   extra: extraText,
   asksUser,
   reportsTools,
+  isForShop,
 }: {
   cwd: string
   sandbox?: string
@@ -67,6 +71,7 @@ export function buildThreadConfig({
   asksUser: boolean
   /** Each tool call is put to the session's policy. */
   reportsTools: boolean
+  isForShop?: boolean
 }): { config: Fields; usedMcpNames: string[] } {
   const { projects, ...extra } = fieldsOf(parseJson(extraText ?? ''))
   const servers = new Map(
@@ -90,6 +95,7 @@ export function buildThreadConfig({
     },
     // Services that are connected to the user's ChatGPT account.
     ...(reportsTools && { apps: withDefault(extra.apps, '_default', ASK_FOR_ALL) }),
+    ...(isForShop && { skills: NO_NEW_SKILLS }),
     ...(sandbox ? REVIEW_SWITCHES : { projects: trusted }),
     ...(servers.size > 0 && {
       mcp_servers: { ...fieldsOf(extra.mcp_servers), ...Object.fromEntries(servers) },

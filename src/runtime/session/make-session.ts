@@ -71,6 +71,7 @@ export function createSessionMaker(
       ...(devProject && { approvalPolicy: 'on-request' }),
       // In a project Claude Code keeps the developer's own.
       memoryFolder: devProject ? undefined : shop.memoryFolder(),
+      isForShop: !devProject,
       async decidePermission(request) {
         // The end of the turn also closes a card whose text is still being put together.
         const card = new AbortController()
