@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileIdentity } from '../../base/change-file.js'
 import { buildCliEnv } from '../../sessions/child-environment.js'
@@ -9,6 +9,12 @@ import { ensureCodexAuthLink } from './codex-auth-link.js'
 import { syncInstalledCodexMcp } from './codex-mcp-sync.js'
 
 type AppEnvironment = Record<string, string | undefined>
+
+/**
+ * Within its sandbox Codex runs nearly everything unasked, also `git clean`, which deletes new files for good. It doesn't
+ * look into every script that it hands to a shell.
+ */
+const RULES = 'prefix_rule(pattern=[["git", "bash", "sh", "zsh"]], decision="prompt")\n'
 
 /** Runs the settings sync with the Codex executable that a session in this profile would use. */
 export async function syncCodexProfile(home: string, personalHome: string, environment: AppEnvironment) {
@@ -58,7 +64,9 @@ export function createCodexProfiles(
       if (error()) return void delete environment.WRENFIELD_CODEX_HOME
       environment.WRENFIELD_CODEX_HOME = home()
       try {
-        mkdirSync(home(), { recursive: true, mode: 0o700 })
+        const rules = join(home(), 'rules')
+        mkdirSync(rules, { recursive: true, mode: 0o700 })
+        writeFileSync(join(rules, 'wrenfield.rules'), RULES)
       } catch (failure) {
         console.warn('[codex] 프로필 폴더를 만들지 못했어요:', messageOf(failure))
       }

@@ -123,6 +123,7 @@ export function readCommands(line: string, cwd: string) {
   return { commands: commands.slice(1), place: resolve(cwd, folder) }
 }
 
+/** Whether `printf` does no more. With `-v` it sets a variable, and runs a command that stands in the variable's name. */
 function onlyPrints(values: string[]): boolean {
   const [format = '', ...others] = values[0] === '--' ? values.slice(1) : values
   return !format.startsWith('-v') && !(/%[^%bs]/.test(format) && others.some((value) => FORMULA.test(value)))
