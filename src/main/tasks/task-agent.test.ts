@@ -292,6 +292,26 @@ test('a text that follows a request at once waits until that has reached the age
   expect(session().prompts).toEqual(['하나'])
 })
 
+test('a text for the running turn tells which page is on screen when that is another', async () => {
+  const { ask, notify, until, session, chat, windows } = await open()
+  await until('ready')
+  const webApp = windows[0]!.views.find(({ webContents }) => webContents.getURL().startsWith('http'))!.webContents
+  notify(webApp, 'wrenfieldDesktop.reportPath', { path: '/' })
+  void ask('agent.send', '쿠폰 만들어 줘')
+  await prompted(session)
+  await ask('agent.steer', '하나')
+  notify(chat, 'agent.toggleBrowser')
+  await vi.waitUntil(() => chat.received('agent.onBrowserContext').at(-1))
+  const { tabId } = chat.received('agent.onBrowserContext').at(-1) as { tabId: string }
+  await ask('agent.steer', '둘')
+  await ask('agent.steer', '셋')
+  notify(chat, 'agent.toggleBrowser')
+  await vi.waitUntil(() => chat.received('agent.onBrowserContext').at(-1) === null)
+  await ask('agent.steer', '넷')
+  const withTab = expect.stringMatching(new RegExp(`"${tabId}".*\n둘$`, 's'))
+  expect(session().steered).toEqual(['하나', withTab, '셋', expect.stringMatching(/"path":"\/".*\n넷$/s)])
+})
+
 test('a command that the agent leaves running keeps nobody waiting after a message into the turn', async () => {
   const { ask, until, session } = await open()
   await until('ready')

@@ -11,7 +11,7 @@ import type { AgentRest } from '../session/agent-rest.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
-import type { PromptRequest } from '../turn/build-prompt.js'
+import { describePage, type PromptRequest } from '../turn/build-prompt.js'
 import { CHANGED, type createPromptRun, NOT_READY } from '../turn/prompt-run.js'
 import type { TurnWatch } from '../turn/turn-progress.js'
 import type { TurnSteps } from '../turn/turn-steps.js'
@@ -34,7 +34,7 @@ interface ChatRequestDependencies {
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
 export function handleChatRequests(
-  services: Pick<Services, 'shell' | 'window'>,
+  services: Pick<Services, 'shell' | 'window' | 'urlLedger'>,
   task: TaskContext,
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
@@ -44,6 +44,8 @@ export function handleChatRequests(
   let stops = 0
   /** Resolves when the latest request has been sent to the agent, or has ended unsent. */
   let latestSent = Promise.resolve()
+  /** The work browser's tab that the agent takes for the one on screen; undefined for the web app. */
+  let knownTab: string | undefined
 
   function enqueue<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = promptChain.then(run)
@@ -60,6 +62,14 @@ export function handleChatRequests(
     if (refusal) return { error: refusal }
     if (wasStopped()) return { stopReason: 'cancelled' }
     return runPrompt(request, { wasStopped, onSent })
+  }
+
+  /** Puts before a text for the running turn what is on screen, unless the agent knows that. */
+  function withPage(text: string): string {
+    const browserContext = task.features().browser.captureBrowserContext(undefined)
+    if (browserContext?.tabId === knownTab) return text
+    knownTab = browserContext?.tabId
+    return describePage(task.features(), { text, screen: false, browserContext }).prefix + text
   }
 
   async function steer(text: string): Promise<SteerResult> {
@@ -93,6 +103,7 @@ export function handleChatRequests(
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.
       const browserContext = task.features().browser.captureBrowserContext(browser)
+      knownTab = browserContext?.tabId
       const request = {
         text: textOr(text, ''),
         attachments,
@@ -113,7 +124,9 @@ export function handleChatRequests(
   })
   requests.handle('agent.steer', async (_event, text) => {
     try {
-      return await steer(String(text))
+      const words = withPage(String(text))
+      services.urlLedger.remember(words)
+      return await steer(words)
     } catch (error) {
       const { code, message } = error as { code?: unknown; message: string }
       return code === UNKNOWN_METHOD ? { outcome: 'unsupported' } : { outcome: 'failed', error: message }

@@ -5,6 +5,7 @@ import type { BrowserContext } from '../../shared/browser.js'
 import { fieldsOf, listOf } from '../../shared/read-value.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { PromptBlock } from '../../shared/sessions.js'
+import type { TaskFeatures } from '../features/task-features.js'
 import type { UserInput } from '../outside/user-input.js'
 import { devGuide } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
@@ -29,6 +30,15 @@ export interface PromptDependencies {
   userInput: Pick<UserInput, 'request' | 'attach'>
 }
 
+/** Describes the page on screen: a tab of the work browser replaces the web app as context. */
+export function describePage(
+  { browser, screen }: Pick<TaskFeatures, 'browser' | 'screen'>,
+  request: Omit<PromptRequest, 'attachments'>,
+): { prefix: string; directive?: string } {
+  if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }
+  return screen.promptContext(request)
+}
+
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { shell, urlLedger, userDataDir }: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir'>,
@@ -37,13 +47,6 @@ export function createPromptBuilder(
 ) {
   const folder = join(userDataDir, 'attachments')
 
-  /** A tab of the work browser replaces the web app as context. */
-  function pageContext(request: PromptRequest): { prefix: string; directive?: string } {
-    const { browser, screen } = features()
-    if (request.browserContext) return { prefix: browser.browserContextPrefix(request.browserContext) }
-    return screen.promptContext(request)
-  }
-
   return async (
     { supportsImagePrompt, prompted, resumed }: AgentSessionBase,
     request: PromptRequest,
@@ -51,7 +54,7 @@ export function createPromptBuilder(
     { resumeContext, knowledge }: { resumeContext: string; knowledge: string },
   ): Promise<Result<{ prompt: string | PromptBlock[] }>> => {
     const devProject = project.folder()
-    const { prefix, directive } = pageContext(request)
+    const { prefix, directive } = describePage(features(), request)
     urlLedger.remember(request.text)
     urlLedger.remember(prefix)
     userInput.request()

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ToolsItem } from '../transcript.js'
-import { browserReference, sameBrowserContext } from './browser-reference.js'
+import { browserReference } from './browser-reference.js'
 import { createTranscript } from './transcript-model.js'
 
 /** Applies calls, each as [title, name or input, result], and returns what is kept of them. */
@@ -98,14 +98,4 @@ it.each([
 ])('keeps of a page named "%s" no address', (title, url, kept) => {
   const context = { tabId: 't', title, url, scopeRevision: 1 }
   expect(browserReference(context)).toEqual(kept && { tabId: 't', ...kept })
-})
-
-it('knows whether two messages mean the same tab', () => {
-  const tab = { tabId: 't', title: '', url: 'https://a.example/', scopeRevision: 1 }
-  expect([
-    sameBrowserContext(tab, { ...tab, url: 'https://b.example/' }),
-    sameBrowserContext(null, undefined),
-    sameBrowserContext(tab, { ...tab, scopeRevision: 2 }),
-    sameBrowserContext(tab, null),
-  ]).toEqual([true, true, false, false])
 })

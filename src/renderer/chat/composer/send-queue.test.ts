@@ -109,15 +109,15 @@ test.each<{
     calls: ['send 가', 'steer 다', 'send 나'],
   },
   {
-    name: 'a message that carries more than text, or speaks of another page, waits',
+    name: 'words go into the turn whatever page is on screen; a message that carries more waits',
     steps: [
       (p) => p.write('가', { ...NO_CONTENT, browser: tab('1') }),
       (p) => p.write('나', { ...WITH_FILE, browser: tab('1') }),
       (p) => p.write('다', { ...NO_CONTENT, browser: tab('2') }),
       (p) => p.write('라', { ...NO_CONTENT, browser: tab('1') }),
     ],
-    items: ['가', '라 [끼어들기]', '나 [대기]', '다 [대기]'],
-    calls: ['send 가', 'steer 라'],
+    items: ['가', '다 [끼어들기]', '라 [끼어들기]', '나 [대기]'],
+    calls: ['send 가', 'steer 다', 'steer 라'],
   },
   {
     name: 'an agent that takes nothing into its turn is stopped without a notice, and the message goes first',

@@ -1,9 +1,7 @@
 import { type AgentStatus, FAILED_STATUSES } from '../../../shared/app-state.js'
-import type { BrowserContext } from '../../../shared/browser.js'
 import { messageOf } from '../../../shared/message-of.js'
 import type { SteerResult } from '../../../shared/sessions.js'
 import { cardEvent } from '../../../shared/task-cards.js'
-import { sameBrowserContext } from '../../../shared/transcript/browser-reference.js'
 import { DROPPED, STEERED, type UserItem, WAITING } from '../../../shared/transcript.js'
 import type { Conversation } from '../conversation.js'
 import type { Notices } from '../notices.js'
@@ -38,8 +36,6 @@ export function createSendQueue(
   let ready = false
   /** The agent needs the user before it can start again. */
   let isGone = false
-  /** The page of the work browser that the running turn is about. */
-  let turnBrowserContext: BrowserContext | null = null
   /** The running turn was begun by the task, not by this page. */
   let isFollowing = false
   let stops = 0
@@ -59,7 +55,6 @@ export function createSendQueue(
 
   function endTurn(wasStopped = false) {
     isFollowing = false
-    turnBrowserContext = null
     conversation.endTurn({ wasStopped })
     drainQueue()
   }
@@ -72,7 +67,6 @@ export function createSendQueue(
       addItem(text, null, content)
     }
     const { payload, screen, browser, card } = content
-    turnBrowserContext = browser
     conversation.startTurn()
     let wasStopped = false
     try {
@@ -143,8 +137,7 @@ export function createSendQueue(
       endNotice()
       if (!conversation.busy) return ready ? startTurn(text, content) : enqueue(text, content)
       const isPlainText = content.payload.length === 0 && !content.screen
-      if (steers && isPlainText && sameBrowserContext(content.browser, turnBrowserContext)) return steer(text, content)
-      return enqueue(text, content)
+      return steers && isPlainText ? steer(text, content) : enqueue(text, content)
     },
 
     /** The user stops the turn; the messages queued behind it are dropped. */
