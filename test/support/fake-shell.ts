@@ -221,7 +221,7 @@ export function createFakeShell({ userDataDir, firstStart = false }: { userDataD
 
   /** Sends a page's request; resolves with the app's response. */
   async function ask(page: FakePage, name: string, ...values: unknown[]) {
-    const id = `${name} ${page.sent.length}`
+    const id = crypto.randomUUID()
     ipcMain.emit(BRIDGE_CHANNEL, { sender: page, senderFrame: page.mainFrame }, name, values, id)
     for (;;) {
       const answer = page.sent.find(([, target]) => target === id)

@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
 import type { ConversationRecord } from '../../shared/tasks.js'
@@ -312,6 +313,32 @@ test('a text for the running turn tells which page is on screen when that is ano
   expect(session().steered).toEqual(['하나', withTab, '셋', expect.stringMatching(/"path":"\/".*\n넷$/s)])
 })
 
+test('texts that stop the turn let the running call end, and keep their order', async () => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  session().steeringSupported = false
+  void ask('agent.send', '쿠폰 만들어 줘')
+  await prompted(session)
+  const call = { title: 'create_coupon', kind: 'other', rawInput: {}, locations: [] }
+  session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status: 'pending', ...call })
+  expect(await ask('agent.steer', '5%로')).toEqual({ outcome: 'unsupported' })
+
+  // At many moments, since a wait of its own for each text would keep the order most of the time.
+  for (let round = 0; round < 10; round++) {
+    session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'in_progress' })
+    const answered: string[] = []
+    const steer = (text: string) => ask('agent.steer', text).then(() => answered.push(text))
+    const first = steer('10%로')
+    await pause(10)
+    const second = steer('15%로')
+    await pause(3 * round)
+    expect(answered).toEqual([])
+    session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
+    await Promise.all([first, second])
+    expect(answered).toEqual(['10%로', '15%로'])
+  }
+})
+
 test('a command that the agent leaves running keeps nobody waiting after a message into the turn', async () => {
   const { ask, until, session } = await open()
   await until('ready')
@@ -354,7 +381,7 @@ test('an agent that goes round in circles is told so, and stopped in the end', a
   for (const id of ['1', '2', '3']) fail(id)
   expect(session().steered).toEqual([expect.stringContaining('다른 방법으로 진행')])
   // The stop aborts this call; the turn must not wait for its end.
-  session().update({ sessionUpdate: 'tool_call', toolCallId: 'open', status: 'pending', ...call })
+  session().update({ sessionUpdate: 'tool_call', toolCallId: 'open', status: 'in_progress', ...call })
   for (const id of ['4', '5', '6']) fail(id)
   const reason = '같은 작업이 6번 실패해 턴을 멈췄어요. 다른 방법으로 다시 시도해 주세요.'
   expect(notices().slice(-2)).toEqual(['같은 동작이 반복되어 다른 방법으로 진행하도록 안내했어요.', reason])

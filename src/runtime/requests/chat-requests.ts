@@ -83,7 +83,11 @@ export function handleChatRequests(
     if (sessions.current !== session) return { outcome: 'failed', error: CHANGED }
     // The turn of a member who has signed out: this one's own agent answers next.
     if (sessions.isOfOtherMember()) return { outcome: 'promptRequired' }
-    if (!session.steeringSupported) return { outcome: 'unsupported' }
+    if (!session.steeringSupported) {
+      // Its turn is stopped for the text: the agent would never learn what the running call has done.
+      await turnWatch.waitForCalls()
+      return { outcome: 'unsupported' }
+    }
     const opensTurn = !task.state.get().turn.running
     const { outcome = 'steered', error } = await session.steer(text)
     if (outcome === 'startedNewTurn') {

@@ -12,8 +12,8 @@ export interface MessageContent {
   shown: AttachedFile[]
   /** The agent reads the screen as the user sees it. */
   screen: boolean
-  /** The page of the work browser that the message refers to. */
-  browser: BrowserContext | null
+  /** The page of the work browser that the message refers to; undefined for the one that is on screen by then. */
+  browser: BrowserContext | null | undefined
   /** The task card whose prompt the text is. */
   card?: CardDraft | null
 }

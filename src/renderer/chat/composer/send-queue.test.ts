@@ -7,6 +7,7 @@ import { type MessageContent, NO_CONTENT } from './attachments.js'
 import { createSendQueue } from './send-queue.js'
 
 const tab = (tabId: string) => ({ tabId, title: '광고', url: 'https://ads.example/', scopeRevision: 1 })
+const CLOSED = tab('closed')
 const WITH_FILE: MessageContent = {
   ...NO_CONTENT,
   payload: [{ kind: 'path', path: '/a.pdf', name: 'a.pdf' }],
@@ -21,7 +22,7 @@ function openPage() {
   const givenBack: string[] = []
   let busy = false
   let endTurn: (answer: PromptRunResult) => void = () => {}
-  let endSteer: (answer: SteerResult) => void = () => {}
+  const steers: ((answer: SteerResult) => void)[] = []
   const queue = createSendQueue(
     {
       transcript,
@@ -43,17 +44,15 @@ function openPage() {
       return () => notices.splice(notices.indexOf(text), 1)
     },
     {
-      send(text) {
-        calls.push(`send ${text}`)
+      send(text, _attachments, options) {
+        calls.push(`${options?.browser?.tabId === CLOSED.tabId ? 'refuse' : 'send'} ${text}`)
         return new Promise((done) => {
           endTurn = done
         })
       },
       steer(text) {
         calls.push(`steer ${text}`)
-        return new Promise((done) => {
-          endSteer = done
-        })
+        return new Promise((done) => steers.push(done))
       },
       queueTaskCardEvent() {},
       async cancel() {
@@ -68,7 +67,8 @@ function openPage() {
     queue: (text: string) => void queue.submit(text),
     turnEnds: (answer: PromptRunResult = { stopReason: 'end_turn' }) => endTurn(answer),
     turnStops: () => endTurn({ stopReason: 'cancelled' }),
-    steerEnds: (outcome: SteerResult['outcome'], error?: string) => endSteer({ outcome, ...(error && { error }) }),
+    steerEnds: (outcome: SteerResult['outcome'], error?: string) =>
+      steers.shift()?.({ outcome, ...(error && { error }) }),
     stop: () => void queue.cancelTurn(),
     setTaskState: (status: AgentStatus, isRunning: boolean) => queue.follow({ status, isRunning }),
     reload() {
@@ -130,6 +130,20 @@ test.each<{
     ],
     items: ['가', '다', '나 [대기]'],
     calls: ['send 가', 'steer 다', 'cancel', 'send 다'],
+  },
+  {
+    name: 'messages for which a turn is stopped go out as one request: the last may take back the first',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.queue('나'),
+      (p) => p.write('다'),
+      (p) => p.write('라', { ...NO_CONTENT, browser: CLOSED }),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.turnStops(),
+    ],
+    items: ['가', '다', '라', '나 [대기]'],
+    calls: ['send 가', 'steer 다', 'steer 라', 'cancel', 'cancel', 'send 다\n\n라'],
   },
   {
     name: 'the user stops the turn that is being stopped for a message',

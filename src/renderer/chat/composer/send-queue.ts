@@ -59,13 +59,12 @@ export function createSendQueue(
     drainQueue()
   }
 
-  async function startTurn(text: string, content: MessageContent, queued?: UserItem) {
-    if (queued) {
-      conversation.moveToEnd(queued)
-      setTag(queued, null)
-    } else {
-      addItem(text, null, content)
+  async function startTurn(text: string, content: MessageContent, queued: WaitingMessage[] = []) {
+    for (const { item } of queued) {
+      conversation.moveToEnd(item)
+      setTag(item, null)
     }
+    if (queued.length === 0) addItem(text, null, content)
     const { payload, screen, browser, card } = content
     conversation.startTurn()
     let wasStopped = false
@@ -87,8 +86,12 @@ export function createSendQueue(
     // At once: an agent that is lost during its turn is replaced before the turn ends, by one that lacks the context.
     if (isGone && queue.length > 0) return giveBack(clearQueue())
     if (conversation.busy || !ready) return
-    const next = queue.shift()
-    if (next) startTurn(next.text, next.content, next.item)
+    // What was meant for one turn goes out as one request: the last text may take back what the first one asks for.
+    const next = queue.splice(0, queue.filter(({ wasSteer }) => wasSteer).length || 1)
+    const last = next.at(-1)
+    if (!last) return
+    const texts = next.map(({ text }) => text)
+    startTurn(texts.join('\n\n'), last.content, next)
   }
 
   function enqueue(text: string, content: MessageContent) {
@@ -125,7 +128,8 @@ export function createSendQueue(
     const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
-    queue.splice(at, 0, { text, content, item, wasSteer: true })
+    // It is about what is on screen when it is sent: the tab that was there may have closed.
+    queue.splice(at, 0, { text, content: { ...content, browser: undefined }, item, wasSteer: true })
     // It may take back what the turn is about to do.
     if (answer.outcome === 'unsupported' && conversation.busy) void stopTurn()
     drainQueue()
