@@ -83,7 +83,10 @@ function exchangesBefore(messages: readonly Message[], start: number): Exchange[
     if (from === 'user' && text) {
       exchanges.push(...handedOver(text))
       if (index < start) exchanges.push({ request: typedText(text), answer: '' })
-    } else if (from === 'model' && exchanges.length > 0) exchanges.at(-1)!.answer += text
+    } else if (exchanges.length > 0 && (from === 'model' || messages[index + 1]?.from === 'user')) {
+      // Where the user has broken in, only the last call's result tells what was done.
+      exchanges.at(-1)!.answer += text
+    }
   })
   return exchanges
 }

@@ -5,6 +5,7 @@ import { SCOPES } from '../shop/tools/tool.js'
 import { chatFormat } from './chat-format.js'
 import { understand } from './language/understand.js'
 import { advise } from './scenarios/advice.js'
+import { answerRequest } from './scenarios/request-scenarios.js'
 import { type Exchange, stepsOfAnswer, type ToolUse, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
 import { failed } from './scenarios/shop-answers.js'
@@ -191,11 +192,15 @@ it('makes the coupon that was agreed on, and no other', async () => {
   expect(await ask('네 좋아요, 만들어 주세요')).toContain('쿠폰을 만들었어요')
   const terms = { kind: 'percent', value: 15, minimumOrder: 50_000, startsOn: '2026-06-17', endsOn: '2026-06-30' }
   expect(shop.coupons.list().find(({ id }) => id === 5001)).toMatchObject(terms)
+  expect(await ask('아니, 만들지마!!')).toContain('쿠폰은 그대로 있어요')
+  expect(await ask('아 잠깐 20프로로 해줘')).toMatch(/쿠폰은 그대로 있어요.*20% 할인 쿠폰을 만들까요/s)
   await ask('오늘 매출')
   expect(await ask('방금 그거 취소해줘')).toContain('쿠폰은 그대로 있어요')
 
   await ask('크리스마스 쿠폰 20프로로 만들자')
   expect(await ask('아니 됐어')).toBe('네, 쿠폰을 만들지 않았어요.')
+  expect(await ask('아 잠깐 15프로로 해줘')).toMatch(/^15% 할인 쿠폰을 만들까요/)
+  await ask('아니 됐어')
   expect(await ask('쿠폰 확정')).toContain('확정할 쿠폰이 없어요')
 
   await ask('5% 쿠폰')
@@ -222,6 +227,7 @@ it.each([
   [['쿠폰확정'], { value: 5_000, endsOn: '2026-06-30' }],
   [['네네만들어주세요'], { value: 5_000 }],
   [['네 근데 15%로요', '응'], { kind: 'percent', value: 15 }],
+  [['아 잠깐 15프로로 해줘', '응'], { kind: 'percent', value: 15 }],
   [['기간은 이번주까지만', '응'], { endsOn: '2026-06-21' }],
   [['담주 화욜까지만요', '응'], { endsOn: '2026-06-23' }],
   [['다음달까지', '응'], { endsOn: '2026-07-31' }],
@@ -366,6 +372,17 @@ it.each([
 
 it('takes a refused card for no missing login', () => {
   expect(failed('user rejected MCP tool call')).not.toContain('로그인')
+})
+
+it('knows what was done before the user broke in', () => {
+  const messages = [
+    { role: 'user', content: '쿠폰 확정' },
+    { role: 'assistant', tool_calls: [{ function: { name: 'create_crm_coupon' } }] },
+    { role: 'tool', content: "'봄맞이' 쿠폰을 만들었어요." },
+    { role: 'user', content: '아니, 만들지 마' },
+  ]
+  const { turn } = chatFormat.read({ model: 'sample', messages, tools: [{ function: { name: 'read' } }] })
+  expect(answerRequest(turn)).toEqual([{ say: expect.stringContaining("'봄맞이' 쿠폰은 그대로 있어요") }])
 })
 
 it("doesn't take an attached file's text for a request", () => {

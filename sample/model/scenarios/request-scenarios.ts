@@ -59,6 +59,13 @@ function followUp(turn: Turn): Step[] | null {
     }
   }
   const [clause] = understand(request).clauses
+  const wished = readTerms(request)
+  const namesDiscount = wished.terms.value && wished.rest.length === 0 && clause?.topics.length === 0
+  // "Make it 15%" comes too late for the coupon before.
+  if (namesDiscount && /쿠폰(?:을 만들|은 그대로)|created the coupon/.test(last)) {
+    const kept = keptCoupon(last, english)
+    return [{ say: `${kept ? `${kept}\n\n` : ''}${propose(request)}` }]
+  }
   if (draft && clause && givesWords(request)) return draftReply(turn, clause)
   if (draft && saysYes(request)) return sendReply(turn, draft)
   if (draft && saysNo(request)) return [{ say: '네, 답장을 보내지 않았어요.' }]
@@ -74,11 +81,26 @@ function followUp(turn: Turn): Step[] | null {
   return null
 }
 
+/** Tells that the coupon of an answer is there to stay. */
+function keptCoupon(answer: string, english: boolean): string | null {
+  const [, korean, name = korean] =
+    /'([^']+)' 쿠폰(?:을 만들었|은 그대로 있)어요|created the coupon '([^']+)'/.exec(answer) ?? []
+  if (!name) return null
+  return english
+    ? `I can't change or remove a coupon. '${name}' is still there.`
+    : `만든 쿠폰을 고치거나 없애는 일까지는 못 해요. '${name}' 쿠폰은 그대로 있어요.`
+}
+
 const DONE = /쿠폰을 만들었어요|created the coupon|캠페인을 (?:모두 )?멈췄어요|답장을 보냈어요/
 
 /** What was made can't be unmade here; the answer says what is still there. */
 function undo({ request, history }: Turn): Step[] | null {
+  const last = history.at(-1)?.answer ?? ''
+  const clauses = understand(request).clauses.filter((clause) => !isEmpty(clause))
+  const isForbidden = ({ act, topics }: Clause) => act === 'forbid' && topics.every((name) => name === 'coupons')
+  const isLate = DONE.test(last) && clauses.length > 0 && clauses.every(isForbidden)
   if (
+    !isLate &&
     !/(?:방금|아까|그거|그건|이거|전에|조금 전).{0,14}(?:취소|되돌|없던|원래대로|물러|지워|삭제)|^(?:다시 )?(?:되돌려|취소해|원래대로|undo|revert|take that back)/i.test(
       request,
     )
@@ -88,18 +110,9 @@ function undo({ request, history }: Turn): Step[] | null {
   const terms = openProposal(history)
   const workIn = (answer: string) => DONE.exec(answer)?.[0] ?? (terms && readProposal(answer) ? '쿠폰' : null)
   const done = history.findLast(({ answer }) => workIn(answer)?.includes(named))?.answer ?? ''
-  const coupon = /'([^']+)' 쿠폰을 만들었어요|created the coupon '([^']+)'/.exec(done)
   const english = isEnglish(request)
-  if (coupon) {
-    const name = coupon[1] ?? coupon[2]
-    return [
-      {
-        say: english
-          ? `I can't remove a coupon. '${name}' is still there.`
-          : `만든 쿠폰을 없애는 일까지는 못 해요. '${name}' 쿠폰은 그대로 있어요.`,
-      },
-    ]
-  }
+  const kept = keptCoupon(done, english)
+  if (kept) return [{ say: kept }]
   if (/캠페인을 (?:모두 )?멈췄어요/.test(done)) {
     return [
       { say: '멈춘 캠페인을 다시 예약하는 일까지는 못 해요. 초안으로 남아 있으니 캠페인 화면에서 시각을 정해 주세요.' },
