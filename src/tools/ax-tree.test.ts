@@ -42,6 +42,37 @@ test.each<[CompactOptions, string, number]>([
   expect([items.map(({ name }) => name).join(' '), truncatedCount]).toEqual([names, truncated])
 })
 
+test('what has opened on a long page is cut last', () => {
+  const many = (count: number, name: string, role: string, parent = 'page') =>
+    Array.from({ length: count }, (_, at) => node(`${name} ${at}`, role, parent))
+  const menus = many(120, 'menu', 'link')
+  const dialog = many(2, 'dialog', 'button')
+  const month = [node('calendar', 'table', 'page'), ...many(42, 'day', 'cell', 'calendar')]
+  const orders = [node('orders', 'table', 'page'), ...many(80, 'order', 'cell', 'orders')]
+  const choices = [node('country 0', 'combobox', 'page'), ...many(40, 'choice', 'option')]
+  const looks: [opened: AxNode[], listed: object][] = [
+    [menus, { menu: 100 }],
+    [[...menus, ...dialog], { menu: 98, dialog: 2 }],
+    [[...menus, ...dialog, ...month], { menu: 56, dialog: 2, day: 42 }],
+    [[...menus, ...dialog, ...orders], { menu: 98, dialog: 2 }],
+    [[...menus, ...choices], { menu: 99, country: 1 }],
+    // A message that hides all else from screen readers, for as long as it is open.
+    [many(1, 'message', 'button'), { message: 1 }],
+    [[...menus, ...dialog], { menu: 98, dialog: 2 }],
+    [[...menus, ...many(60, 'result', 'link')], { menu: 50, result: 50 }],
+    [[...many(200, 'other', 'link'), ...dialog], { other: 100 }],
+  ]
+  const seen = new Map<string, number>()
+  for (const [opened, listed] of looks) {
+    const counts: Record<string, number> = {}
+    for (const { name } of compactAxTree([node('page', 'RootWebArea'), ...opened], { maxItems: 100, seen }).items) {
+      const [kind = ''] = name.split(' ')
+      counts[kind] = (counts[kind] ?? 0) + 1
+    }
+    expect.soft(counts).toEqual(listed)
+  }
+})
+
 test('keeps the states that are set and the beginning of the value', () => {
   const states = { checked: 'mixed', selected: 'false', required: 'true', disabled: false, level: 2, busy: true }
   const properties = Object.entries(states).map(([name, value]) => ({ name, value: { value } }))

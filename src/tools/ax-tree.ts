@@ -31,10 +31,17 @@ export interface CompactOptions {
   rootNodeId?: string
   /** Searches a text's whole name for a letter or digit, not only the part that is listed. */
   wholeText?: boolean
+  /** Shared by all lists of the same kind: what has opened on a page since its first one is cut last. */
+  seen?: SeenElements
 }
+
+/** By node id: the later an element was first listed, the higher its number. What the page began with has 0. */
+export type SeenElements = Map<string, number>
 
 const MAX_NAME = 80
 const MAX_VALUE = 120
+/** The entries of a month with its weekdays. */
+const MAX_CALENDAR = 60
 const roles = (list: string): ReadonlySet<string> => new Set(list.split(' '))
 
 /** Chromium has used both names. */
@@ -108,12 +115,42 @@ const isFocusable = (node: AxNode) =>
   node.properties?.some(({ name, value }) => name === 'focusable' && value?.value === true) ?? false
 
 /**
+ * What has opened since the page was first listed, the latest first. Of tables only small ones count, as calendars are:
+ * the rows of others are often drawn anew.
+ */
+function findOpened(root: string, elements: AxNode[], places: ReadonlyMap<AxNode, string>, seen: SeenElements) {
+  const groups = new Map<string, AxNode[]>([[root, []]])
+  for (const element of elements) {
+    const place = places.get(element)!
+    const group = groups.get(place)
+    if (group) group.push(element)
+    else groups.set(place, [element])
+  }
+  const added = [...groups.keys()].filter((place) => !seen.has(place))
+  // Another document, or another page of the same one.
+  if (added.includes(root) || added.length > Math.max(groups.size, seen.size) / 2) seen.clear()
+  const next = seen.size
+  for (const place of groups.keys()) if (!seen.has(place)) seen.set(place, next)
+  return [...groups]
+    .filter(([place, { length }]) => seen.get(place)! > 0 && length <= MAX_CALENDAR)
+    .sort(([one], [other]) => seen.get(other)! - seen.get(one)!)
+    .flatMap(([, group]) => group)
+}
+
+/**
  * Reduces an accessibility tree, in reading order, to what can be read and operated. When it must cut, the choices of
  * closed lists go first, and then table contents.
  */
 export function compactAxTree(
   nodes: readonly AxNode[],
-  { maxItems = 300, interactiveOnly = false, maxDepth = Infinity, rootNodeId, wholeText = false }: CompactOptions = {},
+  {
+    maxItems = 300,
+    interactiveOnly = false,
+    maxDepth = Infinity,
+    rootNodeId,
+    wholeText = false,
+    seen,
+  }: CompactOptions = {},
 ): { items: AxItem[]; truncatedCount: number } {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const parentOf = ({ parentId }: AxNode) => (parentId === undefined ? undefined : byId.get(parentId))
@@ -129,6 +166,8 @@ export function compactAxTree(
 
   /** 0: outside tables, 1: controls in tables, 2: their contents, 3: choices of closed lists, whose value is listed anyway. */
   const tiers = new Map<AxNode, number>()
+  /** The node id of an element's outermost table, or its own. */
+  const places = new Map<AxNode, string>()
   /** Cells with a control in them. All that they hold is listed in their place. */
   const withControl = new Set<AxNode>()
   const isPassive = (node: AxNode) => PASSIVE_ROLES.has(axRole(node))
@@ -144,7 +183,7 @@ export function compactAxTree(
     const isContent = isPicture || role === 'StaticText'
     let steps = 0
     let depth = node.nodeId === rootNodeId ? 0 : undefined
-    let inTable = false
+    let place = node
     const cells: AxNode[] = []
     for (let above = parentOf(node); above; above = parentOf(above)) {
       steps += 1
@@ -152,7 +191,7 @@ export function compactAxTree(
       const isNamed = isContent && tiers.has(above) && NAME_PARENT_ROLES.has(axRole(above))
       if (isNamed && ((isPicture && steps === 1) || axName(above).includes(axName(node)))) return
       if (axRole(above) === 'cell' && above.nodeId !== rootNodeId) cells.push(above)
-      inTable ||= TABLE_ROLES.has(axRole(above))
+      if (TABLE_ROLES.has(axRole(above))) place = above
       if (above.nodeId === rootNodeId) depth = steps
     }
     if (rootNodeId === undefined) depth = steps
@@ -162,14 +201,19 @@ export function compactAxTree(
     if (!isPassive(node)) for (const cell of cells) withControl.add(cell)
     if (role !== 'option') lastRole = role
     const tableTier = isPassive(node) ? 2 : 1
-    tiers.set(node, role === 'option' && lastRole === 'combobox' ? 3 : inTable ? tableTier : 0)
+    tiers.set(node, role === 'option' && lastRole === 'combobox' ? 3 : place === node ? 0 : tableTier)
+    places.set(node, place.nodeId)
   }
 
   // Which cells are listed depends on the controls in them, and which texts on the names around them.
   for (const node of nodes) if (!isPassive(node)) list(node)
   for (const node of nodes) if (isPassive(node)) list(node)
   const candidates = [0, 1, 2, 3].flatMap((tier) => nodes.filter((node) => tiers.get(node) === tier))
-  const kept = new Set(candidates.slice(0, maxItems))
+  const unfolded = candidates.filter((node) => tiers.get(node) !== 3)
+  const opened = seen && maxDepth === Infinity ? findOpened(nodes[0]?.nodeId ?? '', unfolded, places, seen) : []
+  // Beside a long list that has opened, the page's own menus must stay.
+  const ranked = new Set([...opened.slice(0, maxItems / 2), ...candidates.slice(0, maxItems)])
+  const kept = new Set([...ranked].slice(0, maxItems))
   const items = nodes
     .filter((node) => kept.has(node))
     .map((node, index) => ({

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
-import { compactAxTree, inTreeOrder, isStill, roleOf } from '../ax-tree.js'
+import { compactAxTree, inTreeOrder, isStill, roleOf, type SeenElements } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
 import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
 import { messageNote, TAKE_MESSAGES } from '../page-messages.js'
@@ -52,6 +52,7 @@ export interface ScreenViewOptions {
 /** Reads and highlights the web app: snapshots with their references, callouts and screenshots. */
 export function createScreenView({ view, page, capture, getScreenPath, workspaceDir }: ScreenViewOptions) {
   const refs = createRefStore()
+  const seen: SeenElements = new Map()
   const filePath = join(workspaceDir, 'screenshots', 'latest.png')
   let latest: (SnapshotBinding & { documentNumber: number }) | null = null
   let lastShot: Pick<ScreenShot, 'cssPerPixel'> | null = null
@@ -71,7 +72,9 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       page.evaluate(TAKE_MESSAGES),
     ])
     for (const node of nodes) if (node.role) node.role.value = roleOf(node)
-    const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true })
+    // Another document uses the same node ids.
+    if (latest?.documentNumber !== documentNumber) seen.clear()
+    const { items, truncatedCount } = compactAxTree(inTreeOrder(nodes), { maxItems, wholeText: true, seen })
     latest = { ...binding, documentNumber }
     const path = getScreenPath()
     const indexLines = capture.indexLines(path)

@@ -23,6 +23,8 @@ export interface FrameOwner {
 export interface FrameEntry {
   frameId: string
   sessionId: string
+  /** Another one after each load. */
+  documentId: string
   url: string
   /** From the frame's own iframe element outward; empty for the main frame. */
   owners: FrameOwner[]

@@ -36,7 +36,7 @@ export async function frameList(command: PageCommand): Promise<FrameEntry[]> {
     const chain: FrameOwner[] = []
     for (let owner = owners.get(frameId); owner; owner = owners.get(owner.frameId)) chain.push(owner)
     const reachesMain = (chain.at(-1)?.frameId ?? frameId) === main.frame.id
-    return reachesMain ? [{ frameId, sessionId, url: frame.url, owners: chain }] : []
+    return reachesMain ? [{ frameId, sessionId, documentId: frame.loaderId, url: frame.url, owners: chain }] : []
   })
 }
 

@@ -1,4 +1,4 @@
-import { type AxNode, compactAxTree, inTreeOrder, roleOf } from '../../../tools/ax-tree.js'
+import { type AxNode, compactAxTree, inTreeOrder, roleOf, type SeenElements } from '../../../tools/ax-tree.js'
 import { HAS_UNDRAWN_ROWS, UNDRAWN_ROWS } from '../../../tools/undrawn-rows.js'
 import { createSnapshotStore } from '../snapshot-store.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
@@ -18,19 +18,18 @@ async function readFrame(command: PageCommand, frame: FrameEntry, position: numb
   const read =
     (isWhole ? undefined : await readWithoutLongTable(command, frame).catch(unlessEnded)) ??
     (await command.send('Accessibility.getFullAXTree', { frameId }, sessionId)).nodes
-  return arrange(read, position)
+  return arrange(read, frame, position)
 }
 
-/** In reading order. Node ids are unique only within a frame, so an iframe's get its position as a prefix. */
-function arrange(read: AxNode[], position: number) {
+/** In reading order. Node ids are unique only within a document, so they get its id as a prefix. */
+function arrange(read: AxNode[], { documentId }: FrameEntry, position: number) {
   // Changed in place: a long table has tens of thousands of them.
   const nodes = inTreeOrder<AxNode>(read)
   for (const node of nodes) {
     node.frame = String(position)
     if (node.role) node.role.value = roleOf(node)
-    if (position === 0) continue
-    node.nodeId = `${position}:${node.nodeId}`
-    node.parentId &&= `${position}:${node.parentId}`
+    node.nodeId = `${documentId}:${node.nodeId}`
+    node.parentId &&= `${documentId}:${node.parentId}`
   }
   return nodes
 }
@@ -78,7 +77,7 @@ async function readScope(
   if (table === undefined || (root && !isInside(nodes, root, table))) return root && { nodes, rootNodeId: root.nodeId }
   const read = await readElement(command, frame, backendNodeId)
   if (!read) return { nodes, rootNodeId: table }
-  const inside = arrange(read, position)
+  const inside = arrange(read, frame, position)
   const [element] = inside
   if (!element) return undefined
   // When too much is in it, a table's contents are the first to be left out.
@@ -86,12 +85,12 @@ async function readScope(
   return { nodes: nodes.filter(({ nodeId }) => nodeId === table).concat(inside), rootNodeId: element.nodeId }
 }
 
-async function readCompacted(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions) {
+async function readCompacted(command: PageCommand, frames: FrameEntry[], options: SnapshotOptions, seen: SeenElements) {
   const { ref, selector, interactive: interactiveOnly, maxDepth } = options
   const isScoped = Boolean(ref || selector)
   const scope = isScoped ? await findScope(command, frames, options) : undefined
   async function read(isWhole: boolean) {
-    if (!isScoped) return compactAxTree(await readPage(command, frames, isWhole), { interactiveOnly, maxDepth })
+    if (!isScoped) return compactAxTree(await readPage(command, frames, isWhole), { interactiveOnly, maxDepth, seen })
     const found = scope && (await readScope(command, scope, isWhole))
     if (!found) throw refusal(ref ? 'stale_ref' : 'selector_not_found')
     return compactAxTree(found.nodes, { interactiveOnly, maxDepth, rootNodeId: found.rootNodeId })
@@ -117,12 +116,12 @@ async function hasUndrawnRows(command: PageCommand, frames: FrameEntry[]) {
   return (await Promise.all(answers)).includes(true)
 }
 
-async function readItems(command: PageCommand, options: SnapshotOptions) {
+async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
   const [compacted, isPartlyDrawn] = await Promise.all([
-    readCompacted(command, frames, options),
+    readCompacted(command, frames, options, seen),
     hasUndrawnRows(command, frames),
   ])
   if (page.generation !== generation) throw refusal('stale_ref')
@@ -150,6 +149,8 @@ async function readItems(command: PageCommand, options: SnapshotOptions) {
 /** Reads a tab's elements, those in iframes included, and gives each a ref. */
 export function createObserver() {
   const store = createSnapshotStore()
+  const seen: SeenElements = new Map()
+  const seenControls: SeenElements = new Map()
 
   return async function observe(command: PageCommand, options: SnapshotOptions = {}): Promise<BrowserSnapshot> {
     const { page } = command
@@ -165,7 +166,8 @@ export function createObserver() {
     const { ref, selector, interactive, maxDepth, maxChars, since } = options
     const isScoped = ref || selector || interactive || maxDepth !== undefined || maxChars !== undefined
     try {
-      return record(await readItems(command, options), isScoped ? undefined : since)
+      const read = await readItems(command, options, interactive ? seenControls : seen)
+      return record(read, isScoped ? undefined : since)
     } catch (error) {
       // Nothing behind a dialog can be read. The refs stay, for after its answer.
       if (hasCode(error, 'dialog_open')) return record({ items: [], text: messageFor('dialog_open') })
