@@ -9,8 +9,13 @@ const PAGES: Record<string, string> = {
   '/settings': `<select aria-label="시간대">${many(474, (at) => `<option>지역 ${at}`)}</select><button>저장</button>
     <p>포장이 예뻐요. ${'정말 '.repeat(30)}환불해 주세요.</p><input aria-label="설명" value="${'가'.repeat(200)}">
     <input role="spinbutton" aria-label="판매가" aria-valuemin="" aria-valuemax="" value="₩ 12,000">
-    <input role="spinbutton" aria-label="할인가" aria-valuemin="" aria-valuemax="">`,
+    <input role="spinbutton" aria-label="할인가" aria-valuemin="" aria-valuemax="">
+    <div contenteditable role="textbox" aria-label="상세"><a href="/x">사용법</a><button contenteditable="false">사진 고르기</button></div>`,
   '/orders': `<table><tr><th>번호<th>고객${many(2, (at) => `<tr><td><a href="/x"><div>주문 ${at}</div></a><td><div>고객 ${at}</div>`)}</table>`,
+  // The dialog is hidden from screen readers by mistake.
+  '/products': `<button onclick="box.hidden = false">지우기</button>${many(320, (at) => `<p>상품 ${at}</p>`)}
+    <div id="box" role="dialog" aria-hidden="true" style="position: fixed; inset: 0; background: white" hidden>
+    <h2>정말 지울까요?</h2><input aria-label="사유" aria-invalid="true"></div>`,
   // It asks for its data some tasks after the click, for the orders only with a token, and for one view by a script.
   '/list': `<button onclick="later(3, load)">다음</button><button onclick="fetch('/api/never')">멈춤</button>
     <button onclick="document.body.append(Object.assign(document.createElement('script'), { src: '/api/part' }))">이전</button>
@@ -108,12 +113,18 @@ test.each(['a tab', 'a hidden tab', 'the web app'])('what a page shows is what i
   expect.soft(settings).toMatch(/textbox "설명" value="가{119}…"/)
   expect.soft(settings).toContain('spinbutton "판매가" value="₩ 12,000"')
   expect.soft(settings).toMatch(/spinbutton "할인가"$/m)
+  expect.soft(settings).toContain('button "사진 고르기"')
+  expect.soft(settings).not.toContain('link "사용법"')
 
   await open('/orders')
   expect.soft((await lines()).match(/주문 0|고객 0/g)).toEqual(['주문 0', '고객 0'])
 
-  await open('/list')
   const lookAfter = (name: string) => click(name).then(look)
+  await open('/products')
+  expect.soft(await look()).not.toContain('정말')
+  expect.soft(await lookAfter('지우기')).toMatch(/"정말 지울까요\?".*"사유".*invalid/s)
+
+  await open('/list')
   const LOADING = '아직 불러오는 중인 요청이 있어요'
   expect.soft(await lookAfter('다음')).toContain('주문 2번')
   expect.soft(await lookAfter('이전')).toContain('주문 4번')

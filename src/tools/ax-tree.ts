@@ -58,7 +58,7 @@ const VALUE_HOST_ROLES = roles('textbox searchbox spinbutton Date DateTime Input
 const NAME_PARENT_ROLES = roles('link button heading cell columnheader option tab menuitem gridcell')
 const TABLE_ROLES = roles('table grid treegrid')
 const NO_FALLBACK_ROLES = roles('RootWebArea Iframe IframePresentational')
-const PROP_KEYS = roles('checked selected expanded disabled focused level pressed required')
+const PROP_KEYS = roles('checked selected expanded disabled focused level pressed required invalid')
 
 export const axRole = (node?: AxNode) => String(node?.role?.value ?? '')
 
@@ -111,8 +111,8 @@ export function inTreeOrder<Node extends AxNode>(nodes: readonly Node[]) {
   return ordered
 }
 
-const isFocusable = (node: AxNode) =>
-  node.properties?.some(({ name, value }) => name === 'focusable' && value?.value === true) ?? false
+const has = (node: AxNode, property: string, expected: unknown) =>
+  node.properties?.some(({ name, value }) => name === property && value?.value === expected) ?? false
 
 /**
  * What has opened since the page was first listed, the latest first. Of tables only small ones count, as calendars are:
@@ -175,7 +175,8 @@ export function compactAxTree(
 
   function list(node: AxNode) {
     const role = axRole(node)
-    const isNamedStop = isFocusable(node) && wholeName(node) !== ''
+    const isFocusable = has(node, 'focusable', true)
+    const isNamedStop = isFocusable && wholeName(node) !== ''
     if (node.ignored || withControl.has(node)) return
     if (!KEEP_ROLES.has(role) && (!isNamedStop || NO_FALLBACK_ROLES.has(role))) return
     if (interactiveOnly && !INTERACTIVE_ROLES.has(role) && !isNamedStop) return
@@ -187,7 +188,8 @@ export function compactAxTree(
     const cells: AxNode[] = []
     for (let above = parentOf(node); above; above = parentOf(above)) {
       steps += 1
-      if (VALUE_HOST_ROLES.has(axRole(above))) return
+      // An editor's text can hold controls, such as a picture's caption. Its links can't be focused.
+      if (VALUE_HOST_ROLES.has(axRole(above)) && !(isFocusable && has(above, 'editable', 'richtext'))) return
       const isNamed = isContent && tiers.has(above) && NAME_PARENT_ROLES.has(axRole(above))
       if (isNamed && ((isPicture && steps === 1) || axName(above).includes(axName(node)))) return
       if (axRole(above) === 'cell' && above.nodeId !== rootNodeId) cells.push(above)

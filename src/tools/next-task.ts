@@ -5,11 +5,20 @@ export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
   port2.postMessage(null)
 })`
 
+/** Some pages hide an open dialog from screen readers, and so from the agent. One that is fading out stays hidden. */
+const UNHIDE_DIALOGS = `
+  for (const dialog of document.querySelectorAll('[role=dialog][aria-hidden=true]')) {
+    const { left, top, width, height } = dialog.getBoundingClientRect()
+    const isInFront = dialog.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+    if (isInFront && dialog.getAnimations({ subtree: true }).length === 0) dialog.removeAttribute('aria-hidden')
+  }
+`
+
 /**
  * Resolves once the page has no other task left: many start a request only some tasks after an input. An idle callback
  * would wait for the next frame as well, which a hidden page seldom draws.
  */
-export const IDLE_SCRIPT = `scheduler.postTask(() => {}, { priority: 'background' })`
+export const IDLE_SCRIPT = `scheduler.postTask(() => {${UNHIDE_DIALOGS}}, { priority: 'background' })`
 
 /** Ends a list of elements that was read too early. */
 export const STILL_LOADING = '\n(아직 불러오는 중인 요청이 있어요)'

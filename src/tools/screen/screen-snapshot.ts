@@ -1,7 +1,7 @@
 import type { AxItem } from '../ax-tree.js'
 import { UNDRAWN_ROWS } from '../undrawn-rows.js'
 
-const STATES = ['checked', 'selected', 'expanded', 'pressed', 'disabled', 'focused', 'required']
+const STATES = ['checked', 'selected', 'expanded', 'pressed', 'disabled', 'focused', 'required', 'invalid']
 
 export function formatItem({ ref, role, name, props }: AxItem) {
   const parts = [ref, role, JSON.stringify(name)]
