@@ -7,6 +7,8 @@ const SHOELACE = '/node_modules/@shoelace-style/shoelace/cdn'
 const PAGES = {
   '/flatpickr': `${using('flatpickr/dist/flatpickr.min.js', 'flatpickr/dist/flatpickr.min.css')}
     <input id="day" aria-label="발송일"><script>flatpickr(day, { defaultDate: '2026-03-02' })</script>`,
+  // The switch is drawn over its checkbox.
+  '/switch': `<label><input type="checkbox" aria-label="공개"><i style="position: absolute; left: 0; width: 50px; height: 50px"></i></label>`,
   // It opens its list frame by frame, slowly at first.
   '/menu': `<button onclick="grow()">정렬</button><div id="list" role="listbox" style="height: 0; overflow: hidden">
     <div role="option" onclick="document.title = '이름순'">이름순</div></div><script>
@@ -89,6 +91,10 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await click('발송일')
   await click('March 17, 2026')
   expect.soft(await read('day.value')).toBe('2026-03-17')
+
+  await open('/switch')
+  expect.soft(await click('공개', 'checkbox')).not.toHaveProperty('recovery')
+  expect.soft(await read('document.querySelector("input").checked')).toBe(true)
 
   await open('/menu')
   await click('정렬')

@@ -13,6 +13,7 @@ const PAGES = {
     <select aria-label="상태" onchange="queueMicrotask(() => { this.value = '판매' })"><option>판매</option><option>품절</option></select>
     <select aria-label="권한" disabled><option>직원</option><option>관리자</option></select>
     <select aria-label="원산지" style="width: 1px; border: 0; padding: 0"><option>국산</option></select>
+    <label><input type="checkbox" aria-label="공개"><i style="position: absolute; margin-top: -50px; width: 99px; height: 50px"></i></label>
     <b onclick="clipboard.focus()">재고</b><i id="clipboard" contenteditable style="position: fixed; left: -999px">0</i>
     <button disabled>저장 준비</button><button type="button" onclick="photo.click()">사진 고르기</button></form>
     <input type="file" id="photo" style="display: none">
@@ -85,6 +86,7 @@ test('the screen tools reach what they name, or say why not', async () => {
     ['할인액', 'screen_type', { text: '900' }, '"할인액"에 100 값을 넣었어요.'],
     ['할인액', 'screen_type', { text: '50' }, '"할인액"에 입력했어요.'],
     ['할인액', 'screen_type', { text: '0', clear: false }, '"할인액"에 100 값을 넣었어요.'],
+    ['공개', 'screen_click', {}, '"공개"을 눌렀어요.'],
     ['재고', 'screen_type', { text: '5' }, '실패: 값을 넣지 못했어요.'],
     ['이름순', 'screen_click', {}, 'screen_select를 불러 고르세요.'],
     ['정렬', 'screen_select', { value: '품절' }, LOCKED],

@@ -98,7 +98,8 @@ export const elementAtScript = (x: number, y: number) => `${ELEMENT_AT}(${x}, ${
 
 /**
  * What lies over an element at a point, and would get its click: a fixed bar, a dialog or an open list. What belongs
- * to the element itself is none, such as an invisible check box over its text. "moved" when it is no longer there.
+ * to the element itself or its label is none, such as an invisible check box over its text. "moved" when it is no longer
+ * there.
  */
 export const COVER_FN = `function (x, y) {
   ${LINE_OF}
@@ -107,7 +108,7 @@ export const COVER_FN = `function (x, y) {
   const { left, right, top, bottom } = range.getBoundingClientRect()
   if (x < left || x > right || y < top || y > bottom) return 'moved'
   const [own, above] = [lineOf(this), lineOf(${ELEMENT_AT}(x, y))]
-  if (above.includes(this)) return null
+  if (above.some((node) => node === this || node.control === this)) return null
   // A list is placed in the page, a dialog or a form, which holds other fields, too.
   const holdsOthers = (box, list) => box.localName === 'body' ||
     [...box.querySelectorAll('input, select, textarea, button')].some((field) => !own.includes(field) && !list.contains(field))

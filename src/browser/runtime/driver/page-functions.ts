@@ -72,7 +72,8 @@ export const ACTION_STATE = `function () {
   const style = getComputedStyle(this)
   const hit = elementAt(this.ownerDocument, x, y)
   let owner = hit
-  while (owner && owner !== this) owner = parentOf(owner)
+  // A switch may be drawn over its checkbox, in the label of both.
+  while (owner && owner !== this && owner.control !== this) owner = parentOf(owner)
   const state = {
     // Editors of code take the keys in a text area that nobody sees.
     visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' &&
