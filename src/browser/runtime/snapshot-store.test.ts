@@ -35,6 +35,13 @@ test('a diff lists changed items and removed refs, and is cut at a line end', ()
   expect(text).toMatch(/건\n\[diff truncated at 16 KiB; take a full snapshot]$/)
 })
 
+test('without most of its elements, a page is listed whole', () => {
+  expect([diff(['a', 'b', 'c'], ['a', 'b']).mode, diff(['a', 'b', 'c'], ['c', 'd'])]).toMatchObject([
+    'diff',
+    { mode: 'full', text: 'c\nd' },
+  ])
+})
+
 test('only the latest snapshot of the same document is a baseline', () => {
   const { record } = createSnapshotStore()
   const first = record(snapshot(['a']))

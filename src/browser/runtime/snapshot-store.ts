@@ -68,7 +68,10 @@ function capDiff(text: string): Pick<BrowserSnapshot, 'text' | 'diffTruncated'> 
   return { text: bytes.toString('utf8', 0, end) + TRUNCATION_SUFFIX, diffTruncated: true }
 }
 
-/** Numbers a tab's snapshots, and returns only the changes when `since` names the latest one of the same document. */
+/**
+ * Numbers a tab's snapshots, and returns only the changes when `since` names the latest one of the same document and
+ * most of its elements are still there.
+ */
 export function createSnapshotStore() {
   const storeId = randomUUID()
   let count = 0
@@ -84,11 +87,14 @@ export function createSnapshotStore() {
       }
       const known = new Map(baseline.items.map((item) => [keyOf(item), JSON.stringify(item)]))
       const keys = new Set(full.items.map(keyOf))
+      const removedRefs = baseline.items.flatMap(({ ref }) => (ref && !keys.has(ref) ? [ref] : []))
+      // Shorter than the changes.
+      if (full.text && removedRefs.length > baseline.items.length / 2) return full
       return {
         ...full,
         mode: 'diff',
         items: full.items.filter((item) => known.get(keyOf(item)) !== JSON.stringify(item)),
-        removedRefs: baseline.items.flatMap(({ ref }) => (ref && !keys.has(ref) ? [ref] : [])),
+        removedRefs,
         ...capDiff(unifiedDiff(baseline.text, full.text) || '요소 변화가 없어요.'),
       }
     },
