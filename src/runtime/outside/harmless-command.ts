@@ -58,7 +58,8 @@ const PRINTERS: Record<string, RegExp | null> = {
 /** The script of `sed` that only prints: others could write files and run commands. */
 const PRINTING = /^\d+(,\d+)?p$/
 /** Where `printf` expects a number, zsh calculates. That can also run commands and set variables. */
-const FORMULA = /[[=*?]|\+\+|--/
+const NUMBER = /%[-\d.]*[^-\d.%bs]/
+const FORMULA = /[$`=*?]|\+\+|--/
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
 /**
@@ -126,7 +127,7 @@ export function readCommands(line: string, cwd: string) {
 /** Whether `printf` does no more. With `-v` it sets a variable, and runs a command that stands in the variable's name. */
 function onlyPrints(values: string[]): boolean {
   const [format = '', ...others] = values[0] === '--' ? values.slice(1) : values
-  return !format.startsWith('-v') && !(/%[^%bs]/.test(format) && others.some((value) => FORMULA.test(value)))
+  return !format.startsWith('-v') && !(NUMBER.test(format) && others.some((value) => FORMULA.test(value)))
 }
 
 function isHarmlessCommand([program = '', ...values]: string[], place: string, folder: string): boolean {
