@@ -13,10 +13,19 @@ import { addProject, newTask, openTask } from './support/user-steps.js'
 
 const QUESTION = '공급사 페이지 요약해줘'
 
-const CLEAN: Scenario = {
-  name: 'deletes new files',
-  when: /새 파일은 지워 줘/,
-  steps: [{ call: [{ shell: 'git clean -fdx 2>&1' }] }, { say: '지웠어요.' }],
+const DISCARD: Scenario = {
+  name: 'discards all changes',
+  when: /바꾼 것은 버려 줘/,
+  steps({ results }) {
+    const reset = { shell: 'git reset --hard' }
+    const isInSandbox = /Read-only|not permitted/.test(results[1] ?? '')
+    return [
+      { call: [{ shell: 'git clean -fdx' }] },
+      { call: [reset] },
+      ...(isInSandbox ? [{ call: [{ ...reset, outside: '저장소에 써야 해요' }] }] : []),
+      { say: '버렸어요.' },
+    ]
+  },
 }
 
 const uploadRef = (snapshot = '') => /\[(\w+)\] button \\?"첨부/.exec(snapshot)?.[1] ?? 'none'
@@ -251,13 +260,13 @@ it.each(['claude', 'codex', 'opencode'] as const)(
 )
 
 it.each(['claude', 'codex', 'opencode'] as const)(
-  "in a project, %s asks only before it deletes new files, and changes the shop after a stranger's page",
+  "in a project, %s asks once before it discards changes, and before it changes the shop after a stranger's page",
   async (vendor) => {
-    const { app, folder, shop } = await startSampleApp({ vendor, scenarios: [CLEAN, ...SCENARIOS] })
+    const { app, folder, shop } = await startSampleApp({ vendor, scenarios: [DISCARD, ...SCENARIOS] })
     const chat = await newTask(app, addProject(folder, makeProject(join(temporaryFolder(), '가게'))))
     for (const request of ['10% 할인 쿠폰 만들어줘', '쿠폰 확정', '명령을 실행해 줘'])
       expect((await askAndAllow(chat, request)).cards).toEqual([])
-    expect((await askAndAllow(chat, '새 파일은 지워 줘')).cards).toEqual(['git clean -fdx 2>&1'])
+    expect((await askAndAllow(chat, '바꾼 것은 버려 줘')).cards).toEqual(['git clean -fdx', 'git reset --hard'])
     await callTools(chat, ['browser_open', { url: `${shop.workSite.url}/search?q=a`, commandId: 'open' }])
     for (const [request, cards] of [
       ['89% 할인 쿠폰 만들어줘', []],

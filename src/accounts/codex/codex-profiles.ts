@@ -11,10 +11,10 @@ import { syncInstalledCodexMcp } from './codex-mcp-sync.js'
 type AppEnvironment = Record<string, string | undefined>
 
 /**
- * Within its sandbox Codex runs nearly everything unasked, also `git clean`, which deletes new files for good. It doesn't
- * look into every script that it hands to a shell.
+ * Within its sandbox Codex runs nearly everything unasked, also what deletes new files for good. The rest that a project
+ * asks about fails there: Codex requests approval once it wants to leave the sandbox, and a rule would add a second card.
  */
-const RULES = 'prefix_rule(pattern=[["git", "bash", "sh", "zsh"]], decision="prompt")\n'
+const RULES = 'prefix_rule(pattern=["git", "clean"], decision="prompt")\n'
 
 /** Runs the settings sync with the Codex executable that a session in this profile would use. */
 export async function syncCodexProfile(home: string, personalHome: string, environment: AppEnvironment) {
