@@ -275,9 +275,10 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   expect(await saved).toEqual({ canceled: false, filePath: join(folder, '새 보고서.csv') })
   expect(existsSync(path)).toBe(true)
 
-  // The ending stays, unless another one is typed. A date is none.
+  // The ending stays, unless another one is typed. A date or a weight is none.
   for (const [typed, name] of [
     ['매출 7.15', '매출 7.15.csv'],
+    ['쌀 1.5kg', '쌀 1.5kg.csv'],
     ['매출.txt', '매출.txt'],
   ] as const) {
     const renamed = live.showSaveDialog(1, { defaultPath: path })
