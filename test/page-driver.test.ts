@@ -40,6 +40,8 @@ const PAGES = {
   '/stock': `<img alt="크림 앞면" src="data:,"><img src="data:,"><div role="grid" aria-rowcount="1001">${[1, 2]
     .map((row) => `<div role="row" aria-rowindex="${row}"><span role="gridcell">크림 ${row}</span></div>`)
     .join('')}</div>`,
+  '/notes': `<input aria-label="메모" onblur="localStorage.notes = [localStorage.notes, value].join(' ')"><input aria-label="쿠폰" onblur="alert('써 볼까요?')">
+    <button onclick="document.title = localStorage.notes">저장</button><p style="cursor: pointer">접기</p>`,
   '/done': '끝',
 }
 const openTab = useDrivenTabs(PAGES)
@@ -221,6 +223,28 @@ test('a click that opens a dialog returns with it, and the next call answers it'
   expect(await act({ action: 'dialog', accept: true })).not.toHaveProperty('dialog')
   expect(await read('document.title')).toBe('true')
   await expect(act({ action: 'dialog', accept: true })).rejects.toEqual(refused('dialog_missing'))
+})
+
+test('a field is left once, before a click by script, code that clicks, and another page', async () => {
+  const { open, act, click, fill, read } = await openTab()
+  await open('/notes')
+  await fill('메모', '하나')
+  await act({ action: 'clickText', text: '접기' })
+  expect(await read('localStorage.notes')).toBe(' 하나')
+  await fill('메모', '둘')
+  expect(await read(`document.querySelector('button').click(), document.title`)).toBe('하나 둘')
+  await fill('메모', '셋')
+  await act({ action: 'reload' })
+  await fill('메모', '넷')
+  await open('/done')
+  expect(await read('localStorage.notes')).toBe(' 하나 둘 셋 넷')
+
+  await open('/notes')
+  await fill('쿠폰', '봄')
+  expect(await click('저장')).toMatchObject({ dialog: { message: '써 볼까요?' }, verification: 'unverified' })
+  await act({ action: 'dialog', accept: true })
+  await fill('쿠폰', '여름')
+  await expect(read(`document.querySelector('button').click()`)).rejects.toEqual(refused('dialog_open'))
 })
 
 test('a new tab has nothing to go back to, and may close itself', async () => {

@@ -187,13 +187,14 @@ const CASES: Record<string, Case> = {
       `notes that are saved when their field is left, on ${event}`,
       {
         page: `<textarea aria-label="메모" oninput="count.textContent = value.length" on${event}="saved.push(value)"></textarea><b id="count"></b>
-          <input aria-label="부탁" on${event}="saved.push(value)"><script>saved = []</script>`,
+          <input aria-label="수량" on${event}="saved.push(value)"><input aria-label="부탁" on${event}="saved.push(value)"><script>saved = []</script>`,
         async use({ fill, endTurn }) {
           await fill('메모', '문 앞에')
+          await fill('수량', '12')
           await fill('부탁', '경비실')
           return endTurn()
         },
-        saved: ['문 앞에', '경비실'],
+        saved: ['문 앞에', '12', '경비실'],
       },
     ]),
   ),

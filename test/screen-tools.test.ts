@@ -100,7 +100,7 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
     ['수량', '세 개', '받는 형식이 아니에요.'],
     ['수량', '3', '"수량"에 3 값을 넣었어요.'],
     ['메모', '새 메모', '"메모" value="새 메모"'],
-    ['검색', '', 'textbox "검색" focused'],
+    ['검색', '', 'textbox "검색"\n'],
   ]
   for (const [element, text, answer] of typed) expect(await on(element, 'screen_type', { text })).toContain(answer)
   expect(await on('종류', 'screen_select', { value: '다' })).toBe('실패: 그런 선택지가 없어요: 가, 나')
@@ -109,6 +109,9 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   expect(await on('제목', 'screen_type', { text: '가려진 칸' })).toContain('실패: 다른 창이나 메뉴가')
   await run('veil.remove()')
 
+  // The user goes on to another field while the tool waits for the list.
+  await run(`addEventListener('input', () => setTimeout(() => title.focus(), 200), { once: true })`)
+  expect(await on('검색', 'screen_type', { text: '봄', submit: true })).toContain('Enter는 누르지 않았어요.')
   const searched = await on('검색', 'screen_type', { text: '봄 세일', submit: true })
   expect(searched).toContain('1. [d1] GET /api/search?q=010-****-5678 — ')
   expect(await call('screen_data_read', { item: '1' })).toMatch(

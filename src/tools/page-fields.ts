@@ -34,6 +34,13 @@ export interface TypedPage {
   isInField: boolean
   /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
   mayBeInField: boolean
+  /** It was left to see what the page makes of its value, and gets the next key. */
+  leftField?: FieldNode
+}
+
+interface FieldNode {
+  backendNodeId: number
+  sessionId?: string
 }
 
 export function expectFilter(page: TypedPage) {
@@ -46,6 +53,7 @@ export interface UsedField {
   /** Runs a function of the page on the field. Rejects when that refuses. */
   call<Value>(declaration: string, ...values: unknown[]): Promise<Value>
   send: SendInput
+  node: FieldNode
   /** Called before each change. May reject, to stop it. */
   willChange(): unknown
 }
@@ -65,6 +73,7 @@ export async function pressMouse(
   await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point, ...button })
   if (page.isInField) await pause(HOLD_MS)
   page.isInField = false
+  page.leftField = undefined
   const { x, y } = (await measure?.().catch(() => point)) ?? point
   await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
 }
@@ -258,8 +267,8 @@ const SET_VALUE = `function (wanted, clear) {
 }`
 
 /**
- * What a field shows once it is left: many pages correct a number or a date only then. It gets the focus back for the next
- * key. Words are left by what comes next: they may be a search, whose list would close, as would a table's cell.
+ * What a field shows once it is left: many pages correct a number or a date only then. Words are left by what comes next:
+ * they may be a search, whose list would close, as would a table's cell.
  */
 const READ_BACK = `async function (isTyped, isCode) {
   ${HAS_FOCUS}
@@ -283,8 +292,13 @@ const READ_BACK = `async function (isTyped, isCode) {
   if (isLeft) this.blur()
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
-  if (isLeft && this.ownerDocument.activeElement === this.ownerDocument.body) this.focus({ preventScroll: true })
   return { value, typed, isMoved, isLeft }
+}`
+
+/** Before a key. Something else may have taken the focus since the field was left. */
+export const REFOCUS = `function () {
+  const { activeElement, body } = this.ownerDocument
+  if (activeElement === body) this.focus({ preventScroll: true })
 }`
 
 /** Some editors hold an empty line open with a character that isn't seen. */
@@ -322,7 +336,7 @@ export interface Kept {
  * keys, also for 오전 and 오후.
  */
 export async function fillField(
-  { page, call, send, willChange }: UsedField,
+  { page, call, send, node, willChange }: UsedField,
   { takes, hasFocus }: FieldKind,
   text: string,
   clear = true,
@@ -338,6 +352,7 @@ export async function fillField(
     if (isCode) await press(keyEvents('ArrowRight'))
     page.isInField = !isLeft
     page.mayBeInField = !isLeft
+    page.leftField = isLeft ? node : undefined
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
     return { value, isTaken, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
   }

@@ -1,5 +1,6 @@
 import { axRole } from '../ax-tree.js'
 import type { KeyName } from '../keys.js'
+import { REFOCUS } from '../page-fields.js'
 import {
   EXTERNAL_LINK_REFUSAL,
   FILE_INPUT_REFUSAL,
@@ -136,6 +137,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
 
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */
     async press(key: KeyName): Promise<Stop | null> {
+      if (page.leftField) await page.callOnNode(page.leftField.backendNodeId, REFOCUS).catch(() => {})
       const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
       return stop ?? deliver(() => page.keyPress(key))
     },

@@ -47,6 +47,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
       page,
       call: <Value>(declaration: string, ...values: unknown[]) => page.callOnNode<Value>(node, declaration, ...values),
       send: page.send,
+      node: { backendNodeId: node },
       willChange: beforeMutation,
     }
     const { value, before, isChanged } = await fillField(field, kind, text, clear)

@@ -93,6 +93,7 @@ export function createScreenPage(view: ShellWebContents) {
     filtered: Promise.resolve() as TypedPage['filtered'],
     isInField: false,
     mayBeInField: false,
+    leftField: undefined as TypedPage['leftField'],
     send,
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
@@ -185,6 +186,7 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     async keyPress(key: KeyName) {
+      this.mayBeInField = true
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
     },
 

@@ -3,6 +3,7 @@ import {
   FIELD_KIND,
   type FieldKind,
   fillField,
+  REFOCUS,
   SELECT,
   type UsedField,
 } from '../../../tools/page-fields.js'
@@ -11,10 +12,11 @@ import { click, clickAt, clickText, isOutOfReach } from './click.js'
 import type { PageCommand } from './command.js'
 import { type ActionContext, clickElement, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
+import { MAIN_SESSION } from './frame.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
 import { FOCUS_KIND, invocation, SCROLL } from './page-functions.js'
-import { hasCode, refusal, uncertain } from './refusals.js'
+import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
 
@@ -52,6 +54,7 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
     page: command.page,
     call: <Value>(declaration: string, ...values: unknown[]) => command.call<Value>(element, declaration, ...values),
     send: (method, params) => command.send(method, params, element.sessionId),
+    node: { backendNodeId: element.item.backendNodeId, sessionId: element.sessionId },
     willChange: command.willChange,
   } satisfies UsedField
   try {
@@ -81,13 +84,22 @@ async function requirePageFocus(command: PageCommand) {
   if (kind === 'file') throw refusal('file_unsupported')
 }
 
+async function refocus(command: PageCommand) {
+  const { leftField: left } = command.page
+  const field = left && (await command.resolve(left.backendNodeId, left.sessionId ?? MAIN_SESSION).catch(unlessEnded))
+  if (field) await command.call(field, REFOCUS)
+}
+
 async function press(action: ActionContext, key: string, ref?: string) {
   const { command } = action
   const element = ref ? await readyElement(action, ref) : undefined
   const { generation } = command.page
   const { url } = command.page.info()
   if (element) await command.send('DOM.focus', { objectId: element.objectId }, element.sessionId)
-  else await requirePageFocus(command)
+  else {
+    await refocus(command)
+    await requirePageFocus(command)
+  }
   try {
     await pressKey(command, key, element?.sessionId)
   } catch (error) {
