@@ -33,6 +33,11 @@ const PAGES = {
     <p style="position: relative"><a href="/done">가려진 링크</a><span style="position: absolute; inset: 0"></span></p>
     <button onpointerdown="document.title = 'down'">누르기</button>
     <button style="pointer-events: none">먹통</button><input type="submit" value="변경 사항 저장" onclick="document.title = 'saved'">`,
+  '/new': `<input id="heading"><textarea aria-label="메모" onkeydown="
+      history.replaceState(null, '', '/new/1')
+      outerHTML += ''
+      heading.focus()
+      for (const end = Date.now() + 100; Date.now() < end; );"></textarea>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <iframe src="/kinds"></iframe>`,
   '/kinds': `<div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
@@ -137,6 +142,13 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await act({ action: 'upload', ref: await ref('사진을 올려 주세요'), files: [fileURLToPath(import.meta.url)] })
     expect(await read('file.files.length')).toBe(1)
     expect(await click('입욕제', 'option')).toMatchObject({ inputMode: 'cdp' })
+  })
+
+  test('a text ends where its page draws the field anew, with another address, and enters another one', async () => {
+    const { open, fill, read } = await openTab({ shown })
+    await open('/new')
+    expect(await fill('메모', '문 앞에')).toMatchObject({ verification: 'unverified' })
+    expect(await read('heading.value')).toBe('')
   })
 
   test('covered links, plain text and pointer handlers are clicked', async () => {

@@ -15,7 +15,7 @@ import { evaluate, waitFor } from './evaluate.js'
 import { MAIN_SESSION } from './frame.js'
 import { keepRendering, pressKey } from './input.js'
 import { history } from './navigation.js'
-import { FOCUS_KIND, invocation, SCROLL } from './page-functions.js'
+import { FOCUS_KIND, FOCUSED, invocation, SCROLL } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 import { upload } from './upload.js'
@@ -49,11 +49,17 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   const isReachable = !element.state.obscured && !isOutOfReach(action, element)
   // Many pages save a new record once its first field is left, and give it an address while the next one is filled in.
   command.outliveAddress()
+  const { generation } = command.page
   if (kind.takes === 'text' && !kind.hasFocus && isReachable) await clickElement(command, element, element.state)
   const field = {
     page: command.page,
     call: <Value>(declaration: string, ...values: unknown[]) => command.call<Value>(element, declaration, ...values),
-    send: (method, params) => command.send(method, params, element.sessionId),
+    async send(method, params) {
+      // With the new address, the page may have drawn the field anew, or entered another one.
+      const hasFocus = command.page.generation === generation || (await command.call<boolean>(element, FOCUSED))
+      if (!hasFocus) throw uncertain('document_changed')
+      return command.send(method, params, element.sessionId)
+    },
     node: { backendNodeId: element.item.backendNodeId, sessionId: element.sessionId },
     willChange: command.willChange,
   } satisfies UsedField
