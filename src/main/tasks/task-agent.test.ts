@@ -353,6 +353,22 @@ test('a command that the agent leaves running keeps nobody waiting after a messa
   expect(await answer).toEqual({ stopReason: 'end_turn' })
 })
 
+test('a turn with a message in it lasts while the agent still writes a call', async () => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  let isOver = false
+  void ask('agent.send', '목록 만들어 줘').then(() => (isOver = true))
+  await prompted(session)
+  await ask('agent.steer', '파일로 줘')
+  const call = { title: 'write', kind: 'edit', rawInput: {}, locations: [] }
+  session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status: 'pending', ...call })
+  session().finishTurn()
+  await pause(2_500)
+  expect(isOver).toBe(false)
+  session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'completed' })
+  await vi.waitUntil(() => isOver)
+})
+
 test('a copied conversation is saved under its own name, and a save undoes neither model, pin nor project', async () => {
   const record = store({ model: 'old-model', modelName: 'Old' })!
   copyFileSync(join(place.userDataDir, 'conversations/past-1.json'), join(place.userDataDir, 'conversations/copy.json'))

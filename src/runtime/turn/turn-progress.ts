@@ -17,8 +17,8 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
   let activeLoopGuard: LoopGuard | null = null
   let steered = false
   let lastUpdateAt = 0
-  /** The calls that run, without those that the agent still writes. */
-  const running = new Set<string>()
+  /** The status of each open call: those that don't run yet are still being written. */
+  const open = new Map<string, unknown>()
   let callsEnd: Promise<void> | null = null
 
   async function until(isMet: () => boolean, limitMs: number) {
@@ -30,7 +30,7 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     begin(turnGuard: LoopGuard) {
       activeLoopGuard = turnGuard
       steered = false
-      running.clear()
+      open.clear()
     },
     end() {
       activeLoopGuard = null
@@ -40,8 +40,8 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
       lastUpdateAt = performance.now()
       if (!('toolCallId' in update) || !update.toolCallId) return
       activeLoopGuard?.observe(update)
-      if (hasEnded(update.status)) running.delete(update.toolCallId)
-      else if (update.status === 'in_progress') running.add(update.toolCallId)
+      if (hasEnded(update.status)) open.delete(update.toolCallId)
+      else if (update.status) open.set(update.toolCallId, update.status)
     },
 
     /** The user has steered the turn: the agent's answer to that belongs to the turn. */
@@ -54,17 +54,17 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     },
     /** The agent has opened a turn by itself, for a steering text. */
     restart() {
-      running.clear()
+      open.clear()
       lastUpdateAt = performance.now()
     },
 
     /** Resolves when there was no update for a while and no tool is running, or when the turn is over. */
     waitForTurnQuiet: () =>
-      until(() => running.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS, LONGEST_WAIT_MS),
+      until(() => open.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS, LONGEST_WAIT_MS),
 
     /** Resolves when no call runs, or after some seconds: once for all who wait, so that none overtakes another. */
     waitForCalls() {
-      callsEnd ??= until(() => running.size === 0, LONGEST_CALL_MS).finally(() => {
+      callsEnd ??= until(() => ![...open.values()].includes('in_progress'), LONGEST_CALL_MS).finally(() => {
         callsEnd = null
       })
       return callsEnd
