@@ -311,6 +311,19 @@ test('a text for the running turn tells which page is on screen when that is ano
   await ask('agent.steer', '넷')
   const withTab = expect.stringMatching(new RegExp(`"${tabId}".*\n둘$`, 's'))
   expect(session().steered).toEqual(['하나', withTab, '셋', expect.stringMatching(/"path":"\/".*\n넷$/s)])
+
+  // One that the turn doesn't take keeps its page.
+  session().steeringSupported = false
+  notify(chat, 'agent.toggleBrowser')
+  await vi.waitUntil(() => chat.received('agent.onBrowserContext').at(-1))
+  await ask('agent.steer', '둘')
+  notify(chat, 'agent.toggleBrowser')
+  await vi.waitUntil(() => chat.received('agent.onBrowserContext').at(-1) === null)
+  session().say('만들었어요.')
+  session().finishTurn()
+  void ask('agent.send', '둘')
+  await vi.waitUntil(() => session().prompts.length === 2)
+  expect(session().prompts[1]).toEqual(withTab)
 })
 
 test('texts that stop the turn let the running call end, and keep their order', async () => {

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { createAskBroker } from '../../sessions/ask-broker.js'
+import type { BrowserContext } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
 import type { PromptRunResult } from '../../shared/prompts.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
@@ -44,8 +45,8 @@ export function handleChatRequests(
   let stops = 0
   /** Resolves when the latest request has been sent to the agent, or has ended unsent. */
   let latestSent = Promise.resolve()
-  /** The work browser's tab that the agent takes for the one on screen; undefined for the web app. */
-  let knownTab: string | undefined
+  /** The page of the user's latest words, which the agent knows: a tab of the work browser, or null for the web app. */
+  let latestPage: BrowserContext | null | undefined
 
   function enqueue<Answer>(run: () => Promise<Answer>): Promise<Answer> {
     const answer = promptChain.then(run)
@@ -64,11 +65,23 @@ export function handleChatRequests(
     return runPrompt(request, { wasStopped, onSent })
   }
 
+  /** A text that the turn hasn't taken names no page: it is about the one on which it was written, if that is still open. */
+  function pageOf(reference: unknown) {
+    const { captureBrowserContext } = task.features().browser
+    if (reference !== undefined) return captureBrowserContext(reference)
+    try {
+      return captureBrowserContext(latestPage)
+    } catch {
+      return captureBrowserContext(undefined)
+    }
+  }
+
   /** Puts before a text for the running turn what is on screen, unless the agent knows that. */
   function withPage(text: string): string {
     const browserContext = task.features().browser.captureBrowserContext(undefined)
-    if (browserContext?.tabId === knownTab) return text
-    knownTab = browserContext?.tabId
+    const isKnown = browserContext?.tabId === latestPage?.tabId
+    latestPage = browserContext
+    if (isKnown) return text
     return describePage(task.features(), { text, screen: false, browserContext }).prefix + text
   }
 
@@ -106,8 +119,8 @@ export function handleChatRequests(
     const { screen, browser, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.
-      const browserContext = task.features().browser.captureBrowserContext(browser)
-      knownTab = browserContext?.tabId
+      const browserContext = pageOf(browser)
+      latestPage = browserContext
       const request = {
         text: textOr(text, ''),
         attachments,

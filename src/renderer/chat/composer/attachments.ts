@@ -12,7 +12,7 @@ export interface MessageContent {
   shown: AttachedFile[]
   /** The agent reads the screen as the user sees it. */
   screen: boolean
-  /** The page of the work browser that the message refers to; undefined for the one that is on screen by then. */
+  /** The page of the work browser that the message refers to; undefined for that of the latest words. */
   browser: BrowserContext | null | undefined
   /** The task card whose prompt the text is. */
   card?: CardDraft | null

@@ -128,7 +128,7 @@ export function createSendQueue(
     const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
-    // It is about what is on screen when it is sent: the tab that was there may have closed.
+    // The task knows its page: a tab that is named here may have closed.
     queue.splice(at, 0, { text, content: { ...content, browser: undefined }, item, wasSteer: true })
     // It may take back what the turn is about to do.
     if (answer.outcome === 'unsupported' && conversation.busy) void stopTurn()
