@@ -146,6 +146,21 @@ test.each<{
     calls: ['send 가', 'steer 다', 'steer 라', 'cancel', 'cancel', 'send 다\n\n라'],
   },
   {
+    name: 'a message that comes as the next turn begins stops that one only once the agent has its text',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.write('나'),
+      (p) => p.write('다'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.turnStops(),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.steerEnds('unsupported'),
+      (p) => p.turnStops(),
+    ],
+    items: ['가', '나', '다'],
+    calls: ['send 가', 'steer 나', 'steer 다', 'cancel', 'send 나', 'steer 다', 'cancel', 'send 다'],
+  },
+  {
     name: 'the user stops the turn that is being stopped for a message',
     steps: [
       (p) => p.write('가'),

@@ -39,6 +39,7 @@ export function createSendQueue(
   /** The running turn was begun by the task, not by this page. */
   let isFollowing = false
   let stops = 0
+  let turns = 0
   /** Removes the notice of the last turn that failed or was stopped. */
   let endNotice = () => {}
 
@@ -66,6 +67,7 @@ export function createSendQueue(
     }
     if (queued.length === 0) addItem(text, null, content)
     const { payload, screen, browser, card } = content
+    turns += 1
     conversation.startTurn()
     let wasStopped = false
     try {
@@ -109,9 +111,9 @@ export function createSendQueue(
 
   const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
 
-  async function steer(text: string, content: MessageContent) {
-    const item = addItem(text, STEERED, content)
+  async function steer(text: string, content: MessageContent, item = addItem(text, STEERED, content)): Promise<void> {
     const stopsBefore = stops
+    const turn = turns
     const answer = await agent.steer(text).catch(
       (error: Error): SteerResult => ({
         outcome: 'failed',
@@ -125,6 +127,8 @@ export function createSendQueue(
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
     // After a stop, nothing is sent that was written before it.
     if (stops !== stopsBefore) return setTag(item, DROPPED)
+    // The next turn has begun meanwhile. Stopped before the agent has its text, that one would be lost.
+    if (answer.outcome === 'unsupported' && conversation.busy && turn !== turns) return steer(text, content, item)
     const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
