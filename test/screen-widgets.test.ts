@@ -53,6 +53,8 @@ const PAGES = {
     </script>`,
   '/quill': `<link rel="stylesheet" href="/node_modules/quill/dist/quill.snow.css"><script src="/node_modules/quill/dist/quill.js"></script>
     <div id="editor"><p>촉촉한 크림이에요. 아침과 저녁에 쓰세요.</p></div><script>quill = new Quill(editor, { theme: 'snow' })</script>`,
+  // It ignores a text that begins with a line break.
+  '/lines': `<div contenteditable role="textbox" aria-label="후기" onbeforeinput="return !/^\\n/.test(event.data)"><p>촉촉해요.</p></div>`,
   '/tags': `<link rel="stylesheet" href="/node_modules/tom-select/dist/css/tom-select.css">
     <script src="/node_modules/tom-select/dist/js/tom-select.complete.min.js"></script>
     <label for="tags">분류</label><select id="tags" multiple><option>스킨<option>로션<option>크림</select>
@@ -138,6 +140,10 @@ test('the screen tools reach what they name, or say why not', async () => {
   expect(String(await page.executeJavaScript('quill.getSemanticHTML()')).replaceAll('&nbsp;', ' ')).toBe(
     '<p>촉촉한 크림이에요. 아침과 저녁에 쓰세요. 향도 좋아요.</p><p><strong>하루 두 번</strong>이면 돼요.</p>',
   )
+
+  await call('screen_navigate', { path: '/lines' })
+  await on('후기', 'screen_type', { text: '\n향도 좋아요.', clear: false })
+  expect.soft(await page.executeJavaScript("document.querySelector('div').innerText")).toBe('촉촉해요.\n\n향도 좋아요.')
 
   await call('screen_navigate', { path: '/tags' })
   for (const text of ['크림', '로션']) await on('분류', 'screen_type', { text, submit: true })

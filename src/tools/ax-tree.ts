@@ -39,7 +39,7 @@ export interface CompactOptions {
 export type SeenElements = Map<string, number>
 
 const MAX_NAME = 80
-const MAX_VALUE = 120
+export const MAX_VALUE = 120
 /** The entries of a month with its weekdays. */
 const MAX_CALENDAR = 60
 const roles = (list: string): ReadonlySet<string> => new Set(list.split(' '))

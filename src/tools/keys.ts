@@ -7,6 +7,8 @@ export interface KeyFields {
   text?: string
   /** 2 for Ctrl, 4 for Cmd. */
   modifiers?: number
+  /** What the browser does in an editor, whatever the key. */
+  commands?: string[]
 }
 
 const named = (key: string, virtualKey: number): KeyFields => ({
@@ -42,6 +44,9 @@ export type KeyEvent = ReturnType<typeof eventsOf>[number]
 
 /** Editors of code mark their text only at this key. */
 export const SELECT_ALL = eventsOf({ ...named('a', 65), modifiers: process.platform === 'darwin' ? 4 : 2 })
+
+/** As Enter in an editor, but without that key, which sends the message in a chat. */
+export const NEW_PARAGRAPH = eventsOf({ ...named('Process', 229), commands: ['insertParagraph'] })
 
 /** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
 export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { changeWords, enterEditor, IS_FORMATTED, typeLines } from './formatted-text.js'
 import { type KeyEvent, keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT } from './next-task.js'
 
@@ -159,10 +160,13 @@ export interface FieldKind {
    */
   takes: 'text' | 'value' | 'press' | 'nothing'
   hasFocus: boolean
+  /** An editor with pictures, links or the like, which isn't pressed. */
+  isFormatted: boolean
 }
 
 export const FIELD_KIND = `function () {
   ${HAS_FOCUS}
+  ${IS_FORMATTED}
   const element = this.nodeType === 1 ? this : this.parentElement
   const isLocked = element.matches(':disabled') || element.readOnly
   const isValue = /^(date|datetime-local|time|month|week|range|color|number)$/.test(element.type)
@@ -172,7 +176,8 @@ export const FIELD_KIND = `function () {
     : element.matches(':read-write') ? 'text'
     : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
   // The body of a frame is its active element also while the focus is elsewhere.
-  return { takes, hasFocus: element.ownerDocument.hasFocus() && hasFocus(element) }
+  const isFocused = element.ownerDocument.hasFocus() && hasFocus(element)
+  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element) }
 }`
 
 /**
@@ -336,11 +341,12 @@ export interface Kept {
  * keys, also for 오전 and 오후.
  */
 export async function fillField(
-  { page, call, send, node, willChange }: UsedField,
-  { takes, hasFocus }: FieldKind,
+  field: UsedField,
+  { takes, hasFocus, isFormatted }: FieldKind,
   text: string,
   clear = true,
 ): Promise<Kept> {
+  const { page, call, send, node, willChange } = field
   const press = async (events: readonly InputCommands['Input.dispatchKeyEvent'][]) => {
     await Promise.all(events.map((event) => send('Input.dispatchKeyEvent', event)))
   }
@@ -354,21 +360,36 @@ export async function fillField(
     page.mayBeInField = !isLeft
     page.leftField = isLeft ? node : undefined
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
-    return { value, isTaken, before, isChanged: !isSame(value, clear ? text : (before ?? value) + text) }
+    const isKept =
+      clear || before !== undefined ? isSame(value, (clear ? '' : before) + text) : bare(value).includes(bare(text))
+    return { value, isTaken, before, isChanged: !isKept }
   }
   await willChange()
   if (takes === 'value') {
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
+  if (isFormatted) {
+    const hasWords = await enterEditor(field, text, hasFocus)
+    if (clear && text && hasWords) {
+      const wanted = await changeWords(field, text)
+      const kept = await readBack()
+      return { ...kept, isChanged: !isSame(kept.value, wanted) }
+    }
+    // There are only pictures. The words go behind them.
+    if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false }, text, false)
+  }
   type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean }
   const { before, isCell, hasOneLine, isCode } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
-  const isPasted = before === undefined && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
+  // Some editors ignore a text that begins with a line break.
+  const isNewLine = before === undefined && !clear && !isCode && text.startsWith('\n')
+  const isPasted = before === undefined && !isNewLine && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
   if (!text) {
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
-  } else if (!isPasted) {
+  } else if (isNewLine) await typeLines(field, text)
+  else if (!isPasted) {
     // A line break alone would submit the field's form.
     const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
     const signs = before === undefined ? /[\w,./-]|\W{1,3}/gy : /[\d,./-]/gy

@@ -30,13 +30,13 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     const refused = await guard.gateCheck(node, chains)
     if (refused) return refused
     const kind = await page.callOnNode<FieldKind>(node, FIELD_KIND)
-    const { takes, hasFocus } = kind
+    const { takes, hasFocus, isFormatted } = kind
     if (takes === 'nothing') return { refused: UNTYPED }
     await beforeMutation()
     // Another click would close the field's list, or end the bold type that was chosen for the next letters.
     if (takes !== 'text' || !hasFocus) {
       // A click would make a slider jump.
-      const pressed = takes === 'value' ? await guard.reach(node) : await guard.click(node)
+      const pressed = takes === 'value' || isFormatted ? await guard.reach(node) : await guard.click(node)
       if (pressed && !('x' in pressed) && (takes === 'press' || pressed !== UNDER_LIST)) return pressed
     }
     if (takes === 'press') {
@@ -52,7 +52,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     }
     const { value, before, isChanged } = await fillField(field, kind, text, clear)
     if (takes === 'value') return { name, value }
-    if (!isChanged || (before === undefined && !clear)) return { name }
+    if (!isChanged) return { name }
     return value && value === before ? untyped(node) : { name, value }
   }
 

@@ -50,7 +50,8 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   // Many pages save a new record once its first field is left, and give it an address while the next one is filled in.
   command.outliveAddress()
   const { generation } = command.page
-  if (kind.takes === 'text' && !kind.hasFocus && isReachable) await clickElement(command, element, element.state)
+  const isPressed = kind.takes === 'text' && !kind.hasFocus && !kind.isFormatted
+  if (isPressed && isReachable) await clickElement(command, element, element.state)
   const field = {
     page: command.page,
     call: <Value>(declaration: string, ...values: unknown[]) => command.call<Value>(element, declaration, ...values),
