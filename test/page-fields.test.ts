@@ -231,6 +231,15 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('메모', '문 앞에'),
     saved: '문 앞에 둬 주세',
   },
+  'a button that is locked until the text before it has changed': {
+    page: `<input aria-label="제목" onchange="saved.push(value); go.disabled = false">
+      <button id="go" disabled onclick="saved.push('저장')">저장</button><script>saved = []</script>`,
+    async use({ fill, click }) {
+      await fill('제목', '새 글')
+      return click('저장')
+    },
+    saved: ['새 글', '저장'],
+  },
   'a text that is written while its page gives the new record an address': {
     page: `<textarea id="note" aria-label="메모" onfocus="history.replaceState(null, '', '?id=1')"></textarea>${SAVE('note.value')}`,
     async use({ fill, click }) {

@@ -286,8 +286,8 @@ const READ_BACK = `async function (isTyped, isCode) {
   // Of a date, only the calendar closes.
   const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
     '[role=grid], [role=treegrid]'
-  const isLeft = typed !== undefined && !isCode && hasFocus(this) && !this.closest(stays) &&
-    (!isTyped || this.matches('[aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
+  const mayBeLeft = typed !== undefined && !isCode && hasFocus(this) && !this.closest(stays)
+  const isLeft = mayBeLeft && (!isTyped || this.matches('[aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
   // Some calendars show which date they have read only after a press elsewhere. That would close the list of a search.
   if (isLeft && isTyped && /^\\d{4}\\D+\\d/.test(typed)) {
     for (const type of ['mousedown', 'mouseup']) {
@@ -295,6 +295,15 @@ const READ_BACK = `async function (isTyped, isCode) {
     }
   }
   if (isLeft) this.blur()
+  else if (mayBeLeft) {
+    // Pages enable a button, or ask the next question, at a change. The browser reports it only as the field is left: not
+    // once more, unless one types on.
+    const told = new AbortController()
+    const skip = (event) => event.isTrusted && event.target === this && event.stopImmediatePropagation()
+    this.getRootNode().addEventListener('change', skip, { capture: true, signal: told.signal })
+    for (const type of ['input', 'blur']) this.addEventListener(type, () => told.abort(), { signal: told.signal })
+    this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
+  }
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
   return { value, typed, isMoved, isLeft }
