@@ -38,6 +38,8 @@ const PAGES = {
       outerHTML += ''
       heading.focus()
       for (const end = Date.now() + 100; Date.now() < end; );"></textarea>`,
+  '/choice': `<form id="form"><select aria-label="상태" onchange="fetch('?ms=300').then(() => { form.innerHTML += '' })">
+    <option>판매중<option>품절</select><input aria-label="안내"></form>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <iframe src="/kinds"></iframe>`,
   '/kinds': `<div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
@@ -149,6 +151,15 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await open('/new')
     expect(await fill('메모', '문 앞에')).toMatchObject({ verification: 'unverified' })
     expect(await read('heading.value')).toBe('')
+  })
+
+  test('a field that its page draws anew for a choice is filled in only after that', async () => {
+    const { open, act, ref, fill, read } = await openTab({ shown })
+    await open('/choice')
+    const [state, old] = [await ref('상태'), await ref('안내')]
+    await act({ action: 'select', ref: state, value: '품절' })
+    await act({ action: 'fill', ref: old, text: '곧 들어와요' }).catch(() => fill('안내', '곧 들어와요'))
+    expect(await read('form[1].value')).toBe('곧 들어와요')
   })
 
   test('covered links, plain text and pointer handlers are clicked', async () => {

@@ -118,6 +118,8 @@ export function createScreenActions(
         if ('gated' in outcome) throw new Error(`사람이 눌러야 하는 대상이에요: ${outcome.gated.name || ref}`)
         if ('refused' in outcome) throw new Error(outcome.refused)
         result.completed.push({ index, ref, type, ...outcome, name: outcome.name || undefined })
+        // Many forms draw their other fields anew for a choice.
+        if (type === 'select') await settle()
         await assertBatchBinding()
       } catch (error) {
         result.failure = { index, error: messageOf(error) }

@@ -26,6 +26,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
 ) => {
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
+  let isFilling = false
 
   async function run<Result>(
     context: CommandContext,
@@ -62,8 +63,12 @@ export const createBrowserDriver: CreateBrowserDriver = (
         return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }
       }),
     async act(args, context) {
-      // Code often reads what the last action has brought, and Enter chooses from it.
-      if (['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
+      const wasFilling = isFilling
+      isFilling = args.action === 'fill'
+      // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
+      // other fields anew.
+      const needsAll = ['evaluate', 'press'].includes(args.action) || (isFilling && !wasFilling)
+      if (needsAll) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
