@@ -73,7 +73,7 @@ test('what has opened on a long page is cut last', () => {
   }
 })
 
-test('keeps the states that are set and the beginning of the value', () => {
+test('keeps the states that are set and the beginning of the value, or all of it in the field that has the focus', () => {
   const states = { checked: 'mixed', selected: 'false', required: 'true', disabled: false, level: 2, busy: true }
   const properties = Object.entries(states).map(([name, value]) => ({ name, value: { value } }))
   expect(readProps({ nodeId: '1', properties, value: { value: '가'.repeat(200) } })).toEqual({
@@ -82,4 +82,6 @@ test('keeps the states that are set and the beginning of the value', () => {
     level: 2,
     value: `${'가'.repeat(119)}…`,
   })
+  const focused = { name: 'focused', value: { value: true } }
+  expect(readProps({ nodeId: '1', properties: [focused], value: { value: '가'.repeat(200) } }).value).toHaveLength(200)
 })

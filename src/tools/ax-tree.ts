@@ -40,6 +40,8 @@ export type SeenElements = Map<string, number>
 
 const MAX_NAME = 80
 export const MAX_VALUE = 120
+/** Whoever changes a word in a long text must have read all of it. */
+const MAX_FOCUSED_VALUE = 10_000
 /** The entries of a month with its weekdays. */
 const MAX_CALENDAR = 60
 const roles = (list: string): ReadonlySet<string> => new Set(list.split(' '))
@@ -91,7 +93,7 @@ export function readProps(node: AxNode, shown?: string): AxProps {
     props[property.name] = value === 'true' ? true : value
   }
   const value = shown ?? node.value?.value
-  if (value != null && value !== '') props.value = cut(String(value), MAX_VALUE)
+  if (value != null && value !== '') props.value = cut(String(value), props.focused ? MAX_FOCUSED_VALUE : MAX_VALUE)
   return props
 }
 

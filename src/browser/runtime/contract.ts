@@ -108,7 +108,7 @@ export const contract = {
     {
       name: 'browser_snapshot',
       description:
-        '지정한 탭의 주 문서와 그 안 iframe 문서의 요소 참조를 읽어요. iframe 항목은 frame 주소가 붙어요. ref나 selector로 하위 트리만, interactive로 조작 가능한 요소만 읽을 수 있어요. maxDepth·maxChars(UTF-8 바이트)로 크기를 제한해요. diff가 16KiB를 넘으면 diffTruncated가 붙어요. 이동·DOM 교체 후에는 새 snapshot을 읽으세요.',
+        '지정한 탭의 주 문서와 그 안 iframe 문서의 요소 참조를 읽어요. iframe 항목은 frame 주소가 붙어요. ref나 selector로 하위 트리만, interactive로 조작 가능한 요소만 읽을 수 있어요. maxDepth·maxChars(UTF-8 바이트)로 크기를 제한해요. diff가 16KiB를 넘으면 diffTruncated가 붙어요. …로 끝나는 값은 그 칸을 누른 뒤의 snapshot에 전부 나와요. 이동·DOM 교체 후에는 새 snapshot을 읽으세요.',
       inputSchema: object(
         {
           tabId: id,
