@@ -43,6 +43,9 @@ const PAGES = {
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <iframe src="/kinds"></iframe>`,
   '/kinds': `<div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
+  '/waiting': `<input aria-label="이름" onblur="go.disabled = false"><button id="go" disabled onclick="document.title = '저장'">저장</button>
+    <input role="combobox" aria-label="찾기" oninput="found.innerHTML = '<li>유자</li>'" onblur="found.innerHTML = ''">
+    <ul id="found" onclick="document.title += ' 유자'"></ul>`,
   '/orders': `<p>주문 60건</p><table>${Array.from({ length: 60 }, (_, at) => `<tr>${'<td>값'.repeat(5)}<td>주문 ${at + 1}`).join('')}</table>`,
   '/stock': `<img alt="크림 앞면" src="data:,"><img src="data:,"><div role="grid" aria-rowcount="1001">${[1, 2]
     .map((row) => `<div role="row" aria-rowindex="${row}"><span role="gridcell">크림 ${row}</span></div>`)
@@ -268,6 +271,15 @@ test('a field is left once, before a click by script, code that clicks, and anot
   await act({ action: 'dialog', accept: true })
   await fill('쿠폰', '여름')
   await expect(read(`document.querySelector('button').click()`)).rejects.toEqual(refused('dialog_open'))
+})
+
+test('a field is left for a button that waits for it, and stays while code chooses from its list', async () => {
+  const { open, fill, click, read } = await openTab()
+  await open('/waiting')
+  await fill('이름', '봄')
+  await click('저장')
+  await fill('찾기', '유자', 'combobox')
+  expect(await read(`document.querySelector('li').click(), document.title`)).toBe('저장 유자')
 })
 
 test('a new tab has nothing to go back to, and may close itself', async () => {

@@ -259,6 +259,12 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /^element_unavailable$|값을 넣지 못했어요/,
   },
+  'a search by a number, whose list closes as its field is left': {
+    page: `<input class="ui-autocomplete-input" aria-label="주문 찾기" onblur="saved = ''"
+      oninput="setTimeout(() => { saved = document.hasFocus() && document.activeElement === this ? value : '' }, 300)">`,
+    use: ({ fill }) => fill('주문 찾기', '1005'),
+    saved: '1005',
+  },
   'a search whose results have an address of their own': {
     page: `<input id="query" aria-label="찾기"><script>
       saved = ''

@@ -35,6 +35,8 @@ export interface TypedPage {
   isInField: boolean
   /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
   mayBeInField: boolean
+  /** That field has a list, or is a table's cell: it closes as the field is left. */
+  staysInField: boolean
   /** It was left to see what the page makes of its value, and gets the next key. */
   leftField?: FieldNode
 }
@@ -284,9 +286,9 @@ const READ_BACK = `async function (isTyped, isCode) {
   const isMoved = shown === '' || !hasFocus(this)
   const typed = this.value
   // Of a date, only the calendar closes.
-  const stays = '[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
-    '[role=grid], [role=treegrid]'
-  const mayBeLeft = typed !== undefined && !isCode && hasFocus(this) && !this.closest(stays)
+  const stays = !!this.closest('[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
+    '.ui-autocomplete-input, [role=grid], [role=treegrid]')
+  const mayBeLeft = typed !== undefined && !isCode && hasFocus(this) && !stays
   const isLeft = mayBeLeft && (!isTyped || this.matches('[aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
   // Some calendars show which date they have read only after a press elsewhere. That would close the list of a search.
   if (isLeft && isTyped && /^\\d{4}\\D+\\d/.test(typed)) {
@@ -306,7 +308,7 @@ const READ_BACK = `async function (isTyped, isCode) {
   }
   await ${NEXT_TASK_SCRIPT}
   const value = this.value ?? this.innerText
-  return { value, typed, isMoved, isLeft }
+  return { value, typed, isMoved, isLeft, stays }
 }`
 
 /** Before a key. Something else may have taken the focus since the field was left. */
@@ -362,11 +364,12 @@ export async function fillField(
   async function readBack(before?: string, isCode = false): Promise<Kept> {
     expectFilter(page)
     if (isCode) await press(SELECT_ALL)
-    type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean }
-    const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text', isCode)
+    type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean; stays: boolean }
+    const { value, typed, isMoved, isLeft, stays } = await call<Shown>(READ_BACK, takes === 'text', isCode)
     if (isCode) await press(keyEvents('ArrowRight'))
     page.isInField = !isLeft
     page.mayBeInField = !isLeft
+    page.staysInField = stays
     page.leftField = isLeft ? node : undefined
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
     const isKept =

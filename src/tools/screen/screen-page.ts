@@ -93,6 +93,7 @@ export function createScreenPage(view: ShellWebContents) {
     filtered: Promise.resolve() as TypedPage['filtered'],
     isInField: false,
     mayBeInField: false,
+    staysInField: false,
     leftField: undefined as TypedPage['leftField'],
     send,
     evaluate,

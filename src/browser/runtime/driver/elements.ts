@@ -1,6 +1,6 @@
 import { isStill } from '../../../tools/ax-tree.js'
 import type { PageCommand, Remote } from './command.js'
-import { mouseClick, type Point } from './input.js'
+import { leave, mouseClick, type Point } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
@@ -83,6 +83,8 @@ export async function waitForActionable(
     } catch (error) {
       const mayPass = hasCode(error, 'element_disabled', 'element_readonly', 'element_not_visible', 'element_obscured')
       if (!mayPass || Date.now() >= deadline) throw error
+      // Some pages enable a button only once the field before it is left.
+      if (hasCode(error, 'element_disabled')) await leave(command.page)
     }
     await command.sleep(ACTION_POLL_MS)
   }

@@ -36,7 +36,7 @@ async function plainValue(
 
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await codeTarget(command, frame)
-  if (ACTS.test(code)) await leave(command.page)
+  if (ACTS.test(code) && !command.page.staysInField) await leave(command.page)
   // Refuses when the page asks something because its field was left.
   await command.page.connect()
   command.willChange()

@@ -231,6 +231,7 @@ export function createPageSession(
     filtered: Promise.resolve() as TypedPage['filtered'],
     isInField: false,
     mayBeInField: false,
+    staysInField: false,
     leftField: undefined as TypedPage['leftField'],
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
