@@ -12,7 +12,7 @@ import {
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
-import { ARM_UPLOAD, READ_UPLOAD } from './page-functions.js'
+import { ARM_UPLOAD, CLICKABLE_ANCESTOR, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
 /** How long an upload waits for the file chooser of the button it clicked. */
@@ -110,13 +110,16 @@ async function openChooser(action: ActionContext, element: PageElement) {
 export async function upload(action: ActionContext, ref: string, paths: string[]): Promise<ActResult> {
   const { command } = action
   const files = await localFiles(paths)
-  const element = await resolveElement(action, ref)
+  let element = await resolveElement(action, ref)
   // Where a picture without a name opens the chooser, the agent has only a text to point at.
-  const only = element.item.role === 'StaticText' ? await findFileInput(command, element.sessionId) : undefined
-  const state = only ? undefined : await actionState(command, element)
-  if (state?.file && state.disabled) throw refusal('element_disabled')
-  const chooser = only ?? (state?.file ? undefined : await openChooser(action, element))
-  if (files.length > 1 && !(chooser ?? state)?.multiple) throw refusal('too_many_files')
+  if (element.item.role === 'StaticText') {
+    const around = await command.callOn(element, CLICKABLE_ANCESTOR, [], {})
+    element = { ...element, ...command.hold(around, element.sessionId) }
+  }
+  const state = await actionState(command, element)
+  if (state.file && state.disabled) throw refusal('element_disabled')
+  const chooser = state.file ? undefined : await openChooser(action, element)
+  if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
 
   const input = chooser
     ? await command.resolve(chooser.backendNodeId ?? 0, chooser.sessionId).catch(unlessEnded)
