@@ -265,6 +265,12 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('주문 찾기', '1005'),
     saved: '1005',
   },
+  'a search that goes on in a field of its own': {
+    page: `<input aria-label="찾기" oninput="setTimeout(() => { next.value = value; next.focus() }, 200)">
+      <input id="next" onkeydown="if (event.key === 'Enter') saved = value"><script>saved = ''</script>`,
+    use: ({ search }) => search('찾기', '유자'),
+    saved: '유자',
+  },
   'a search whose results have an address of their own': {
     page: `<input id="query" aria-label="찾기"><script>
       saved = ''

@@ -110,6 +110,7 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   await run('veil.remove()')
 
   // The user goes on to another field while the tool waits for the list.
+  view.webContents.focus()
   await run(`addEventListener('input', () => setTimeout(() => title.focus(), 200), { once: true })`)
   expect(await on('검색', 'screen_type', { text: '봄', submit: true })).toContain('Enter는 누르지 않았어요.')
   const searched = await on('검색', 'screen_type', { text: '봄 세일', submit: true })

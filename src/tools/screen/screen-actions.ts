@@ -149,7 +149,7 @@ export function createScreenActions(
       // It may choose from a list that follows the text.
       await settle()
       // The user may have gone on to another field meanwhile. Some pages put a new one in its place.
-      const isLeft = field !== (await page.findNode(FOCUSED_SCRIPT)) && typeof field === 'number'
+      const isLeft = view.isFocused() && field !== (await page.findNode(FOCUSED_SCRIPT)) && typeof field === 'number'
       if (isLeft && (await page.callOnNode(field, IS_THERE_FN).catch(() => false))) return { refused: NOT_SUBMITTED }
       return finish<Filled>((await guard.press('Enter')) ?? outcome)
     },

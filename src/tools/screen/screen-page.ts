@@ -127,8 +127,9 @@ export function createScreenPage(view: ShellWebContents) {
       hasDomains = false
       // The user's next click in the page leaves the field.
       if (!view.isFocused()) await this.leave()
-      await send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
-      await send('Accessibility.disable').catch(() => {})
+      // Not awaited: the page may ask something as its field is left, and answers only after the user has.
+      void send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
+      void send('Accessibility.disable').catch(() => {})
     },
 
     /** A result with `error` is a refusal, whose message is thrown. */
