@@ -52,6 +52,7 @@ const PAGES = {
     .map((row) => `<div role="row" aria-rowindex="${row}"><span role="gridcell">크림 ${row}</span></div>`)
     .join('')}</div>`,
   '/notes': `<input aria-label="메모" onblur="localStorage.notes = [localStorage.notes, value].join(' ')"><input aria-label="쿠폰" onblur="alert('써 볼까요?')">
+    <input aria-label="초안" oninput="clearTimeout(this.saving); this.saving = setTimeout(() => fetch('?ms=200').then(() => { localStorage.draft = value }), 900)">
     <button onclick="document.title = localStorage.notes">저장</button><p style="cursor: pointer">접기</p>`,
   '/done': '끝',
 }
@@ -264,8 +265,9 @@ test('a field is left once, before a click by script, code that clicks, and anot
   await fill('메모', '셋')
   await act({ action: 'reload' })
   await fill('메모', '넷')
+  await fill('초안', '다섯')
   await open('/done')
-  expect(await read('localStorage.notes')).toBe(' 하나 둘 셋 넷')
+  expect(await read('[localStorage.notes, localStorage.draft]')).toEqual([' 하나 둘 셋 넷', '다섯'])
 
   await open('/notes')
   await fill('쿠폰', '봄')

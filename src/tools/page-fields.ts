@@ -22,6 +22,7 @@ interface InputCommands {
 type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
 
 const FILTER_MS = 600
+const SAVE_MS = 1200
 /** Long enough for a page to take, or to send, the value of the field that is left. */
 const HOLD_MS = 100
 
@@ -31,6 +32,8 @@ const HOLD_MS = 100
  */
 export interface TypedPage {
   filtered: Promise<unknown>
+  /** Many pages save by themselves a moment after the last letter. Awaited before another page loads. */
+  saved?: Promise<unknown>
   /** The field that was filled in last hasn't been left yet. */
   isInField: boolean
   /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
@@ -48,6 +51,7 @@ interface FieldNode {
 
 export function expectFilter(page: TypedPage) {
   page.filtered = pause(FILTER_MS)
+  page.saved = pause(SAVE_MS)
 }
 
 /** What a page driver offers of one field. */

@@ -190,6 +190,8 @@ export function createScreenActions(
       if (!PATH_RE.test(path)) throw new Error('같은 오리진의 경로만 이동할 수 있어요. 예: /crm/campaigns')
       await page.clearHighlight()
       await page.leave()
+      if (page.saved) await page.saved.then(() => settle())
+      page.saved = undefined
       await page.whileLoading(() => load(view, new URL(path, wrenfieldOrigin).href))
       return finish({})
     },

@@ -91,6 +91,7 @@ export function createScreenPage(view: ShellWebContents) {
 
   return {
     filtered: Promise.resolve() as TypedPage['filtered'],
+    saved: undefined as TypedPage['saved'],
     isInField: false,
     mayBeInField: false,
     staysInField: false,

@@ -3,6 +3,7 @@ import { browserUrl } from '../search-url.js'
 import type { Arrival } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import { leave } from './input.js'
+import { untilLoaded } from './loading.js'
 import { hasCode, refusal } from './refusals.js'
 
 const BLANK = 'about:blank'
@@ -10,7 +11,8 @@ const BLANK = 'about:blank'
 const LOAD_MS = 25_000
 
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
-async function prepare({ page, isUsers, signal }: PageCommand) {
+async function prepare(command: PageCommand) {
+  const { page, isUsers, signal } = command
   await leave(page)
   if (isUsers) return
   const { webContents } = page
@@ -19,6 +21,10 @@ async function prepare({ page, isUsers, signal }: PageCommand) {
   await page.connect(signal).catch((error: unknown) => {
     if (!hasCode(error, 'tab_crashed')) throw error
   })
+  if (!page.saved) return
+  await page.saved
+  page.saved = undefined
+  await untilLoaded(command).catch(command.check)
 }
 
 async function load(command: PageCommand, start: () => Promise<void> | undefined): Promise<Arrival> {

@@ -229,6 +229,7 @@ export function createPageSession(
     /** The page is out of sight, but renders for the agent. */
     rendersHidden: false,
     filtered: Promise.resolve() as TypedPage['filtered'],
+    saved: undefined as TypedPage['saved'],
     isInField: false,
     mayBeInField: false,
     staysInField: false,
