@@ -87,7 +87,8 @@ export function handleChatRequests(
 
   async function steer(text: string): Promise<SteerResult> {
     // Until then there is no turn to steer or stop: the text would overtake the request, or cancel it unsent.
-    await latestSent
+    const request = latestSent
+    await request
     answerTracker.interrupt()
     const session = sessions.current
     if (!session) return { outcome: 'failed', error: NOT_READY }
@@ -99,6 +100,8 @@ export function handleChatRequests(
     if (!session.steeringSupported) {
       // Its turn is stopped for the text: the agent would never learn what the running call has done.
       await turnWatch.waitForCalls()
+      // At once: the next call would begin while the page asks for it.
+      if (latestSent === request && task.state.get().turn.running) void session.cancel()
       return { outcome: 'unsupported' }
     }
     const opensTurn = !task.state.get().turn.running
