@@ -1,58 +1,16 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { changeWords, enterEditor, IS_FORMATTED, typeLines } from './formatted-text.js'
-import { type KeyEvent, keyEvents, SELECT_ALL, signEvents } from './keys.js'
+import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT } from './next-task.js'
-
-/**
- * How the agent uses a page, in the work browser and in the web app: as a person does, with the mouse and the keys. Pages
- * are built for that, and many lose what a script alone has put into a field. The functions written as texts run in the
- * page with an element as `this`. A result with `error` is a refusal.
- */
-
-interface Point {
-  x: number
-  y: number
-}
-
-interface InputCommands {
-  'Input.dispatchMouseEvent': Point & { type: 'mousePressed' | 'mouseReleased'; button: 'left'; clickCount: number }
-  'Input.dispatchKeyEvent': KeyEvent | { type: 'keyUp' }
-  'Input.insertText': { text: string }
-}
-type SendInput = <Method extends keyof InputCommands>(method: Method, params: InputCommands[Method]) => Promise<unknown>
-
-const FILTER_MS = 600
-const SAVE_MS = 1200
-/** Long enough for a page to take, or to send, the value of the field that is left. */
-const HOLD_MS = 100
-
-/**
- * Many pages filter a list only a moment after one has typed, or chosen what to filter by. Until then a look reads the old
- * list, and an Enter chooses from it. So everything but filling in further fields awaits this.
- */
-export interface TypedPage {
-  filtered: Promise<unknown>
-  /** Many pages save by themselves a moment after the last letter. Awaited before another page loads. */
-  saved?: Promise<unknown>
-  /** The field that was filled in last hasn't been left yet. */
-  isInField: boolean
-  /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
-  mayBeInField: boolean
-  /** That field has a list, or is a table's cell: it closes as the field is left. */
-  staysInField: boolean
-  /** It was left to see what the page makes of its value, and gets the next key. */
-  leftField?: FieldNode
-}
-
-interface FieldNode {
-  backendNodeId: number
-  sessionId?: string
-}
-
-export function expectFilter(page: TypedPage) {
-  page.filtered = pause(FILTER_MS)
-  page.saved = pause(SAVE_MS)
-}
+import {
+  expectFilter,
+  type FieldNode,
+  type InputCommands,
+  PARENT,
+  PRESS,
+  type SendInput,
+  SQUEEZED,
+  type TypedPage,
+} from './page-input.js'
 
 /** What a page driver offers of one field. */
 export interface UsedField {
@@ -64,87 +22,6 @@ export interface UsedField {
   /** Called before each change. May reject, to stop it. */
   willChange(): unknown
 }
-
-/**
- * Releases the mouse where the element is by then: when the press leaves a field, the page may show a hint for that, and
- * move what is pressed. It may also take the field's value only a moment later, and needs it at the release.
- */
-export async function pressMouse(
-  page: TypedPage,
-  send: SendInput,
-  point: Point,
-  clickCount: number,
-  measure?: () => Promise<Point>,
-) {
-  const button = { button: 'left', clickCount } as const
-  await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point, ...button })
-  if (page.isInField) await pause(HOLD_MS)
-  page.isInField = false
-  page.leftField = undefined
-  const { x, y } = (await measure?.().catch(() => point)) ?? point
-  await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
-}
-
-/**
- * Leaves the field that was filled in last, where no press does: many pages save it only then, others a moment after the
- * typing. The page's answer is not awaited, since one that hangs must be left as well.
- */
-export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown) {
-  if (page.mayBeInField) {
-    page.isInField = false
-    page.mayBeInField = false
-    // Of the main document: this leaves fields in frames and in web components, too.
-    void evaluate('document.activeElement?.blur()')
-    await pause(HOLD_MS)
-  }
-  await page.filtered
-}
-
-/** The parent in the rendered tree: through slots and out of shadow roots. */
-export const PARENT =
-  'const parentOf = (node) => node.assignedSlot ?? node.parentElement ?? node.parentNode?.host ?? null'
-
-/**
- * A box without a size hides what sticks out of it, such as the second heading that some tables keep for the widths of
- * their columns. It hides nothing that is placed relative to an element around it.
- */
-export const SQUEEZED = `const isSqueezed = (node) => {
-    let { position } = getComputedStyle(node)
-    for (let box = parentOf(node); box && box.localName !== 'body' && position !== 'fixed'; box = parentOf(box)) {
-      const style = getComputedStyle(box)
-      if (position === 'absolute' && style.position === 'static') continue
-      const { width, height } = box.getBoundingClientRect()
-      if (!(width && height) && !/visible|^$/.test(style.overflow) && style.display !== 'contents') return true
-      position = style.position
-    }
-    return false
-  }`
-
-/**
- * For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes, and the
- * field before is left, unless the page prevents that. Some widgets empty a field that is left, unless the mouse is over
- * them.
- */
-export const PRESS = `const press = (element) => {
-    ${PARENT}
-    const takesFocus = (node) => {
-      node.focus?.({ preventScroll: true })
-      return node.getRootNode().activeElement === node
-    }
-    const { left, top, width, height } = element.getBoundingClientRect()
-    const fields = {
-      bubbles: true, cancelable: true, composed: true, clientX: left + width / 2, clientY: top + height / 2,
-      button: 0, pointerId: 1, pointerType: 'mouse', isPrimary: true,
-    }
-    for (const type of ['pointerover', 'mouseover', 'pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
-      const isAllowed = element.dispatchEvent(new (type.startsWith('pointer') ? PointerEvent : MouseEvent)(type, fields))
-      if (type !== 'mousedown' || !isAllowed) continue
-      let node = element
-      while (node && !takesFocus(node)) node = parentOf(node)
-      if (!node) document.activeElement?.blur()
-    }
-    return fields
-  }`
 
 const HAS_FOCUS = `const hasFocus = (element) => element.contains(element.getRootNode().activeElement)`
 

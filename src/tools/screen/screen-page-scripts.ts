@@ -1,4 +1,5 @@
-import { LOCKED, PRESS, SQUEEZED, UNTYPED } from '../page-fields.js'
+import { LOCKED, UNTYPED } from '../page-fields.js'
+import { PRESS, SQUEEZED } from '../page-input.js'
 
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 

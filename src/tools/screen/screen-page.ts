@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
-import { leaveField, pressMouse, type TypedPage } from '../page-fields.js'
+import { leaveField, pressMouse, type TypedPage } from '../page-input.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'

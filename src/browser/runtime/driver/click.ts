@@ -1,4 +1,5 @@
-import { CHOSEN, expectFilter } from '../../../tools/page-fields.js'
+import { CHOSEN } from '../../../tools/page-fields.js'
+import { expectFilter } from '../../../tools/page-input.js'
 import { isBrowserError } from '../browser-error.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { recoverClick } from './click-recovery.js'

@@ -1,5 +1,5 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
-import { leaveField, pressMouse } from '../../../tools/page-fields.js'
+import { leaveField, pressMouse } from '../../../tools/page-input.js'
 import type { ClickTarget } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'

@@ -1,4 +1,4 @@
-import { PARENT, PRESS, SQUEEZED } from '../../../tools/page-fields.js'
+import { PARENT, PRESS, SQUEEZED } from '../../../tools/page-input.js'
 
 /**
  * Functions that run inside pages, with an element as `this`. They are texts, so that no build step can change them.
