@@ -4,9 +4,10 @@ import type { UsedField } from './page-fields.js'
 
 /**
  * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link or a bold word: typing over all
- * of it would remove that. Some editors keep styles in classes, and give the hint in an empty text a style.
+ * of it would remove that. Some editors keep styles in classes, and give the hint in an empty text a style. Those of code
+ * colour plain text, and turn off what helps with writing.
  */
-export const IS_FORMATTED = `const isFormatted = (element) =>
+export const IS_FORMATTED = `const isFormatted = (element) => !element.matches('[autocapitalize=off]') &&
     (/[^\\s\\u200b\\u2060]/.test(element.innerText) || !!element.querySelector('img, video, iframe, table, hr')) &&
     !!element.querySelector(':not(p, div, br, span, [aria-hidden=true]), [style]:not([contenteditable=false]), [class*=ql-]')`
 

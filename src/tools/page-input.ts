@@ -33,7 +33,7 @@ const HOLD_MS = 100
  */
 export interface TypedPage {
   filtered: Promise<unknown>
-  /** Many pages save by themselves a moment after the last letter. Awaited before another page loads. */
+  /** Many pages save by themselves a moment after the last letter or click. Awaited before another page loads. */
   saved?: Promise<unknown>
   /** The field that was filled in last hasn't been left yet. */
   isInField: boolean
@@ -72,6 +72,7 @@ export async function pressMouse(
   page.isInField = false
   page.leftField = undefined
   const { x, y } = (await measure?.().catch(() => point)) ?? point
+  page.saved = pause(SAVE_MS)
   await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
 }
 

@@ -85,6 +85,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
     cancel: page.cancel,
     async close() {
       await leave(page)
+      await page.saved
       page.cancel()
       page.dispose()
       if (!webContents.isDestroyed()) webContents.close({ waitForBeforeUnload: false })
