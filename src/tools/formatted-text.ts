@@ -63,17 +63,17 @@ const ONE_BY_ONE =
 
 /**
  * Selects the one stretch in which a text differs from the new one. Blank lines and the width of gaps don't count: the
- * browser reports them in another way than the editor holds them. Yields what to type there, and the whole new text.
+ * browser reports them in another way than the editor holds them. Yields what to type there.
  */
 const SELECT_CHANGE = `async function (text) {
   ${HELPERS}
-  // Of a long text, a look shows the beginning and then this sign. The rest stays.
   const full = this.innerText
-  const [shown, known] = [full.slice(0, ${MAX_VALUE - 1}), text.slice(0, -1)].map((part) => part.replace(/[\\s\\ud800-\\udbff]+$/, ''))
-  const isCut = text.endsWith('…') && full.length > ${MAX_VALUE} && (text.length < full.length || known.endsWith(shown.slice(-9)))
-  const wanted = isCut ? known + full.slice(shown.length) : text
+  // Copied from a look, which shows only the beginning of a long text.
+  if (/…$/.test(text) && !/…\\s*$/.test(full) && full.length > ${MAX_VALUE}) {
+    return refuse('“…” 뒤의 글이 빠졌어요. 칸을 눌러 글을 전부 읽은 뒤 다시 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.')
+  }
 
-  const [before, after] = [full, wanted].map((text) =>
+  const [before, after] = [full, text].map((text) =>
     signsIn(text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/\\s*\\n\\s*/g, '\\n').replace(/[^\\S\\n]+/g, ' ').trim()))
   const most = Math.min(before.length, after.length)
   let same = 0
@@ -83,7 +83,7 @@ const SELECT_CHANGE = `async function (text) {
   let end = before.length - same
   let words = after.slice(start, after.length - same).join('')
   if (start === end && !words) {
-    return wanted.trim() === full.trim() ? { wanted } : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
+    return text.trim() === full.trim() ? undefined : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
   }
 
   // A line goes with the break before it. Of the first line, an empty one stays.
@@ -122,7 +122,7 @@ const SELECT_CHANGE = `async function (text) {
     return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 링크 가운데 글자만 바꾸거나, 링크의 글을 지우고 새로 쓰세요.')
   }
   await select(from, to)
-  return { words, wanted }
+  return words
 }`
 
 type Editor = Pick<UsedField, 'call' | 'send'>
@@ -142,10 +142,9 @@ export async function typeLines({ send }: Editor, text: string) {
 export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean) =>
   call<boolean>(ENTER_EDITOR, text, hadFocus)
 
-/** Types over the words that differ, so that all else stays. Returns the whole new text. */
+/** Types over the words that differ, so that all else stays. */
 export async function changeWords(editor: Editor, text: string) {
-  const { words, wanted } = await editor.call<{ words?: string; wanted: string }>(SELECT_CHANGE, text)
+  const words = await editor.call<string | undefined>(SELECT_CHANGE, text)
   if (words) await typeLines(editor, words)
   else if (words === '') for (const event of keyEvents('Backspace')) await editor.send('Input.dispatchKeyEvent', event)
-  return wanted
 }

@@ -265,9 +265,8 @@ export async function fillField(
   if (isFormatted) {
     const hasWords = await enterEditor(field, text, hasFocus)
     if (clear && text && hasWords) {
-      const wanted = await changeWords(field, text)
-      const kept = await readBack()
-      return { ...kept, isChanged: !isSame(kept.value, wanted) }
+      await changeWords(field, text)
+      return readBack()
     }
     // There are only pictures. The words go behind them.
     if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false }, text, false)
