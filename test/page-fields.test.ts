@@ -157,6 +157,11 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /invalid_value|전부 읽은/,
   },
+  'an editor of code that holds only the lines in view': {
+    page: `<div contenteditable autocapitalize="off" role="textbox" aria-label="본문" oninput="saved = innerText"><div>첫 줄</div><div>둘째 줄</div><div style="height: 900px"></div></div>`,
+    use: ({ fill }) => fill('본문', '새 글\n다른 글'),
+    saved: '새 글\n다른 글',
+  },
   'an editor that keeps its text': {
     page: `<div contenteditable role="textbox" aria-label="본문" onbeforeinput="return false">옛 글</div><script>saved = ''</script>`,
     use: ({ fill }) => fill('본문', '새 글'),
