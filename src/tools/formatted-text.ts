@@ -127,8 +127,15 @@ const SELECT_CHANGE = `async function (text) {
 
 type Editor = Pick<UsedField, 'call' | 'send'>
 
+/** Draft.js would lose the paragraph. */
+const CHECK_NEW_LINE = `function () {
+  const message = '이 편집기에는 줄을 더할 수 없어요. 먼저 빈 글로 비우고, 남길 글까지 모두 다시 쓰세요.'
+  return this.querySelector('[data-contents]') ? { error: 'invalid_value', message } : null
+}`
+
 /** Types as an input method does: without a key before it, a text couldn't be undone. */
-export async function typeLines({ send }: Editor, text: string) {
+export async function typeLines({ call, send }: Editor, text: string) {
+  if (text.includes('\n')) await call(CHECK_NEW_LINE)
   for (const [index, line] of text.split('\n').entries()) {
     if (index) for (const event of NEW_PARAGRAPH) await send('Input.dispatchKeyEvent', event)
     if (!line) continue
