@@ -15,18 +15,25 @@ const HELPERS = `
   const refuse = (message) => ({ error: 'invalid_value', message })
   const signsIn = (text) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
   const isSeen = (sign) => /[^\\s\\u200b\\u2060]/.test(sign)
-  /** The places before and behind each letter. For a chosen picture, some editors hold a text outside the window. */
+  /**
+   * The places before and behind each letter. For a chosen picture, some editors hold a text outside the window. In a
+   * mention, nothing can be typed.
+   */
   const readLetters = (editor) => {
     const letters = []
     const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
     while (nodes.nextNode()) {
       const node = nodes.currentNode
-      if (node.parentElement.getBoundingClientRect().right < -999) continue
+      const { parentElement } = node
+      if (!parentElement.checkVisibility({ visibilityProperty: true }) || parentElement.getBoundingClientRect().right < -999) continue
+      const mention = !parentElement.isContentEditable && parentElement.closest('[contenteditable=false]')
+      const index = mention && [...mention.parentNode.childNodes].indexOf(mention)
       let at = 0
       for (const sign of signsIn(node.data)) {
         const from = [node, at]
         at += sign.length
-        if (isSeen(sign)) letters.push({ from, to: [node, at] })
+        if (!isSeen(sign)) continue
+        letters.push(mention ? { from: [mention.parentNode, index], to: [mention.parentNode, index + 1] } : { from, to: [node, at] })
       }
     }
     return letters
@@ -105,6 +112,11 @@ const SELECT_CHANGE = `async function (text) {
   if (start === end && words[0] === ' ' && before[start] === ' ' && from[1] === from[0].length) {
     from = places[start + 1].from
     words = words.slice(1) + ' '
+  }
+  // As a person does, above a signature.
+  if (!end && words.endsWith('\\n') && /^\\s*\\n/.test(full)) {
+    from = [this, 0]
+    words = words.slice(0, -1)
   }
   const to = start < end ? (places[end - 1]?.to ?? places[end].from) : from
 
