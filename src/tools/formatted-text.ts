@@ -118,6 +118,21 @@ const SELECT_CHANGE = `async function (text) {
     from = [this, 0]
     words = words.slice(0, -1)
   }
+  const boxOf = ([node]) => {
+    const box = (node.closest ? node : node.parentElement).closest('li, table')
+    return this.contains(box) ? box : null
+  }
+  const box = words[0] === '\\n' && boxOf(from)
+  const isApart = /\\n\\s*\\n\\s*$/.test(text.slice(0, text.lastIndexOf(words.trim())))
+  if (box && (isApart || box.localName === 'table')) {
+    const next = places[start + 1]?.from
+    if (next && !boxOf(next)) {
+      from = next
+      words = words.slice(1) + '\\n'
+    } else if (box.localName === 'table') {
+      return refuse('표에는 줄을 더할 수 없어요. 편집기의 단추로 더하거나, 사용자가 표 아래에 빈 줄을 만들게 안내하세요.')
+    } else words = '\\n' + words // In an empty entry, a line break ends the list.
+  }
   const to = start < end ? (places[end - 1]?.to ?? places[end].from) : from
 
   const range = this.ownerDocument.createRange()
