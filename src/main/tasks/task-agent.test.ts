@@ -335,6 +335,8 @@ test('texts that stop the turn let the running call end, and keep their order', 
   const call = { title: 'create_coupon', kind: 'other', rawInput: {}, locations: [] }
   session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status: 'pending', ...call })
   expect(await ask('agent.steer', '5%로')).toEqual({ outcome: 'unsupported' })
+  // Otherwise the next call would begin.
+  expect(session().userCancelled).toBe(true)
 
   // At many moments, since a wait of its own for each text would keep the order most of the time.
   for (let round = 0; round < 10; round++) {
