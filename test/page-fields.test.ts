@@ -157,7 +157,7 @@ const CASES: Record<string, Case> = {
       await fill('본문', '컵\n접시\n3분\n끝\n5분')
       await fill('본문', '컵\n접시\n\n새로 왔어요\n3분\n끝\n5분')
       await fill('본문', '컵\n접시\n\n새로 왔어요\n3분\n\n우려 보세요\n끝\n5분')
-      return fill('본문', '컵\n접시\n\n새로 왔어요\n3분\n\n우려 보세요\n끝\n5분\n\n또 오세요')
+      return fill('본문', '컵\n접시\n\n새로 왔어요\n3분\n\n우려 보세요\n끝\n5분\n\n우리기 10분')
     },
     saved:
       '<ul><li>컵</li><li>접시</li></ul><div>새로 왔어요</div><table><tbody><tr><td>3분</td></tr></tbody></table>' +

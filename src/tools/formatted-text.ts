@@ -53,7 +53,7 @@ const ENTER_EDITOR = `async function (text, hadFocus) {
     // Some editors put back their own caret a moment later.
     await new Promise((entered) => { setTimeout(entered, 150) })
   }
-  const last = readLetters(this).at(-1)
+  const last = readLetters(this).findLast(({ to }) => to[0] !== this)
   const paragraph = [...this.querySelectorAll('p')].at(-1)
   if (text && !last && !paragraph && this.querySelector('[contenteditable=false] *')) {
     return refuse('사진만 있고 글을 쓸 줄이 없어요. 사용자가 사진 아래에 빈 줄을 만들게 안내하세요.')
@@ -88,7 +88,14 @@ const SELECT_CHANGE = `async function (text) {
   let start = 0
   while (start < most - same && before[start] === after[start]) start++
   let end = before.length - same
-  let words = after.slice(start, after.length - same).join('')
+  const added = after.length - before.length
+  // A new line begins with its break, also where it ends as the line before it does.
+  if (start === end && after.slice(start, start + added).includes('\\n')) {
+    let at = start
+    while (after[at] !== '\\n' && before[at] === after[at]) at++
+    if (after[at] === '\\n') start = end = at
+  }
+  let words = after.slice(start, end + added).join('')
   if (start === end && !words) {
     return text.trim() === full.trim() ? undefined : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
   }
@@ -118,19 +125,20 @@ const SELECT_CHANGE = `async function (text) {
     from = [this, 0]
     words = words.slice(0, -1)
   }
+  // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
   const boxOf = ([node]) => {
-    const box = (node.closest ? node : node.parentElement).closest('li, table')
+    const box = node === this ? this : (node.closest ? node : node.parentElement).closest('li, table')
     return this.contains(box) ? box : null
   }
   const box = words[0] === '\\n' && boxOf(from)
   const isApart = /\\n\\s*\\n\\s*$/.test(text.slice(0, text.lastIndexOf(words.trim())))
-  if (box && (isApart || box.localName === 'table')) {
+  if (box && (isApart || box.localName !== 'li')) {
     const next = places[start + 1]?.from
     if (next && !boxOf(next)) {
       from = next
       words = words.slice(1) + '\\n'
-    } else if (box.localName === 'table') {
-      return refuse('표에는 줄을 더할 수 없어요. 편집기의 단추로 더하거나, 사용자가 표 아래에 빈 줄을 만들게 안내하세요.')
+    } else if (box.localName !== 'li') {
+      return refuse('표나 사진 바로 뒤에는 줄을 더할 수 없어요. 사용자가 그 아래에 빈 줄을 만들게 안내하세요.')
     } else words = '\\n' + words // In an empty entry, a line break ends the list.
   }
   const to = start < end ? (places[end - 1]?.to ?? places[end].from) : from

@@ -98,6 +98,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     })
     selection.selectAllChildren(this)
     await isNoticed
+    // One that is in use may look only every 100 ms.
+    if (hadFocus) await new Promise((polled) => { setTimeout(polled, 150) })
     // The page may have drawn the editor anew, and entered another field.
     if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
   }
