@@ -26,7 +26,8 @@ const HELPERS = `
       const node = nodes.currentNode
       const { parentElement } = node
       if (!parentElement.checkVisibility({ visibilityProperty: true }) || parentElement.getBoundingClientRect().right < -999) continue
-      const mention = !parentElement.isContentEditable && parentElement.closest('[contenteditable=false]')
+      let mention
+      for (let box = parentElement; !box.isContentEditable; box = box.parentElement) mention = box
       const index = mention && [...mention.parentNode.childNodes].indexOf(mention)
       let at = 0
       for (const sign of signsIn(node.data)) {
