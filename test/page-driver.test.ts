@@ -46,7 +46,9 @@ const PAGES = {
   '/kinds': `<div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
   '/waiting': `<input aria-label="이름" onblur="go.disabled = false"><button id="go" disabled onclick="document.title = '저장'">저장</button>
     <input role="combobox" aria-label="찾기" oninput="found.innerHTML = '<li>유자</li>'" onblur="found.innerHTML = ''">
-    <ul id="found" onclick="document.title += ' 유자'"></ul>`,
+    <ul id="found" onclick="document.title += ' 유자'"></ul>
+    <input aria-label="주소" oninput="road.hidden = false; setTimeout(() => { road.disabled = false }, 900)" onblur="road.hidden = true">
+    <button id="road" hidden disabled onmousedown="return false" onclick="document.title += ' 세종로'">세종로</button>`,
   '/orders': `<p>주문 60건</p><table>${Array.from({ length: 60 }, (_, at) => `<tr>${'<td>값'.repeat(5)}<td>주문 ${at + 1}`).join('')}</table>`,
   '/stock': `<img alt="크림 앞면" src="data:,"><img src="data:,"><div role="grid" aria-rowcount="1001">${[1, 2]
     .map((row) => `<div role="row" aria-rowindex="${row}"><span role="gridcell">크림 ${row}</span></div>`)
@@ -277,13 +279,16 @@ test('a field is left once, before a click by script, code that clicks, and anot
   await expect(read(`document.querySelector('button').click()`)).rejects.toEqual(refused('dialog_open'))
 })
 
-test('a field is left for a button that waits for it, and stays while code chooses from its list', async () => {
+test('a field is left for a button that waits for it, but not while its list loads or code chooses from that', async () => {
   const { open, fill, click, read } = await openTab()
   await open('/waiting')
   await fill('이름', '봄')
   await click('저장')
   await fill('찾기', '유자', 'combobox')
   expect(await read(`document.querySelector('li').click(), document.title`)).toBe('저장 유자')
+  await fill('주소', '세종')
+  await click('세종로')
+  expect(await read('document.title')).toBe('저장 유자 세종로')
 })
 
 test('a new tab has nothing to go back to, and may close itself', async () => {

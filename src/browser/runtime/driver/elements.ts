@@ -76,15 +76,20 @@ export async function waitForActionable(
   element: Remote,
   needs?: { editable?: boolean; hit?: boolean },
 ) {
-  const deadline = Date.now() + ACTION_WAIT_MS
+  const { page } = command
+  let deadline = Date.now() + ACTION_WAIT_MS
   for (;;) {
     try {
       return await requireActionable(command, element, needs)
     } catch (error) {
       const mayPass = hasCode(error, 'element_disabled', 'element_readonly', 'element_not_visible', 'element_obscured')
-      if (!mayPass || Date.now() >= deadline) throw error
-      // Some pages enable a button only once the field before it is left.
-      if (hasCode(error, 'element_disabled')) await leave(command.page)
+      if (!mayPass) throw error
+      if (Date.now() >= deadline) {
+        if (!hasCode(error, 'element_disabled') || !page.mayBeInField || page.staysInField) throw error
+        // Some pages enable a button only once the field before it is left. Tried last: a list that still loads would close.
+        await leave(page)
+        deadline = Date.now() + ACTION_WAIT_MS
+      }
     }
     await command.sleep(ACTION_POLL_MS)
   }
