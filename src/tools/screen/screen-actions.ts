@@ -94,6 +94,7 @@ export function createScreenActions(
     const expected = snapshotBinding()
     const deadline = Date.now() + BATCH_TIMEOUT_MS
     const result: ScreenBatchResult = { completed: [] }
+    let mayRest = true
 
     async function assertBatchBinding() {
       if (!expected) throw new Error('먼저 screen_snapshot을 부르세요. 배치는 그 스냅샷의 ref만 써요.')
@@ -119,8 +120,8 @@ export function createScreenActions(
         if ('gated' in outcome) throw new Error(`사람이 눌러야 하는 대상이에요: ${outcome.gated.name || ref}`)
         if ('refused' in outcome) throw new Error(outcome.refused)
         result.completed.push({ index, ref, type, ...outcome, name: outcome.name || undefined })
-        // Many forms draw their other fields anew for a choice.
-        if (type === 'select') await settle()
+        // Many forms draw their other fields anew for a choice. Some pages never rest: one wait must do there.
+        if (type === 'select' && mayRest) mayRest = await settle()
         await assertBatchBinding()
       } catch (error) {
         result.failure = { index, error: messageOf(error) }
