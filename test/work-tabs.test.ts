@@ -71,6 +71,16 @@ test('a page that never answers holds up neither the user nor the agent', async 
   await expect.poll(path).toBe('/picture')
   panel.host.cancel()
   expect((await waiting).status).toBe('canceled')
+
+  // Before another page loads, the one that the agent has clicked gets time to save.
+  panel.host.begin()
+  const { tabId } = (await open('/form')).data!
+  await panel.act({ type: 'select', tabId })
+  await onTab(tabId, { action: 'clickAt', x: 20, y: 20 })
+  const leaving = onTab(tabId, { action: 'reload' })
+  await act('navigate', '/next')
+  expect((await leaving).code).toBe('tab_in_use')
+  expect(path()).toBe('/next')
 })
 
 test('the first look at a pop-up waits for its page, and one too many is reported as refused', async () => {

@@ -132,7 +132,7 @@ export function createBrowserHost({
   /** Refuses to take away a page in which a person has typed, or that is on its way to her. */
   function spareUsedTab(tab: Tab, run: CommandRun) {
     if (run.user || !(tab.driver?.hasTyped() || queue.isUsedByUser(tab))) return
-    throw browserError('tab_in_use', '사용자가 쓰고 있는 탭이에요. 새 탭을 여세요.')
+    throw browserError('tab_in_use', messageFor('tab_in_use'))
   }
 
   async function close(tab: Tab, run: CommandRun, context: CommandContext) {

@@ -13,18 +13,24 @@ const LOAD_MS = 25_000
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
 async function prepare(command: PageCommand) {
   const { page, isUsers, signal } = command
+  const { saved } = page
   await leave(page)
-  if (isUsers) return
+  if (isUsers) {
+    page.saved = undefined
+    return
+  }
   const { webContents } = page
   // A page can't be debugged before it has a document.
   if (!webContents.getURL()) await webContents.loadURL(BLANK)
   await page.connect(signal).catch((error: unknown) => {
     if (!hasCode(error, 'tab_crashed')) throw error
   })
-  if (!page.saved) return
-  await page.saved
-  page.saved = undefined
+  if (!saved) return
+  await saved
   await untilLoaded(command).catch(command.check)
+  // The user has gone on in this tab meanwhile.
+  if (page.saved !== saved || page.person.hasTyped()) throw refusal('tab_in_use')
+  page.saved = undefined
 }
 
 async function load(command: PageCommand, start: () => Promise<void> | undefined): Promise<Arrival> {

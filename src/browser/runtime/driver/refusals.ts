@@ -31,6 +31,7 @@ const MESSAGES: Record<string, string> = {
   dialog_open: '페이지에 대화창이 열려 있어요. dialog 동작으로 먼저 답해 주세요.',
   navigation_failed: '페이지를 불러오지 못했어요.',
   page_silent: '페이지가 응답하지 않아요. 새로고침하거나 주소를 확인해 주세요.',
+  tab_in_use: '사용자가 쓰고 있는 탭이에요. 새 탭을 여세요.',
   tab_crashed: '페이지가 멈췄어요. reload로 다시 불러와 주세요.',
 }
 
