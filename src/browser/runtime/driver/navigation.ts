@@ -7,7 +7,10 @@ import { untilLoaded } from './loading.js'
 import { hasCode, refusal } from './refusals.js'
 
 const BLANK = 'about:blank'
-/** Less than a command's own limit. A page that is there by then counts as loaded, whatever picture is still missing. */
+/**
+ * From the command's beginning, and less than its own limit. A page that is there by then counts as loaded, whatever
+ * picture is still missing.
+ */
 const LOAD_MS = 25_000
 
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
@@ -33,10 +36,10 @@ async function prepare(command: PageCommand) {
   page.saved = undefined
 }
 
-async function load(command: PageCommand, start: () => Promise<void> | undefined): Promise<Arrival> {
+async function load(command: PageCommand, late: AbortSignal, start: () => Promise<void> | undefined): Promise<Arrival> {
   const { page, signal, untilShown } = command
   command.check()
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(LOAD_MS)])
+  const limit = AbortSignal.any([signal, late])
   const end = await page
     .interruptible(followLoad(page.webContents, start, { signal: limit, untilShown }), signal)
     .catch((error: unknown) => {
@@ -61,9 +64,10 @@ async function load(command: PageCommand, start: () => Promise<void> | undefined
 export async function navigate(command: PageCommand, url: string) {
   const { page } = command
   const isFirst = !page.webContents.getURL()
+  const late = AbortSignal.timeout(LOAD_MS)
   await prepare(command)
   page.resetStarted()
-  const arrival = await load(command, () => page.webContents.loadURL(browserUrl(url)))
+  const arrival = await load(command, late, () => page.webContents.loadURL(browserUrl(url)))
   if (isFirst && !command.isUsers) page.webContents.navigationHistory.clear()
   return arrival
 }
@@ -74,9 +78,10 @@ export async function history(command: PageCommand, move: 'back' | 'forward' | '
   if ((move === 'back' && !past.canGoBack()) || (move === 'forward' && !past.canGoForward())) {
     throw refusal('navigation_failed')
   }
+  const late = AbortSignal.timeout(LOAD_MS)
   await prepare(command)
   command.willChange()
-  await load(command, () => {
+  await load(command, late, () => {
     if (move === 'back') past.goBack()
     else if (move === 'forward') past.goForward()
     else webContents.reload()
