@@ -42,6 +42,7 @@ const PAGES = {
     <option>판매중<option>품절</select><input aria-label="안내"></form>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <p style="cursor: pointer" onclick="own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
+    <div style="position: relative"><p>여기에 놓으세요</p><i style="position: absolute; inset: 0"></i></div>
     <iframe src="/kinds"></iframe>`,
   '/kinds': `<div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
   '/waiting': `<input aria-label="이름" onblur="go.disabled = false"><button id="go" disabled onclick="document.title = '저장'">저장</button>
@@ -150,6 +151,7 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await open('/picker')
     await act({ action: 'upload', ref: await ref('사진을 올려 주세요'), files: [fileURLToPath(import.meta.url)] })
     await act({ action: 'upload', ref: await ref('명세서 올리기'), files: [fileURLToPath(import.meta.url)] })
+    await act({ action: 'upload', ref: await ref('여기에 놓으세요'), files: [fileURLToPath(import.meta.url)] })
     expect(await read('[file.files.length, own.files.length]')).toEqual([1, 1])
     expect(await click('입욕제', 'option')).toMatchObject({ inputMode: 'cdp' })
   })

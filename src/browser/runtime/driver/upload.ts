@@ -118,7 +118,14 @@ export async function upload(action: ActionContext, ref: string, paths: string[]
   }
   const state = await actionState(command, element)
   if (state.file && state.disabled) throw refusal('element_disabled')
-  const chooser = state.file ? undefined : await openChooser(action, element)
+  const chooser = state.file
+    ? undefined
+    : await openChooser(action, element).catch(async (error: unknown) => {
+        // Many file fields lie unseen over their text.
+        const over = hasCode(error, 'element_obscured') && (await findFileInput(command, element.sessionId))
+        if (!over) throw error
+        return over
+      })
   if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
 
   const input = chooser
